@@ -546,6 +546,40 @@ TEST(DistilledPDFPages, readARepeatedImageOnce) {
     EXPECT_LT(secondsFor(60), 8 * secondsFor(1));
 }
 
+// A mask can have hundreds of millions of bits, and as bytes it took seconds to read back. It may have no palette.
+TEST(DistilledPDFPages, keepTheBitsOfSoftMasks) {
+    std::string bits;
+    for (int row = 0; row < 64; ++row)
+        bits += std::string("\xff\xff\xff\xff\0\0\0\0", 8);
+    const struct {
+        const char *decode, *written, *row;
+    } cases[] = {
+        {"", "/BitsPerComponent 1", "RRRRCCCC"},
+        {"/Decode [1 0]", "/BitsPerComponent 1", "CCCCRRRR"},
+        {"/Decode [0.05 1]", "/BitsPerComponent 8", "RRRRCCCC"},
+    };
+    for (const auto& c : cases) {
+        const std::string image = "/Type /XObject /Subtype /Image /ColorSpace ";
+        const std::vector<std::string> objects = {
+            stream(image + "/DeviceRGB /Width 1 /Height 1 /BitsPerComponent 8 /SMask 6 0 R",
+                   std::string("\xff\0\0", 3)),
+            stream(image + "/DeviceGray /Width 64 /Height 64 /BitsPerComponent 1 " + c.decode, bits)};
+        const PDFFile file =
+            distil(jobOfPDF(PdfText(onePage("0 1 1 rg 0 0 80 40 re f 80 0 0 40 0 0 cm /I Do", "/XObject << /I 5 0 R >>",
+                                            "/MediaBox [0 0 80 40]", objects))
+                                .withTable()),
+                   "/AllowTransparency true /CompatibilityLevel 1.4");
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.decode;
+        EXPECT_EQ(columnsOf(file), c.row) << c.decode;
+        const std::string text = file.text();
+        const size_t mask = text.find("/Width 64");
+        ASSERT_NE(mask, std::string::npos) << text;
+        const size_t from = text.rfind("<<", mask), to = text.find(">>", mask);
+        EXPECT_NE(text.substr(from, to - from).find(c.written), std::string::npos) << text.substr(from, to - from);
+        EXPECT_EQ(countOf(text, "/Indexed"), 0) << c.decode;
+    }
+}
+
 TEST(DistilledPDFPages, loseNothingOfTheJobWhenAnErrorEndsThem) {
     const std::string group = "/Type /XObject /Subtype /Form /BBox [0 0 8 4] /Group << /S /Transparency >>";
     for (const std::string content : {"/S gs", "/X Do"}) {

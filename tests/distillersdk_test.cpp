@@ -351,4 +351,14 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     EXPECT_EQ(jobs->getByte(), 'n');
 }
 
+TEST_F(DistillerSDK, whatAJobAsksOfAWrittenFileDoesNotChangeItsPages) {
+    const shared_ptr<IPSInput> input = IPSInput::create(getRoot(root), false, nullptr);
+    const shared_ptr<IDocumentAssembly> pages = input->open(streamOf(R"(
+        << /AutoRotatePages /All /TransferFunctionInfo /Remove /AllowTransparency true >> setdistillerparams
+        currentdistillerparams dup /TransferFunctionInfo get /Preserve eq exch /AllowTransparency get and
+        { showpage } if)"));
+    EXPECT_NO_THROW(pages->throwInputError());
+    EXPECT_EQ(pages->getDocument(0)->getNumPages(), 1U);
+}
+
 } // namespace

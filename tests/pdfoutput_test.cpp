@@ -6,7 +6,13 @@
 #include "controller/messages/litemessage.h"
 #include "controller/streams/tempstore.h"
 #include "dom/documents/domsecurity.h"
+#include "dom/domclassid.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/domshading.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/drunvexa.h"
@@ -485,13 +491,22 @@ TEST_F(PDFOutput, unfinishedFileNeverGetsItsName) {
 }
 
 TEST_F(PDFOutput, pageThatFailsEndsTheFile) {
-    Source damaged = photograph;
-    damaged.objects = {stream("/Subtype /Image /Width 9 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceRGB", "abc")};
+    // Somebody made a gradient whose function has too few colour components.
+    const auto gradient = createInstance<IDOMShadingPatternBrush>(root.get(), classid::CDOMShadingPatternType2Brush);
+    gradient->setColorSpace(IDOMColorSpaceDeviceRGB::create(root.get()));
+    IDOMExponentialFunction::Data gray;
+    gray.domain = {0, 1};
+    gray.numOutputs = 1;
+    gradient->setFunction(IDOMExponentialFunction::create(root.get(), gray));
     for (const char* option : {"linearize", "incrementaloutput"}) {
         resetOutput();
-        const shared_ptr<IDocumentAssembly> assembly = open(damaged.bytes());
-        assembly->getDocument(0)->getPage(0)->editContent();
-        EXPECT_HAS(write(assembly, {{option, "true"}}).messages, "image is damaged");
+        const shared_ptr<IDocumentAssembly> assembly = open(photograph.bytes());
+        const shared_ptr<IDOMFixedPage> page = assembly->getDocument(0)->getPage(0)->editContent();
+        page->insertChild(
+            nullptr,
+            IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 9, 9}), gradient),
+            false);
+        EXPECT_HAS(write(assembly, {{option, "true"}}).messages, "typecheck");
     }
 }
 

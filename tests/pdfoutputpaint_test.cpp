@@ -4,6 +4,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/domclassid.h"
@@ -284,11 +285,36 @@ TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
     EXPECT_EQ(countOf(write(open(deep), {{"pdfversion", "1.4"}}).text(), "/BitsPerComponent 16"), 0);
 }
 
-TEST_F(PDFOutputPaint, aDamagedImageThatHasToBeDecodedFailsThePage) {
-    const CSource source{"8 0 0 2 0 0 cm /I Do",
-                         "/XObject << /I 5 0 R >>",
-                         {image("/Width 4 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceGray", "only one")}};
-    EXPECT_PRED_FORMAT2(IsSubstring, "An image is damaged", write(open(source), {{"reencodeimages", "true"}}).messages);
+TEST_F(PDFOutputPaint, whatADamagedImageLacksIsWhite) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"/DeviceGray", "\xff\xff\xff\xff"},
+        {"[/Separation /Gold /DeviceGray << /FunctionType 2 /Domain [0 1] /C0 [1] /C1 [0] /N 1 >>]", "\0\0\0\0"},
+        {"[/Indexed /DeviceGray 127 <" + std::string(206, '0') + "ff" + std::string(48, '0') + ">]", "gggg"},
+    };
+    for (const auto& [space, white] : cases) {
+        const CSource source{"8 0 0 2 0 0 cm /I Do",
+                             "/XObject << /I 5 0 R >>",
+                             {image("/Width 4 /Height 3 /BitsPerComponent 8 /ColorSpace " + space, "only one")}};
+        const PDFFile written = write(open(source), {{"reencodeimages", "true"}});
+        EXPECT_PRED_FORMAT2(IsSubstring, "only one" + std::string(white, 4), written.text()) << written.messages;
+    }
+}
+
+TEST_F(PDFOutputPaint, anImageThatCannotBeReadCostsOnlyItself) {
+    const CSource source{
+        "8 0 0 2 0 0 cm /I Do",
+        "/XObject << /I 5 0 R >>",
+        {stream("/Subtype /Image /Width 4 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceGray /Filter /DCTDecode",
+                "no photograph")}};
+    for (const eFormat format : {eFormatPDF, eFormatPostScript, eFormatXPS}) {
+        const Settings settings =
+            format == eFormatPDF ? Settings{{"reencodeimages", "true"}} : Settings{{"targetcolorspace", "DeviceRGB"}};
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(write(open(source), settings, format).messages, "") << format;
+        ASSERT_FALSE(losses.isEmpty()) << format;
+        EXPECT_TRUE(losses.describe()[0].starts_with("1 image is damaged")) << format;
+    }
 }
 
 TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {

@@ -51,10 +51,15 @@ void configure(IOutput& output, const std::vector<std::string>& settings) {
         if (equals == std::string::npos)
             throw std::invalid_argument("Expected key=value: " + setting);
         const std::string key = setting.substr(0, equals), value = setting.substr(equals + 1);
-        if (key == "preset")
-            output.setPreset(value);
-        else
-            output.setParameter(key, value);
+        try {
+            if (key == "preset")
+                output.setPreset(value);
+            else
+                output.setParameter(key, value);
+        } catch (const DIZ::IEDLError&) {
+            printMessage("This output doesn't take " + setting);
+            throw;
+        }
     }
 }
 

@@ -24,7 +24,12 @@ int main(int argc, char** argv) {
             const size_t equals = setting.find('=');
             if (equals == std::string::npos)
                 throw std::invalid_argument("Expected key=value: " + setting);
-            distiller->setParameter(setting.substr(0, equals), setting.substr(equals + 1));
+            try {
+                distiller->setParameter(setting.substr(0, equals), setting.substr(equals + 1));
+            } catch (const DIZ::IEDLError&) {
+                printMessage("The distiller doesn't take " + setting);
+                throw;
+            }
         }
         COutputFile output(root.get(), argv[2]);
         try {

@@ -25,7 +25,8 @@ COutputPattern::COutputPattern(const std::string& pattern) {
             width = width * 10 + uint32_t(pattern[i] - '0');
         if (pattern[i] != 'u' || width > widest)
             throw std::invalid_argument("Unsupported conversion \"" + pattern.substr(start, i + 1 - start) +
-                                        "\" in output pattern " + pattern + " (one %u stands for the page number)");
+                                        "\" in output pattern " + pattern +
+                                        " (one %u stands for the page number, and %% for a percent sign)");
         if (m_hasNumber)
             throw std::invalid_argument("More than one page number in output pattern " + pattern);
         m_hasNumber = true;

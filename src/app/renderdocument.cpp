@@ -16,9 +16,11 @@
 #include "dom/nodes/dompage.h"
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/input.h"
+#include "platform/file.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/scanners/spotinks.h"
 
+#include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <deque>
@@ -121,11 +123,31 @@ private:
     bool m_failed = false;
 };
 
+// A pipe gives its bytes once and in order, but most formats are read from their end.
+shared_ptr<IInputStream> copyPipe(IEDLTempStore& store, const std::string& path) {
+    platform::file pipe;
+    if (!pipe.open(path, platform::open_read))
+        throwError(errOpenForRead, path + ": " + platform::system_error_text(errno));
+    shared_ptr<IRAInputStream> copy;
+    shared_ptr<IRAOutputStream> writer;
+    store.createReaderAndWriter(copy, writer);
+    writer->open();
+    std::vector<uint8_t> part(1 << 16);
+    int64_t size;
+    while ((size = pipe.read(part.data(), part.size())) > 0)
+        writer->completeWriteOrThrow(part.data(), int32_t(size));
+    if (size < 0)
+        throwError(errIO, path + ": " + platform::system_error_text(errno));
+    writer->close();
+    return copy;
+}
+
 void CRun::openAssembly() {
     CLossReport losses;
     const CLossScope scope(&losses);
-    // A file that can't be opened is the same error for all formats. A pipe can't be opened twice.
-    if (std::error_code ignored; !std::filesystem::is_fifo(m_options.sourcePath, ignored)) {
+    std::error_code ignored;
+    const bool isPipe = std::filesystem::is_fifo(m_options.sourcePath, ignored);
+    if (!isPipe) { // A file that can't be opened is the same error for all formats.
         const shared_ptr<IInputStream> file = IInputStream::createFromFile(m_root.get(), m_options.sourcePath);
         file->open();
         file->close();
@@ -133,7 +155,8 @@ void CRun::openAssembly() {
     const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
     input->setKeepTags(false);
-    m_assembly = input->open(m_options.sourcePath);
+    m_assembly =
+        isPipe ? input->open(copyPipe(getTempStore(), m_options.sourcePath)) : input->open(m_options.sourcePath);
     m_pagesBefore = {0};
     for (uint32_t i = 0, count = m_assembly->getNumDocuments(); i < count; ++i) {
         const uint64_t pages = uint64_t(m_pagesBefore.back()) + m_assembly->getDocument(i)->getNumPages();
@@ -189,12 +212,22 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
     }
 }
 
+shared_ptr<IDOMColorSpace> createProfileSpace(IEDLClassFactory* factory, const std::string& path) {
+    const shared_ptr<IInputStream> stream = IInputStream::createFromFile(factory, path);
+    stream->open();
+    char header[20]; // It ends with the space whose colours the profile describes.
+    const std::string_view space(header + 16, 4);
+    if (!stream->completeRead(header, sizeof header) || (space != "RGB " && space != "CMYK" && space != "GRAY"))
+        throwError(errBadColorSpace, path + " is no ICC profile of RGB, CMYK or gray");
+    stream->close();
+    return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
+}
+
 void CRun::chooseTarget() {
     if (m_intentSpace) {
         m_target = m_intentSpace;
     } else if (m_options.targetSpace == TargetSpace::profile) {
-        const shared_ptr<IInputStream> stream = IInputStream::createFromFile(m_root.get(), m_options.targetProfile);
-        m_target = IDOMColorSpaceICCBased::create(m_root.get(), IDOMICCProfile::create(m_root.get(), stream));
+        m_target = createProfileSpace(m_root.get(), m_options.targetProfile);
     } else {
         m_target = createDeviceSpace(m_root.get(), m_options.targetSpace);
     }

@@ -108,9 +108,9 @@ CEDLString makeDocumentSetUp(const DistillerSettings& settings, const CEDLString
     const CEDLString definitions =
         makeFlag("TrimToBBox", settings.trimToBBox) + makeFlag("PDFCrop", settings.cropToBBox) +
         makeFlag("HiResBBox", settings.hiResBBox) + makeFlag("KeepPDFTransparency", settings.keepPDFTransparency) +
-        makeEntry("TitleString", getInfo(eInfoTitle)) + makeEntry("AuthorString", getInfo(eInfoAuthor)) +
-        makeEntry("DateString", date) + makeEntry("CreatorString", getInfo(eInfoCreator)) +
-        makeEntry("ProducerString", producer);
+        makeFlag("KeepParameters", settings.keepParameters) + makeEntry("TitleString", getInfo(eInfoTitle)) +
+        makeEntry("AuthorString", getInfo(eInfoAuthor)) + makeEntry("DateString", date) +
+        makeEntry("CreatorString", getInfo(eInfoCreator)) + makeEntry("ProducerString", producer);
     return "currentglobal true setglobal systemdict /QuorinDict get begin\n<<\n" + definitions +
            ">> { def } forall\n[ {DocInfo} <<\n" + info + ">> /PUT pdfmark\nend setglobal\n";
 }

@@ -5,6 +5,7 @@
 #include "platform/pendingfile.h"
 #include "platform/testhost.h"
 
+#include <cerrno>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -13,6 +14,7 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -106,6 +108,28 @@ TEST_F(FileTest, pendingFilesOverwriteWhatTheyCantReplace) {
     ASSERT_EQ(is_root ? seteuid(0) : 0, 0);
     EXPECT_EQ(read_bytes(path), "new");
     EXPECT_EQ(chmod((folder + "/deep").c_str(), 0755), 0);
+}
+
+TEST_F(FileTest, pendingFilesHeedThePermissionsOfWhatTheyReplace) {
+    const std::string path = folder + "/output";
+    file old;
+    ASSERT_TRUE(old.open(path, open_write | open_create) && old.close());
+    ASSERT_EQ(chmod(path.c_str(), 0600) | chmod(folder.c_str(), 0777), 0);
+    {
+        pending_file pending;
+        EXPECT_TRUE(pending.create(path) && pending.publish());
+    }
+    struct stat state = {};
+    EXPECT_EQ(stat(path.c_str(), &state), 0);
+    EXPECT_EQ(state.st_mode & 0777, 0600u);
+
+    ASSERT_EQ(chmod(path.c_str(), 0444), 0);
+    const bool is_root = geteuid() == 0; // Root may write everywhere.
+    ASSERT_EQ(is_root ? seteuid(65534) : 0, 0);
+    pending_file refused;
+    EXPECT_FALSE(refused.create(path));
+    EXPECT_EQ(errno, EACCES);
+    ASSERT_EQ(is_root ? seteuid(0) : 0, 0);
 }
 
 TEST_F(FileTest, pendingFilesFollowLinks) {

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 #include <utility>
@@ -155,6 +156,9 @@ bool pending_file::create(const std::string& name) {
     m_overwrites = false;
     if (!follow_links(m_name))
         return false;
+    // Who protects a file from being written doesn't want it to be replaced either.
+    if (file_exists(m_name) && faccessat(AT_FDCWD, m_name.c_str(), W_OK, AT_EACCESS) != 0)
+        return false;
     if (create_in(folder_around(m_name)))
         return true;
     const int reason = errno;
@@ -182,6 +186,9 @@ bool pending_file::create_in(const std::string& folder) {
 
 bool pending_file::publish() {
     if (!m_overwrites) {
+        struct stat replaced;
+        if (stat(m_name.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode))
+            chmod(m_path.c_str(), replaced.st_mode & 0777);
         if (m_nameless >= 0 ? add_name_replacing(m_path, m_name) : rename_file(m_path, m_name)) {
             forget_path();
             return true;

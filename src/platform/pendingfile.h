@@ -12,6 +12,8 @@ namespace platform {
 //
 // Where the name is a symbolic link, the link stays, and the file that it leads to is replaced or made.
 //
+// A replaced file passes its permissions on. One that this user may not write is not replaced.
+//
 // A file that can be written but not replaced, because its folder is closed to this user, is overwritten in the end.
 // Only then can a kill leave it half written.
 class pending_file {

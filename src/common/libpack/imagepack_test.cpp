@@ -233,6 +233,26 @@ TEST_F(ImagePacks, pngAlphaIsExaminedOnce) {
     }
 }
 
+// Looking at the alpha takes the whole image, but must not lose the rows before a damage.
+TEST_F(ImagePacks, cutPNGsWithAlphaShowWhatTheyHave) {
+    const Picture picture = randomPicture(rgb, 8, eECAlpha, 200, 100); // 80,000 random bytes
+    auto file = memory();
+    write(picture, *createPNGImageEncoder(file)->createFrameWriter());
+    const CEDLString whole = bytesOf(file);
+    const auto frame =
+        createPNGImageDecoder(factory, memory(std::string_view(whole).substr(0, whole.size() / 2)), nullptr)
+            ->openFrame(0);
+    EXPECT_EQ(frame->getExtraChannelType(), eECAlpha);
+    CEDLString row(frame->getRowBytes(), '\0');
+    uint32_t read = 0;
+    const auto readNext = [&] { frame->readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size()); };
+    while (read < picture.height && errorOf(readNext) == 0)
+        EXPECT_EQ(row, picture.rows[read++]);
+    EXPECT_GE(read, 35u);
+    EXPECT_LE(read, 50u);
+    EXPECT_EQ(errorOf(readNext), errCorruptPNG);
+}
+
 TEST_F(ImagePacks, palettesBecomePNGPalettes) {
     CEDLVector<uint8_t> table{10, 20, 30, 40, 50, 60, 70, 80, 90};
     auto indexed = IDOMColorSpaceIndexed::createFromTable(factory, rgb, table);

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <cmath>
 #include <cstdlib>
+#include <exception>
 #include <png.h>
 #include <optional>
 #include <span>
@@ -178,6 +179,8 @@ public:
             examineAlpha();
         if (m_wholeImage && !m_image)
             readImage();
+        if (m_image && m_row >= m_rowsRead)
+            std::rethrow_exception(m_damage);
         if (!m_image && !m_dropAlpha) {
             png_read_row(m_state.png, buffer, nullptr);
         } else {
@@ -225,6 +228,8 @@ private:
             m_info.space = spaceOfProfile(factory, profile, length, m_info.space);
     }
 
+    // An image that isn't interlaced is read as far as it is sound. readScanLine complains of the rows behind the
+    // damage.
     void readImage() {
         m_image.reset(static_cast<uint8_t*>(std::calloc(m_info.height, m_fileRowBytes)));
         if (!m_image)
@@ -232,7 +237,19 @@ private:
         std::vector<png_bytep> rows(m_info.height);
         for (uint32_t y = 0; y < m_info.height; ++y)
             rows[y] = m_image.get() + size_t(y) * m_fileRowBytes;
-        png_read_image(m_state.png, rows.data());
+        if (m_wholeImage) {
+            png_read_image(m_state.png, rows.data());
+            m_rowsRead = m_info.height;
+            return;
+        }
+        try {
+            for (; m_rowsRead < m_info.height; ++m_rowsRead)
+                png_read_row(m_state.png, rows[m_rowsRead], nullptr);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errCorruptPNG || m_rowsRead == 0)
+                throw;
+            m_damage = std::current_exception();
+        }
     }
 
     // What an earlier frame of the image found out.
@@ -256,7 +273,7 @@ private:
         eExtraChannelType type = eECMask;
         bool opaque = true;
         uint64_t changes = 0;
-        for (uint32_t y = 0; y < m_info.height && type == eECMask; ++y) {
+        for (uint32_t y = 0; y < m_rowsRead && type == eECMask; ++y) {
             const uint8_t* alpha = m_image.get() + size_t(y) * m_fileRowBytes + m_colors;
             uint8_t previous = 0;
             for (uint32_t x = 0; x < m_info.width; ++x, alpha += m_colors + 1) {
@@ -293,6 +310,8 @@ private:
     bool m_alphaUnknown = false;
     bool m_dropAlpha = false; // it is full everywhere
     std::unique_ptr<uint8_t, FreeBytes> m_image;
+    uint32_t m_rowsRead = 0;     // of m_image
+    std::exception_ptr m_damage; // why the rest of m_image is missing
     CEDLBuffer m_scratch;
 };
 

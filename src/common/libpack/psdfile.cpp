@@ -232,16 +232,20 @@ enum ResourceID : uint16_t {
 
 void parseResource(DIZ::IRAInputStream& file, uint16_t id, const Section& block, ResourceBlockSet& resources) {
     SectionReader reader(file, block.offset);
+    const uint64_t end = std::min(block.offset + block.length, fileSize(file));
     switch (id) {
     case alphaNames:
         for (AlphaChannelInfo& channel : resources.alphaChannels) {
-            if (reader.position() < block.offset + block.length)
-                channel.name = readText(reader, reader.get<uint8_t>());
+            if (reader.position() >= end)
+                break;
+            channel.name = readText(reader, reader.get<uint8_t>());
         }
         break;
     case displayInfo:
         reader.skip(4); // version
         for (AlphaChannelInfo& channel : resources.alphaChannels) {
+            if (reader.position() >= end)
+                break;
             channel.colorSpace = reader.get<uint16_t>();
             for (uint16_t& component : channel.color)
                 component = reader.get<uint16_t>();
@@ -410,7 +414,7 @@ Plane loadLayerChannel(DIZ::IRAInputStream& file, const DocumentInfo& document, 
         samples = readBytes(reader, size);
     } else if (compression == 1) {
         uint64_t bytes = 0;
-        for (uint64_t row = 0; row < height; ++row)
+        for (uint64_t row = 0; row < height && reader.position() < fileSize(file); ++row)
             bytes += reader.get<uint16_t>();
         if (!bytes)
             return {};
@@ -441,7 +445,10 @@ std::vector<Plane> parseMergedImageData(DIZ::IRAInputStream& file, const Documen
     count = std::min<uint32_t>(count, document.channels);
     std::vector<uint64_t> packedSizes;
     if (compression == 1) {
-        const auto counts = readBytes(reader, 2 * height * document.channels);
+        const uint64_t countsSize = 2 * height * document.channels;
+        if (countsSize > fileSize(file))
+            return {};
+        const auto counts = readBytes(reader, countsSize);
         for (uint32_t i = 0; i < count; ++i) {
             packedSizes.push_back(0);
             for (uint64_t row = i * height; row < (i + 1) * height; ++row)

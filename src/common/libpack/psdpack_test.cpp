@@ -209,6 +209,10 @@ TEST_F(PSDImages, damagedFilesAreRefusedOrPadded) {
     bomb.replace(14, 8, number(0x7FFF00007FFF, 8));
     EXPECT_EQ(errorOf([&] { open(bomb, 0); }), errImageDecode) << "more pixels than the file can hold";
 
+    bomb = Document{.compression = 1}.file() + std::string(100'000, '\0');
+    bomb.replace(12, 10, number(0xFFFF, 2) + number(100'000'000, 4) + number(1, 4));
+    EXPECT_EQ(errorOf([&] { open(bomb, 0); }), errImageDecode) << "more rows than the file has lengths for";
+
     uint8_t row[width * 3];
     auto cut = open(whole.substr(0, whole.size() - 1), 0);
     cut->skipScanLines(height - 1);

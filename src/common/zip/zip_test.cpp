@@ -2,6 +2,7 @@
 
 #include "common/zip/zipsequence.h"
 
+#include "controller/losses.h"
 #include "controller/session.h"
 #include "controller/streams/teststreams.h"
 #include "platform/paths.h"
@@ -170,9 +171,11 @@ TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
     const struct {
         size_t offset;
         const char* what;
-    } cases[] = {{0, "local signature"},           {31, "data"},
-                 {header + 8, "encrypted"},        {header + 10, "method"},
-                 {header + 23, "the stored size"}, {header + 45, "the offset"}};
+    } cases[] = {{0, "local signature"},
+                 {header + 8, "encrypted"},
+                 {header + 10, "method"},
+                 {header + 23, "the stored size"},
+                 {header + 45, "the offset"}};
     for (const auto& [offset, what] : cases) {
         CEDLString bytes = good;
         bytes[offset] ^= 0x41;
@@ -183,6 +186,20 @@ TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
     for (size_t length = 0; length < good.size(); ++length)
         EXPECT_EQ(errorOf([&] { open(good.substr(0, length)); }), errInvalidZip) << length;
     EXPECT_EQ(errorOf([&] { readInSequence(good.substr(0, 34)); }), errInvalidZip);
+}
+
+TEST_F(ZipTest, wrongChecksumsAndSizesDontCostTheData) {
+    CEDLString bytes = pack({{"a", "content"}}, true);
+    const size_t header = bytes.find("PK\1\2");
+    bytes[header + 24] = 3; // the size
+    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), "content");
+
+    bytes[header + 16] ^= 0x41; // the checksum
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), "content");
+    EXPECT_EQ(losses.describe(),
+              std::vector<std::string>{"1 part of the package has a wrong checksum and may be damaged"});
 }
 
 } // namespace DIZ

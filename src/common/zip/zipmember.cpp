@@ -1,5 +1,6 @@
 #include "common/zip/zipmember.h"
 
+#include "controller/losses.h"
 #include "controller/streams/sourcestream.h"
 
 #include <zlib.h>
@@ -8,7 +9,12 @@ namespace DIZ {
 
 namespace {
 
+// Some writers state wrong checksums, so the data are delivered all the same.
+constexpr CLossKind lossChecksum{"part of the package has a wrong checksum and may be damaged",
+                                 "parts of the package have wrong checksums and may be damaged"};
+
 struct MemberFacts {
+    bool deflated = false;
     int64_t size = 0;
     uint32_t crc = 0;
     ReadNotification notification = nullptr;
@@ -60,7 +66,9 @@ public:
             return -1;
         if (count == 0 || isAtEnd())
             return 0;
-        const int32_t delivered = m_source->read(buffer, int32_t(std::min<int64_t>(count, m_facts.size - m_position)));
+        // Deflated data know their end, so a size that is stated too small doesn't cut them.
+        const int64_t most = m_facts.deflated ? count : m_facts.size - m_position;
+        const int32_t delivered = m_source->read(buffer, int32_t(std::min<int64_t>(count, most)));
         if (delivered < 0)
             return -1;
         const int64_t start = m_position;
@@ -85,7 +93,7 @@ private:
         m_crc = uint32_t(crc32(m_crc, static_cast<const Bytef*>(bytes), uInt(count)));
         m_summed += count;
         if (isAtEnd() && m_crc != m_facts.crc)
-            throwError(errInvalidZip);
+            reportLoss(lossChecksum);
     }
 
     int64_t m_summed = 0; // the CRC covers the bytes before this position
@@ -130,8 +138,8 @@ void checkZipEntryReadable(const ZipEntryInfo& entry) {
 shared_ptr<IInputStream> createZipMember(IEDLClassFactory* factory, const shared_ptr<IInputStream>& storedBytes,
                                          const ZipEntryInfo& entry, ReadNotification notification, void* context) {
     checkZipEntryReadable(entry);
-    MemberFacts facts{int64_t(entry.size), entry.crc, notification, context};
-    if (entry.method == zipDeflated)
+    MemberFacts facts{entry.method == zipDeflated, int64_t(entry.size), entry.crc, notification, context};
+    if (facts.deflated)
         return makeMember(IInputStream::createFlateDecoder(factory, storedBytes, true), facts);
     // Readers allocate by the length of a stream, so it must be one that the file can back.
     facts.size = int64_t(std::min(entry.size, entry.storedSize));

@@ -22,6 +22,10 @@ constexpr const char* operatorNames[psOperatorCount + 1] = {
 // Programs that copy copies could fill any memory; the standard promises room for 100.
 constexpr size_t largestStack = 100000;
 
+// There are no loops, so a program runs each of its elements once at most. Only procedures that are copied on the stack
+// run again, and one that runs a copy of itself would never end.
+constexpr size_t mostRunsOfElement = 10;
+
 [[noreturn, gnu::cold]] void throwOperatorError(PSOperator op) {
     throwError(errGeneral, "Error <" + CEDLString(getPSOperatorName(op)) + ">");
 }
@@ -62,14 +66,15 @@ template<class Function> CPSValue roundReal(const CPSValue& value, Function roun
     return toReal(round(float(value.number)));
 }
 
-bool areEqual(const CPSValue& a, const CPSValue& b) {
+bool areEqual(PSOperator op, const CPSValue& a, const CPSValue& b) {
     if (a.isNumber())
         return a.number == readNumber(b);
     if (a.kind == CPSValue::boolean && b.kind == CPSValue::boolean)
         return a.number == b.number;
     if (a.kind == CPSValue::string && b.kind == CPSValue::string)
         return *a.text == *b.text;
-    throwError(errGeneral, "Operand types are not compatible");
+    throwError(errGeneral,
+               op == PSOperator::eq ? "Operand types are not compatible" : "Operand types are incompatible");
 }
 
 bool compare(PSOperator op, const CPSValue& a, const CPSValue& b) {
@@ -216,12 +221,15 @@ static CEDLString textOf(const CPSValue& element) {
 
 void CPSObjectExec::run(const CPSProgram& program) {
     m_frames.assign(1, {program.begin(), program.end()});
+    size_t left = mostRunsOfElement * size_t(program.end() - program.begin());
     while (!m_frames.empty()) {
         Frame& frame = m_frames.back();
         if (frame.next == frame.end) {
             m_frames.pop_back();
             continue;
         }
+        if (left-- == 0)
+            throwError(errGeneral, "The program doesn't end");
         const CPSValue& element = *frame.next++;
         if (m_trace)
             m_trace(textOf(element));
@@ -363,7 +371,7 @@ void CPSObjectExec::execLogic(PSOperator op) {
     case PSOperator::eq:
     case PSOperator::ne: {
         const CPSValue b = m_stack.pop(), a = m_stack.pop();
-        return m_stack.push(areEqual(a, b) == (op == PSOperator::eq));
+        return m_stack.push(areEqual(op, a, b) == (op == PSOperator::eq));
     }
     case PSOperator::gt:
     case PSOperator::ge:

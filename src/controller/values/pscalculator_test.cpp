@@ -96,12 +96,13 @@ TEST(PSCalculator, operators) {
         {"true 1 if", "16 "},
         {"1 2 copy", "99 Stack is empty"},
         {"1 (a) eq", "129 "},
+        {"true true ne true 1 ne", "99 Operand types are incompatible"},
+        {"{ dup true exch if } dup true exch if", "99 The program doesn't end"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(run(c.program), c.result) << c.program;
 }
 
-// Forty words that would fill any memory.
 TEST(PSCalculator, traceTellsWhatRan) {
     CPSProgram program;
     assemble("1.5 true { 2 add } if", program);
@@ -112,6 +113,7 @@ TEST(PSCalculator, traceTellsWhatRan) {
     EXPECT_EQ(trace, "1.5 true { 2 add } if 2 add ");
 }
 
+// Forty words that would fill any memory.
 TEST(PSCalculator, copiesOfCopiesEnd) {
     CEDLString program = "0";
     for (int64_t count = 1; count < INT32_MAX; count *= 2)

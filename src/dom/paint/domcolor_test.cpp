@@ -3,6 +3,7 @@
 #include "dom/domclassid.h"
 
 #include "common/libcmm/builtinprofiles.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
@@ -141,6 +142,14 @@ TEST_F(Colors, functionsCombine) {
     CEDLString text;
     EXPECT_TRUE(IInputStream::readAllToString(program->getProgramStream(), text));
     EXPECT_EQ(text, "{ dup 3.000000 mul } ");
+
+    // A program that adds to a truth value spoils its colour, not the page.
+    calculator.program = IPDFArray::create({IPDFOperator::create("true"), IPDFOperator::create("add")}, true);
+    calculator.range = {0.25f, 1, 0, 1};
+    CLossReport losses;
+    CLossScope scope(&losses);
+    expectNear(evaluate(IDOMPostScriptCalculatorFunction::create(factory, calculator), {1}), {0.25f, 0});
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 function of a colour fails and gave a wrong one"});
 
     shared_ptr<IEDLObject> copy;
     ASSERT_TRUE(stitched->clone(copy, factory));

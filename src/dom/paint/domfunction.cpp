@@ -4,6 +4,7 @@
 #include "controller/hostservices.h"
 #include "controller/values/edlhash.h"
 #include "controller/edllock.h"
+#include "controller/losses.h"
 #include "controller/values/pscalculator.h"
 #include "controller/streams/streamclasses.h"
 #include "dom/domclassid.h"
@@ -60,6 +61,9 @@ bool functionsSampleEqual(const shared_ptr<IDOMFunction>& a, const shared_ptr<ID
 }
 
 namespace {
+
+constexpr CLossKind lossFunction{"function of a colour fails and gave a wrong one",
+                                 "functions of colours fail and gave wrong ones"};
 
 void getPair(const CEDLVector<float>& values, uint32_t index, float& min, float& max) {
     min = values[2 * size_t(index)];
@@ -501,19 +505,33 @@ public:
                 std::copy_n(outputs - n, n, outputs);
                 continue;
             }
-            machine.stack().clear();
-            for (uint32_t k = 0; k < m; ++k)
-                machine.stack().push(double(clipInput(inputs[k], m_data.domain, k)));
-            machine.run(*m_program);
-            for (uint32_t k = 0; k < n; ++k) {
-                outputs[k] = float(machine.stack().at(n - 1 - k).number);
-                if (!m_data.range.empty())
-                    outputs[k] = clip(outputs[k], m_data.range, k);
+            if (!run(machine, inputs, outputs)) {
+                std::fill_n(outputs, n, 0.0f);
+                reportLossOf(lossFunction, this);
             }
+            for (uint32_t k = 0; k < n && !m_data.range.empty(); ++k)
+                outputs[k] = clip(outputs[k], m_data.range, k);
         }
     }
 
 private:
+    // Returns false when the program fails. One that divides by zero, for instance, spoils its own colour and not the
+    // page.
+    bool run(CPSObjectExec& machine, const float* inputs, float* outputs) const {
+        try {
+            machine.stack().clear();
+            for (uint32_t k = 0; k < m_data.numInputs; ++k)
+                machine.stack().push(double(clipInput(inputs[k], m_data.domain, k)));
+            machine.run(*m_program);
+            for (uint32_t k = 0; k < m_data.numOutputs; ++k)
+                outputs[k] = float(machine.stack().at(m_data.numOutputs - 1 - k).number);
+            return true;
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() == errPanic)
+                throw;
+            return false;
+        }
+    }
     bool accept() override {
         const Data& d = m_data;
         if (!d.numInputs || !d.numOutputs || d.domain.size() != 2 * uint64_t(d.numInputs) ||

@@ -16,7 +16,8 @@ public:
     virtual void getDomain(uint32_t input, float& min, float& max) const = 0;
     // Returns false if the function has no range.
     virtual bool getRange(uint32_t output, float& min, float& max) const = 0;
-    // The arrays hold as many values as the function has inputs and outputs.
+    // The arrays hold as many values as the function has inputs and outputs. A calculator program that fails gives
+    // zeros and reports a loss.
     virtual void evaluate(const float* inputs, float* outputs) = 0;
     void evaluate(const CEDLVector<float>& inputs, CEDLVector<float>& outputs);
 };

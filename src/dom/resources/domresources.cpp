@@ -124,7 +124,7 @@ public:
     }
     int64_t getLength() const override {
         CEDLLock lock(m_lock);
-        return m_data.length + (wantsHeader() ? wavHeaderSize : 0);
+        return wantsHeader() ? wavHeaderSize + m_data.length + m_data.length % 2 : m_data.length;
     }
 
 private:

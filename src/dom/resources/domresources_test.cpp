@@ -94,6 +94,18 @@ TEST_F(Resources, wavSamplesGetTheSignOfTheirSize) {
     }
 }
 
+TEST_F(Resources, wavFilesOfOddSizeArePadded) {
+    IDOMAudioFile::Data sound;
+    sound.stream = stream("abc");
+    sound.length = 3;
+    sound.encoding = IDOMAudioFile::eEncodingMuLaw;
+    sound.bitsPerSample = 8;
+    sound.addHeader = true;
+    const auto file = createInstance<IDOMAudioFile>(factory, classid::CDOMAudioFile, &sound);
+    EXPECT_EQ(bytesOf(file->getStream()).size(), 48u);
+    EXPECT_EQ(file->getLength(), 48);
+}
+
 // It can be read once only.
 class UniqueStream : public SequentialStream {
 public:

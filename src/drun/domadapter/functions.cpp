@@ -1,7 +1,6 @@
 #include "drun/domadapter/functions.h"
 
 #include "controller/edlerror.h"
-#include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "drun/domadapter/enginevalues.h"
@@ -15,9 +14,6 @@ namespace DIZ::domadapter {
 using namespace rip;
 
 namespace {
-
-constexpr CLossKind lossFunction{"function of a colour fails and gave a wrong one",
-                                 "functions of colours fail and gave wrong ones"};
 
 class CEngineFunction final : public function {
 public:
@@ -38,11 +34,7 @@ protected:
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errPanic)
                 throw;
-            if (error.getErrorCode() != errGeneral)
-                return rip_status::undefinedresult;
-            // A program that divides by zero, for instance, spoils its own colour and not the page.
-            std::fill_n(out, outputs, 0.0F);
-            reportLossOf(lossFunction, m_source.get());
+            return rip_status::undefinedresult;
         }
         if (m_scaled)
             for (int i = 0; i < 3; ++i)

@@ -77,4 +77,16 @@ shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImag
     return image->substituteColorSpace(factory, space);
 }
 
+const IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
+    const IDOMImage* origin = image.get();
+    for (;;) {
+        if (const auto* cached = dynamic_cast<const IDOMCachedImage*>(origin))
+            origin = cached->getSourceImage().get();
+        else if (const auto* filtered = dynamic_cast<const IDOMFilteredImage*>(origin))
+            origin = filtered->getSourceImage().get();
+        else
+            return origin;
+    }
+}
+
 } // namespace DIZ::domadapter

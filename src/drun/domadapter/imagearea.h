@@ -32,5 +32,7 @@ shared_ptr<IDOMImageBrush> withImage(IEDLClassFactory* factory, const IDOMImageB
                                      const shared_ptr<IDOMImage>& image);
 // Returns the brush's image. A profile that the brush names replaces the image's own, if it has as many channels.
 shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush);
+// Returns the image that the document has. Its colours and its alpha are often drawn as two, but are damaged as one.
+const IDOMImage* originOf(const shared_ptr<IDOMImage>& image);
 
 } // namespace DIZ::domadapter

@@ -85,13 +85,20 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
 class CRowReader {
 public:
     CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow)
-        : m_image(image.get()), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
+        : m_image(originOf(image)), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
           m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8) {
         if (firstRow)
             read([&] { m_frame->skipScanLines(firstRow); });
     }
     void next() {
-        read([&] { m_frame->readScanLine(m_row.data(), m_row.size()); });
+        if (!std::exchange(m_isAhead, false))
+            readRow();
+    }
+    // Reads the first row ahead of next. Returns false when the image has none that is sound.
+    bool hasFirstRow() {
+        readRow();
+        m_isAhead = true;
+        return !m_damaged;
     }
 
     const uint8_t* bytes() const { return m_row.data(); }
@@ -103,6 +110,9 @@ public:
     bool isDamaged() const { return m_damaged; }
 
 private:
+    void readRow() {
+        read([&] { m_frame->readScanLine(m_row.data(), m_row.size()); });
+    }
     template<class F> void read(F&& call) {
         if (m_damaged)
             return;
@@ -124,7 +134,7 @@ private:
     const int32_t m_bits;
     const size_t m_channels;
     std::vector<uint8_t> m_row;
-    bool m_damaged = false;
+    bool m_isAhead = false, m_damaged = false;
 };
 
 // The colour samples of a frame, as the engine wants them: 8 bits, or 16 in the machine's order.
@@ -212,7 +222,45 @@ public:
                                       narrow.data(), out.data(), 8, 8);
     }
 
+    // Writes pixels that look like paper.
+    void writeBlank(size_t count, std::vector<uint8_t>& out) const {
+        const std::vector<uint8_t> pixel = blankPixel();
+        const size_t sampleBytes = isWide() ? 2 : 1;
+        for (size_t i = 0; i < count * components() * sampleBytes; ++i)
+            out[i] = pixel[i / sampleBytes % pixel.size()];
+    }
+
 private:
+    std::vector<uint8_t> blankPixel() const {
+        if (m_space->getColorSpaceType() == eColorSpaceLAB)
+            return {255, middleOf(1), middleOf(2)};
+        if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(m_space))
+            return {lightestIndexOf(*indexed)};
+        return std::vector<uint8_t>(components(), isAdditive(*m_space) ? 255 : 0);
+    }
+    uint8_t middleOf(size_t component) const { // of a colour axis, where the value 0 lies
+        return static_cast<uint8_t>(std::clamp(-m_ranges[2 * component] / m_ranges[2 * component + 1], 0.0f, 1.0f) *
+                                    255);
+    }
+    uint8_t lightestIndexOf(const IDOMColorSpaceIndexed& space) const {
+        const shared_ptr<IDOMColorSpace> base = space.getUnderlyingSpace();
+        const bool lab = base->getColorSpaceType() == eColorSpaceLAB, additive = isAdditive(*base);
+        std::vector<float> values(base->getNumComponents());
+        float most = 0;
+        uint8_t lightest = 0;
+        for (const uint8_t index : m_table) {
+            const auto input = static_cast<float>(index);
+            space.getMappingFunction()->evaluate(&input, values.data());
+            const float sum = std::accumulate(values.begin(), lab ? values.begin() + 1 : values.end(), 0.0f);
+            const float light = lab || additive ? sum : -sum;
+            if (index == 0 || light > most) {
+                most = light;
+                lightest = index;
+            }
+        }
+        return lightest;
+    }
+
     void keepIndices(const IDOMColorSpaceIndexed& space) {
         float first, last;
         space.getMappingFunction()->getDomain(0, first, last);
@@ -456,13 +504,22 @@ void rememberImage(rip_context* ctx, COutputState& output, uint64_t key) {
         output.imageNumbers[key] = number;
 }
 
-// Sends the rows to the device chain.
-CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CSampleWriter* writer) {
+struct CImageRows {
     std::optional<CRowReader> picture, mask;
-    if (parts.picture)
-        picture.emplace(parts.source, parts.picture, static_cast<uint32_t>(parts.row));
-    if (parts.mask)
-        mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow));
+
+    explicit CImageRows(const CImageParts& parts) {
+        if (parts.picture)
+            picture.emplace(parts.source, parts.picture, static_cast<uint32_t>(parts.row));
+        if (parts.mask)
+            mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow));
+    }
+    bool haveFirst() { return (!picture || picture->hasFirstRow()) && (!mask || mask->hasFirstRow()); }
+};
+
+// Sends the rows to the device chain.
+CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CImageRows& source,
+                    CSampleWriter* writer) {
+    auto& [picture, mask] = source;
     const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
     std::vector<uint8_t> samples, bits;
@@ -494,9 +551,12 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
         }
         if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) {
-            if (getPageContext(ctx)->output)
-                throwError(errUndefined, "An image is damaged");
-            break; // the rest stays unpainted
+            if (!getPageContext(ctx)->output)
+                break; // the rest stays unpainted
+            // Written images are whole. What they miss is hidden by their masks, or white.
+            std::ranges::fill(bits, uint8_t(0));
+            if (image.has_row)
+                writer->writeBlank(width, samples);
         }
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }
@@ -511,9 +571,9 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     try {
         parts.open(m_page, brush);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || m_page.output)
+        if (error.getErrorCode() == errAborted)
             throw;
-        reportLossOf(lossImageLeftOut, brush.getImageSource().get());
+        reportLossOf(lossImageLeftOut, originOf(brush.getImageSource()));
         co_return;
     }
     if (m_page.writesPostScript())
@@ -594,12 +654,15 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     image.intent = state().rendering_intent;
     if (parts.reuseKey && parts.picture && paintAgain(m_ctx, *m_page.output, parts.reuseKey, image))
         co_return;
+    CImageRows rows(parts);
+    if (m_page.output && !rows.haveFirst()) // An image that is begun has to be written whole.
+        co_return;
     const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
     if (status == rip_status::handled)
         co_return;
     co_await engine(status);
     if (!image.skip_data)
-        co_await sendRows(m_ctx, image, parts, writer ? &*writer : nullptr);
+        co_await sendRows(m_ctx, image, parts, rows, writer ? &*writer : nullptr);
     co_await engine(dev_fwd_slot11_current(m_ctx));
     if (parts.reuseKey && parts.picture)
         rememberImage(m_ctx, *m_page.output, parts.reuseKey);

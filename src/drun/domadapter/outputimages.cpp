@@ -3,6 +3,8 @@
 // (imagepainter.cpp).
 #include "common/libpack/imagecodec.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/values/edlhash.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/geometry/domgeometry.h"
@@ -136,7 +138,16 @@ bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
 
 CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,
                                 int32_t* number, bool mayCopy) {
-    CWrittenImage image(m_page, brush, mayCopy);
+    std::optional<CWrittenImage> opened;
+    try {
+        opened.emplace(m_page, brush, mayCopy);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted)
+            throw;
+        reportLossOf(lossImageLeftOut, originOf(brush->getImageSource()));
+        co_return;
+    }
+    CWrittenImage& image = *opened;
     if (!image.isWhole && role != eImageRole::painted) // only a clip could hide the rest
         image.encodedPicture.reset();
 

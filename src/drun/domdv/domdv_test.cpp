@@ -4,6 +4,7 @@
 #include "controller/hostservices.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
+#include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
 #include "rip/colour/profiles.h"
 
@@ -280,6 +281,21 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
         EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
             << c.content;
     }
+}
+
+// Some writers count the line end behind a stream's data as data.
+TEST_F(DOMDeviceTest, meshesEndWithTheirLastVertex) {
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("/Pattern cs /M scn 0 0 9 9 re f",
+                {"<</Pattern<</M<</PatternType 2/Shading 6 0 R>>>>>>",
+                 "stream /ShadingType 4/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag "
+                 "8/Decode[0 9 0 9 0 1]\n" +
+                     std::string("\0\0\0\0\0\377\0\0\0\0\377\0\r\n", 14)});
+    ASSERT_TRUE(page) << m_messages;
+    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild()->getFirstChild());
+    const auto mesh = dynamicCast<IDOMShadingPatternType4567Brush>(mark ? mark->getFill() : nullptr);
+    ASSERT_TRUE(mesh) << describe(*page);
+    EXPECT_EQ(mesh->getMeshEntries().size(), 3u);
 }
 
 TEST_F(DOMDeviceTest, showsText) {

@@ -139,7 +139,7 @@ public:
             return readCIEBasedABC();
         if (family == "Pattern"_n)
             return m_array.length > 1 ? m_device.getColourSpace(m_array.items[1]) : nullptr;
-        return m_device.getDeviceColourSpace(family);
+        return m_device.getDeviceColourSpace(family == "CalCMYK"_n ? "DeviceCMYK"_n : family);
     }
 
 private:

@@ -15,6 +15,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
+#include "rip/shading/shading.h"
 
 #include <algorithm>
 #include <cmath>
@@ -261,12 +262,11 @@ private:
     shared_ptr<IDOMTransformableBrush> readMesh() {
         IDOMShadingPatternType4567Brush::Data data;
         fillCommon(data);
-        const ps_holder bytes(m_device.getEngineContext(), m_held.get().is_object(rip::type_pdf_stream)
-                                                               ? m_device.readStream(m_held.get())
-                                                               : m_device.getEntry(m_shading, "DataSource"_n));
-        if (!rip::ps_is_string(bytes.get()) || bytes.get().as<rip::ps_string>()->length == 0)
+        // The engine keeps only what is sound of the data.
+        const std::vector<uint8_t>& bytes = m_record.data->bytes;
+        if (bytes.empty())
             throwError(errUndefined);
-        data.dataSource = IPDFString::create(CEDLString(bytes.get().as<rip::ps_string>()->text()));
+        data.dataSource = IPDFString::create(CEDLString(bytes.begin(), bytes.end()));
         data.bitsPerCoordinate = uint8_t(getInt("BitsPerCoordinate"_n));
         data.bitsPerComponent = uint8_t(getInt("BitsPerComponent"_n));
         data.bitsPerFlag = uint8_t(getInt("BitsPerFlag"_n));

@@ -46,6 +46,8 @@ public:
     virtual void setEmitViewerPreferences(bool on) = 0;
     // It takes a PDF version of 1.4 or later.
     virtual void setKeepPDFTransparency(bool on) = 0;
+    // Jobs can't change how the file is written.
+    virtual void setKeepParameters(bool on) = 0;
     virtual void setThumbnails(eThumbnails thumbnails) = 0;
 
     // pages

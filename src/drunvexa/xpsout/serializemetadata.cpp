@@ -46,18 +46,16 @@ shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStr
         return int32_t(std::clamp(value, 0.0, 1e9));
     };
     const auto encoding = storage.get<IPDFName>(sound, "E");
-    const CEDLString name = encoding ? encoding->getValue() : "Raw";
     IDOMAudioFile::Data data;
     data.sampleRate = getNumber("R", 0);
     data.channels = getNumber("C", 1);
     data.bitsPerSample = getNumber("B", 8);
-    // WAV has unsigned samples of 8 bits, and signed ones of more.
-    if (name == "muLaw")
-        data.encoding = IDOMAudioFile::eEncodingMuLaw;
-    else if (name == (data.bitsPerSample > 8 ? "Signed" : "Raw"))
-        data.encoding = IDOMAudioFile::eEncodingSigned;
-    if (data.encoding == IDOMAudioFile::eEncodingNone || data.sampleRate == 0 || sound.get("CO"))
+    constexpr std::string_view encodings[] = {"Raw", "Signed", "ALaw", "muLaw"};
+    const auto found = std::ranges::find(encodings, encoding ? encoding->getValue() : "Raw");
+    const bool hasWavSamples = data.bitsPerSample == 8 || data.bitsPerSample == 16 || data.bitsPerSample == 32;
+    if (found == std::end(encodings) || !hasWavSamples || data.sampleRate == 0 || sound.get("CO"))
         return nullptr;
+    data.encoding = IDOMAudioFile::eEncoding(IDOMAudioFile::eEncodingRaw + (found - encodings));
     const shared_ptr<IRAInputStream> samples = sound.getRAInputStream();
     samples->open();
     data.length = samples->getLength();

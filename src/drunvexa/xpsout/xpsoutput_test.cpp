@@ -477,6 +477,25 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     }
 }
 
+// A package holds them as WAV files, or as they are when WAV knows no such samples.
+TEST_F(XPSOutput, soundsKeepTheirSamples) {
+    for (const char* format : {"", "/B 16/E/Signed", "/B 24/E/Signed", "/B 12", "/E/ALaw", "/E/muLaw"}) {
+        const Assembly source = openPDF({
+            {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R]>>"},
+            {10, "<</Subtype/Sound/Rect[0 0 9 9]/Sound 11 0 R>>"},
+            {11, stream("abcdef", CEDLString("/R 8000") + format)},
+        });
+        const Assembly result = read(write(source, {{"generateannotations", "true"}}));
+        const shared_ptr<IAnnotation> annotation = pageOf(result)->getAnnotations().at(0);
+        const auto store = annotation->getObjectStore();
+        const auto sound =
+            dynamicCast<IPDFStream>(store->resolve(dynamicCast<IPDFDictionary>(store->getRoot())->get("Sound")));
+        CEDLString samples;
+        IInputStream::readAllToString(sound->getInputStream(), samples);
+        EXPECT_EQ(samples, "abcdef") << format;
+    }
+}
+
 TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     const Assembly written = read(write(openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 12 Tf)>>>>"},

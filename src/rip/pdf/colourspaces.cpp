@@ -127,6 +127,8 @@ private:
             return separation(array, f);
         if (f == "CIEBasedA"_n || f == "CIEBasedABC"_n || f == "CIEBasedDEF"_n || f == "CIEBasedDEFG"_n)
             return ps_ref(ps_value(array));
+        if (f == "CalCMYK"_n) // The standard took this space back: it is read as that of the device.
+            return "DeviceCMYK"_n;
         return rip_status::undefined;
     }
 

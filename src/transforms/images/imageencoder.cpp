@@ -77,6 +77,12 @@ private:
     std::set<uint64_t> m_keys;
 };
 
+// Tells whether the error may come from the image's own data.
+bool isDamage(const IEDLError& error) {
+    const int32_t code = error.getErrorCode();
+    return code != errPanic && code != errAborted && code != errOutOfMemory && code != errWrite;
+}
+
 // Hides the rows from the first damaged one on, as the painter leaves them out: all their samples become 0. That hides
 // the rows of a mask and of an image with alpha; any other has to be given alpha, and must have 8 or 16 bits for it.
 class CCutOffFrame : public IImageFrame {
@@ -98,11 +104,8 @@ public:
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         if (size < getRowBytes())
             throwError(errBadArguments);
-        if (!m_cutOff) {
-            const uint64_t losses = countReportedLosses(lossImageInPart);
-            m_source->readScanLine(m_row.data(), m_row.size());
-            m_cutOff = countReportedLosses(lossImageInPart) != losses;
-        }
+        if (!m_cutOff)
+            readSource();
         if (m_cutOff) {
             std::fill_n(buffer, getRowBytes(), uint8_t(0));
         } else if (!m_addAlpha) {
@@ -117,10 +120,24 @@ public:
     }
 
 private:
+    // Some frames tell of damage as a loss, others throw. An image without any sound row throws here, too.
+    void readSource() {
+        const uint64_t losses = countReportedLosses(lossImageInPart);
+        try {
+            m_source->readScanLine(m_row.data(), m_row.size());
+            m_hasRows = true;
+        } catch (const IEDLError& error) {
+            if (!m_hasRows || !isDamage(error))
+                throw;
+            reportLoss(lossImageInPart);
+        }
+        m_cutOff = countReportedLosses(lossImageInPart) != losses;
+    }
+
     const shared_ptr<IImageFrame> m_source;
     const bool m_addAlpha;
     std::vector<uint8_t> m_row;
-    bool m_cutOff = false;
+    bool m_hasRows = false, m_cutOff = false;
 };
 
 class CImageEncoderTransform : public CImageWalk<IImageEncoderTransform> {
@@ -186,18 +203,33 @@ public:
     shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
         if (!needsEncoding(*image) || !findColorSpace(*image))
             return image;
-        shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
-        const eImageKind kind = getKind(*frame);
-        const eFormat format = chooseFormat(*image, *frame, m_formats[kind]);
-        const uint64_t losses = countReportedLosses(lossImageInPart);
-        const shared_ptr<IDOMImage> encoded = encode(adapt(frame, format, state), format, kind);
-        if (countReportedLosses(lossImageInPart) == losses)
-            return encoded;
-        // Damage shows only in reading, so a damaged image is written a second time.
-        return encodeCutOff(*image, format, kind, state);
+        try {
+            return encodeSoundRows(*image, state);
+        } catch (const IEDLError& error) {
+            if (!isDamage(error))
+                throw;
+            return image; // It has none. Whoever can't write it as it is tells that it is left out.
+        }
     }
 
 private:
+    shared_ptr<IDOMImage> encodeSoundRows(IDOMImage& image, const State& state) {
+        const shared_ptr<IImageFrame> frame = image.getImageFrame(getFactory());
+        const eImageKind kind = getKind(*frame);
+        const eFormat format = chooseFormat(image, *frame, m_formats[kind]);
+        const uint64_t losses = countReportedLosses(lossImageInPart);
+        try {
+            const shared_ptr<IDOMImage> encoded = encode(adapt(frame, format, state), format, kind);
+            if (countReportedLosses(lossImageInPart) == losses)
+                return encoded;
+        } catch (const IEDLError& error) {
+            if (!isDamage(error))
+                throw;
+        }
+        // Damage shows only in reading, so a damaged image is written a second time.
+        return encodeCutOff(image, format, kind, state);
+    }
+
     shared_ptr<IDOMImage> encodeCutOff(IDOMImage& image, eFormat format, eImageKind kind, const State& state) {
         IEDLClassFactory* const factory = getFactory();
         shared_ptr<IImageFrame> frame = image.getImageFrame(factory);

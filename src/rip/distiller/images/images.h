@@ -5,7 +5,7 @@
 //     image_one_bit_black        {}                      a gray image is one of black and white
 //     image_rendered_begin       {}                      RenderedImageFilter and RenderedImageDict hold for it
 //     adapter_nested             {}                      it is written, but not painted
-//     adapter_is_mask            {}                      it will serve as a soft mask: DeviceGray of 8 bits
+//     adapter_is_mask            {}                      it will serve as a soft mask: plain DeviceGray
 //     adapter_softmask           {int32 number}          the image of that number is its soft mask
 //     adapter_image_dictionary   {SDK object}            further entries of its dictionary
 //     adapter_mask_dictionary    {SDK object}            ... and of its mask's

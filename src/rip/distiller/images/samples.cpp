@@ -124,11 +124,12 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
     const bool bilevel =
         grid.ncomps == 1 && (thresholds || (image.ncomps == 1 && image.source_bits == 1 && !downsampler));
     const int32_t off = state.params.off_drun_optimizations;
-    if (is_inline || is_soft_mask || off & no_fewer_bits || (off & no_palette && !bilevel)) {
+    if (is_inline || off & no_fewer_bits || ((is_soft_mask || off & no_palette) && !bilevel)) {
         compression.by_smoothness = false;
         return open_encoder(grid, space);
     }
     palette.emplace(state, *space, grid, bilevel);
+    may_index = !converter->was_cmyk && !is_soft_mask;
     return rip_status::ok;
 }
 
@@ -207,7 +208,7 @@ rip_status dist_image_samples::add_row(const uint8_t* row, const uint8_t* painte
 // ----- the end
 
 rip_status dist_image_samples::finish_palette() {
-    const dist_palette_form form = palette->shortest_form(!converter->was_cmyk);
+    const dist_palette_form form = palette->shortest_form(may_index);
     if (form.space == space && form.grid.bits == 1 && form.grid.ncomps == 1)
         compression = dist_compression::of_class(state.params, dist_image_class::mono, preferred_filter);
     RETURN_IF_FAILED(open_encoder(form.grid, form.space));

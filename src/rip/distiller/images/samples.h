@@ -40,6 +40,7 @@ private:
     const dist_space* space = nullptr;
     std::unique_ptr<row_resampler> downsampler;
     bool thresholds = false; // If true, averaged black and white becomes black and white again.
+    bool may_index = false;  // If true, the image may get an Indexed space. A soft mask has to stay gray.
     std::string preferred_filter;
     dist_compression compression;
     dist_smoothness smoothness;

@@ -308,6 +308,9 @@ rip_status dist_set_param(dist_state& state, std::string_view key, const dist_va
     return status == other_key ? set_document_key(state, key, value) : status;
 }
 
+// These parameters say what a job's marks mean, and the others how the file is written.
+bool tells_of_marks(std::string_view key) { return key == "AllowTransparency" || key == "OPM"; }
+
 // The start-up files see some parameters in `distillerstuff`.
 rip_status publish(dist_state& state) {
     rip_context* ctx = state.ctx;
@@ -410,9 +413,11 @@ rip_status dist_op_setdistillerparams(dist_content& content) {
         return rip_status::stackunderflow;
     if (!ps_is_dict(*ctx->op))
         return rip_status::typecheck;
+    const bool keeps_parameters = dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "KeepParameters").is_true();
     dist_dict params;
     for (const dict_entry& entry : *ctx->op->as<ps_dict>()) {
-        if (!entry.used() || !entry.key.is_name())
+        if (!entry.used() || !entry.key.is_name() ||
+            (keeps_parameters && !tells_of_marks(ps_name_chars(ctx, entry.key))))
             continue;
         // What has no PDF form stays null: the key may not be the distiller's at all.
         dist_value value;
