@@ -248,6 +248,19 @@ TEST_F(PDFOutput, annotationsStandOnceAndAreTransformed) {
     EXPECT_LACKS(write(annotated, {{"targetcolorspace", "DeviceGray"}, {"convertallcolors", "true"}}).text(), " rg");
 }
 
+TEST_F(PDFOutput, annotationsWithMalformedPointsKeepTheirLook) {
+    for (const std::string entries : {"/Square /RD [1]", "/Line", "/Ink /InkList [1]"}) {
+        Source source = annotated;
+        for (std::string& object : source.objects)
+            if (const size_t type = object.find("/Square"); type != std::string::npos)
+                object.replace(type, 7, entries);
+        const PDFFile file = write(source);
+        EXPECT_EQ(file.messages, "") << entries;
+        EXPECT_EQ(file.picture(), redCornerPicture) << entries;
+        EXPECT_HAS(file.text(), entries.substr(0, 5));
+    }
+}
+
 TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
     const PDFFile file = write({
         .content = "/P << /MCID 0 >> BDC " + std::string(hello) + "EMC",

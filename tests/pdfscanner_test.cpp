@@ -71,12 +71,12 @@ struct PdfScanner : testing::Test {
     }
 
     // All tokens, with what errors leave on the stack.
-    std::string scanAll(std::string_view text, scan_mode mode = scan_mode::pdf) {
+    std::string scanAll(std::string_view text) {
         ps_value file = fileOf(text);
         std::string all;
         for (bool more = true; more;) {
             int operands = ps_operand_count(ctx);
-            ps_value token = ps_scan_token(ctx, ps_as_file(file), mode);
+            ps_value token = ps_scan_token(ctx, ps_as_file(file), scan_mode::pdf_content);
             more = token && !token.is_error();
             all += (all.empty() ? "" : " ") + show(token);
             for (int i = operands; i < ps_operand_count(ctx); ++i)
@@ -117,10 +117,6 @@ TEST_F(PdfScanner, readsTokens) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(scanAll(c.text).substr(0, strlen(c.tokens)), c.tokens) << c.text;
-}
-
-TEST_F(PdfScanner, readsUnfinishedArraysElementByElement) {
-    EXPECT_EQ(scanAll("1 (a) <</B 2>> /c", scan_mode::pdf_elements), "1 (a) <</B 2>> /c end");
 }
 
 TEST_F(PdfScanner, findsTheEndOfStreamsWhoseLengthIsWrong) {

@@ -259,14 +259,18 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
         }
     }
 
-    const IDOMPDFImage::ColorKeys keys = space ? getColourKeys(*dictionary, n) : IDOMPDFImage::ColorKeys();
+    const int32_t inData = getInt(dictionary, "SMaskInData"_n, 0);
+    const ps_holder ownMask(ctx, m_device.getEntry(dictionary, "SMask"_n));
+    const bool hasSoftMask = rip::pdf_is_stream(ownMask.get()) || (isJPX && inData != 0);
+    IDOMPDFImage::ColorKeys keys;
+    if (space && !hasSoftMask) // A soft mask takes the place of the keys.
+        keys = getColourKeys(*dictionary, n);
     // Some filters know it themselves, and documents rely on that.
     int32_t usualBits = filters.has(eImageJPEG) ? 8 : 0;
     if (stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2))
         usualBits = 1;
     const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, usualBits);
     const int32_t width = getInt(dictionary, "Width"_n, 0), height = getInt(dictionary, "Height"_n, 0);
-    const int32_t inData = getInt(dictionary, "SMaskInData"_n, 0);
     if ((!isJPX && (bits < 1 || bits > 16)) || width < 1 || height < 1 || inData < 0 || inData > 2)
         throwError(errUndefined);
 

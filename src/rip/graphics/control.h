@@ -110,7 +110,6 @@ enum class control : int32_t {
     content_page_begin = 0x10905, // {}
     content_page_end = 0x10906,   // {}
     content_reports = 0x10981,    // {^content_reports} which operators to report
-    marked_colour = 0x1098C,      // {int32 index}
 
     // Profiles (> colour management)
     icc_for_cie = 0x10A00,        // {^int32} are CIE colours converted through profiles?

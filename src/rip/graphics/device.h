@@ -61,7 +61,6 @@ enum dev_flags : uint32_t {
     dev_wants_interpolation = 0x400000, // "@interp" smooths the images that ask for it
     dev_wants_masks = 0x800000,         // "@interp" or "@mask" takes the masks off its images
     dev_recorder = 0x1000000,           // a display list is being recorded
-    dev_primary = 0x2000000,
     dev_transparency_front = 0x4000000,
     dev_filter = 0x10000000,         // it is a filter; this bit is never inherited
     dev_gstate_events = 0x20000000,  // it gets gstate_event around gsave, grestore and setgstate

@@ -331,11 +331,7 @@ private:
         if (!ps_is_file(file))
             return file == rip_status::undefinedfilename ? rip_status::ok : file.status();
         const ps_holder held(ctx, file);
-        const auto next = [&, operands = ps_operand_count(ctx)] {
-            const ps_value token = ps_scan_token(ctx, ps_as_file(file), scan_mode::postscript);
-            ps_pop(ctx, ps_operand_count(ctx) - operands); // A wrong token leaves its text there.
-            return token;
-        };
+        const auto next = [&] { return ps_scan_token(ctx, ps_as_file(file), scan_mode::postscript); };
         for (;;) {
             const ps_holder name(ctx, next());
             if (name.get().is_error())

@@ -823,7 +823,7 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     if (p == end) {
         if (!state.ended)
             return scan_more;
-        if (state.depth == 0 || state.keep_open)
+        if (state.depth == 0)
             return rip_status::ok;
         while (state.depth > 0) { // what is open stays on the stack
             ps_value array = array_close(ctx, state, !state.pdf);
@@ -1181,15 +1181,23 @@ static ps_value scan_at_once(rip_context* ctx, scan_state& state) {
     return token;
 }
 
+// A wrong token leaves its text and what it has begun on the operand stack. This takes them off.
+static ps_value scan_cleanly(rip_context* ctx, scan_state& state) {
+    const int operands = ps_operand_count(ctx);
+    const ps_value token = scan_at_once(ctx, state);
+    if (token.is_error() && ps_operand_count(ctx) > operands)
+        ps_pop(ctx, ps_operand_count(ctx) - operands);
+    return token;
+}
+
 ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode) {
     scan_state* state = state_new(ctx);
     if (!state)
         return rip_status::VMerror;
     state->file = file;
     state->pdf = mode != scan_mode::postscript;
-    state->keep_open = mode == scan_mode::pdf_elements;
     state->skip_comments = true;
-    ps_value token = scan_at_once(ctx, *state);
+    const ps_value token = mode == scan_mode::pdf_content ? scan_at_once(ctx, *state) : scan_cleanly(ctx, *state);
     state_free(ctx, state);
     return token;
 }
@@ -1262,11 +1270,8 @@ ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_
     state->security = number == -1 ? nullptr : security;
     state->number = number;
     state->generation = generation;
-    int operands = ps_operand_count(ctx);
-    ps_value token = scan_at_once(ctx, *state);
+    const ps_value token = scan_cleanly(ctx, *state);
     state_free(ctx, state);
-    if (token.is_error() && ps_operand_count(ctx) > operands)
-        ps_pop(ctx, ps_operand_count(ctx) - operands);
     if (check_stream && token.is_object(type_pdf_stream))
         if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {
             ps_unref(ctx, token);

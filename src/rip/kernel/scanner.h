@@ -31,7 +31,7 @@ struct token_frame {
 enum class scan_mode {
     postscript,
     pdf,
-    pdf_elements, // The elements of an unfinished array or dictionary come one by one.
+    pdf_content, // As above, but a wrong token's text stays on the operand stack, where error handlers look for it.
 };
 // Returns the next token of the file with a reference for the caller, 0 at the end of the data, or an error.
 ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode);
@@ -78,7 +78,6 @@ struct scan_state {
     scan_state* next_idle = nullptr;
     scan_step step = scan_step::between;
     bool pdf = false;
-    bool keep_open = false;     // The data may end within an array.
     bool skip_comments = false; // CommentDict is not asked about comments.
     bool executes = false;      // Binary object sequences run at once.
     bool ended = false;         // No data will follow what is buffered.

@@ -327,7 +327,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     for (int until_poll = 1000;;) {
         ps_value token = quick_token(file->body, classes, *index);
         if (token == ps_no_value) {
-            token = ps_scan_token(ctx, file, scan_mode::pdf);
+            token = ps_scan_token(ctx, file, scan_mode::pdf_content);
             if (!token)
                 return rip_status::ok;
             if (token.is_error()) {
@@ -587,15 +587,11 @@ private:
         RETURN_IF_FAILED(pdf_ask_reports(ctx, state));
         if (is_page() && doc.transparency_devices[2]) {
             const dev_class& transparency = *doc.transparency_devices[2];
-            if (dev_node* boundary = find_device(ctx, dev_list_boundary); !boundary) {
-                if (dev_node* primary = find_device(ctx, dev_primary))
-                    RETURN_IF_FAILED(dev_node_free(ctx, primary));
+            if (dev_node* boundary = find_device(ctx, dev_list_boundary)) {
+                RETURN_IF_FAILED(dev_push_colour_chain(ctx, transparency, boundary->next));
+            } else {
                 RETURN_IF_FAILED(dev_push(ctx, transparency));
                 state.flags |= exec_compositor_in_front;
-            } else {
-                if (boundary->next && boundary->next->flags & dev_primary)
-                    RETURN_IF_FAILED(dev_node_free(ctx, boundary->next));
-                RETURN_IF_FAILED(dev_push_colour_chain(ctx, transparency, boundary->next));
             }
         }
         return prepare_resources();

@@ -56,7 +56,6 @@ bool pdf_text_is_kept(const rip_context* ctx) { return dev_text_possible(ctx) &&
 
 rip_status pdf_describe_glyphs(rip_context* ctx, const pdf_text_run& run, std::vector<text_glyph>& glyphs) {
     const pdf_font_data& font = *run.font;
-    const rip_matrix& em = run.matrix;
     std::span<const uint8_t> rest = run.text;
     for (const shown_glyph& placed : run.glyphs) {
         if (rest.empty() || !placed.font->record->program)
@@ -80,8 +79,7 @@ rip_status pdf_describe_glyphs(rip_context* ctx, const pdf_text_run& run, std::v
         glyph.root_code = static_cast<int32_t>(character.code);
         glyph.nbytes = character.nbytes;
         glyph.pen = glyph.origin = placed.at;
-        const device_point by = character.advance;
-        glyph.advance = {em.a * by.x + em.c * by.y, em.b * by.x + em.d * by.y};
+        glyph.advance = mtx_distance(run.matrix, character.advance);
     }
     return rip_status::ok;
 }
@@ -166,7 +164,6 @@ rip_status pdf_kept_glyph::offer(rip_context* ctx) const {
 rip_status pdf_kept_glyph::begin(rip_context* ctx, std::span<const float> metrics) {
     if (began)
         return rip_status::ok;
-    began = true;
     const bool is_cacheable = metrics.size() == 6;
     if (!is_cacheable && !std::exchange(font->has_colours[shown.glyph], true))
         RETURN_IF_FAILED(choose_variant(ctx, most_variants));
@@ -174,18 +171,21 @@ rip_status pdf_kept_glyph::begin(rip_context* ctx, std::span<const float> metric
     bracket.widths.width = {shown.width.x != 0 ? shown.width.x : metrics[0], 0};
     if (is_cacheable)
         bracket.box = {metrics[2], metrics[3], metrics[4], metrics[5]};
+    began = true;
     return accepted(dev_control(ctx, control::glyph_begin, &bracket, sizeof bracket));
 }
 
 rip_status pdf_kept_glyph::end(rip_context* ctx, bool has_failed) {
     if (!std::exchange(began, false))
         return rip_status::ok;
-    bracket.failed = has_failed;
+    rip_status status = rip_status::ok;
     // The device already has the marks, so this variant is kept in any case.
     if (!has_failed && pdf_resources_lent(text->resources) != lent_before &&
         !std::exchange(font->borrows[shown.glyph], true))
-        RETURN_IF_FAILED(choose_variant(ctx, SIZE_MAX));
-    return dev_control(ctx, control::glyph_end, &bracket, sizeof bracket);
+        status = choose_variant(ctx, SIZE_MAX);
+    bracket.failed = has_failed || failed(status);
+    const rip_status ended = dev_control(ctx, control::glyph_end, &bracket, sizeof bracket);
+    return failed(status) ? status : ended;
 }
 
 } // namespace rip

@@ -187,8 +187,8 @@ private:
         bool from_fallback = false, lacks_glyphs = false;
         std::span<const uint8_t> rest(string->bytes, string->length);
         const auto place_of = [&](const pdf_font_data::character& c) -> device_point {
-            const float x = -c.origin.x * size, y = -c.origin.y * size;
-            return {end.x + m.a * x + m.c * y, end.y + m.b * x + m.d * y};
+            const device_point back = mtx_distance(m, {c.origin.x * size, c.origin.y * size});
+            return {end.x - back.x, end.y - back.y};
         };
         const auto placed = [&] { return procedures.empty() ? glyphs.size() : procedures.size(); };
         if (!glyph_by_glyph)

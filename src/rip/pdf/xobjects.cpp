@@ -329,11 +329,20 @@ private:
         return mask;
     }
 
-    // Nothing shines through a soft mask of single bits, so the page needn't be composited for it. But it takes the
-    // place of the graphics state's soft mask, which a stencil wouldn't do.
+    // Returns what the samples 0 and 1 of a mask of single bits stand for.
+    std::array<float, 2> shares_of_bits(ps_dict* mask) const {
+        std::array<float, 2> shares{0, 1};
+        static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask, "Decode"_n), shares));
+        return shares;
+    }
+
+    // Nothing shines through a soft mask whose samples hide or show, so the page needn't be composited for it. But it
+    // takes the place of the graphics state's soft mask, which a stencil wouldn't do.
     bool is_hard(ps_dict* mask) const {
         int32_t bits = 0;
-        return doc->composited && state.gs->transparency.soft_mask == 0 &&
+        const auto [of_zero, of_one] = shares_of_bits(mask);
+        return std::min(of_zero, of_one) == 0 && std::max(of_zero, of_one) == 1 && doc->composited &&
+               state.gs->transparency.soft_mask == 0 &&
                ps_get_int(pdf_dict_resolve_in_place(ctx, doc, mask, "BitsPerComponent"_n), &bits) && bits == 1 &&
                pdf_dict_resolve_in_place(ctx, doc, mask, "ColorSpace"_n) == "DeviceGray"_n &&
                ps_dict_get(mask, "Matte"_n) == ps_no_value &&
@@ -343,8 +352,6 @@ private:
     // A stencil hides the image where its samples are 1, and a soft mask shows it there.
     rip_status take_hard_mask(pdf_stream* mask) {
         ps_dict* const own = mask->dictionary;
-        std::array<float, 2> decode{0, 1};
-        static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, own, "Decode"_n), decode));
         ps_dict* stencil = ps_dict_new(ctx, own->capacity + 2, ctx->vm_mode);
         if (!stencil)
             return rip_status::VMerror;
@@ -355,8 +362,9 @@ private:
         ps_array* flipped = ps_array_new(ctx, 2, ctx->vm_mode);
         if (!flipped)
             return rip_status::VMerror;
-        flipped->items[0] = ps_value::of_int(decode[0] < decode[1]);
-        flipped->items[1] = ps_value::of_int(decode[0] >= decode[1]);
+        const auto [of_zero, of_one] = shares_of_bits(own);
+        flipped->items[0] = ps_value::of_int(of_one == 1);
+        flipped->items[1] = ps_value::of_int(of_zero == 1);
         RETURN_IF_FAILED(ps_dict_give(ctx, stencil, "Decode"_n, flipped));
         return give_stencil(mask, stencil);
     }

@@ -317,17 +317,27 @@ Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {
     return concat(turn, Matrix{1, 0, 0, 1, rect.x, rect.y});
 }
 
+static CAnnotationOrigin checkOrigin(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog,
+                                     const shared_ptr<IPDFObjectStore>& store, const Rect& mediaBox, double userUnit) {
+    if (!factory || !catalog || !store || !static_cast<CObjectStore&>(*store).hasRoot())
+        throwError(errBadArguments);
+    return {factory, *catalog, store, CPDFPageSpace::ofBoxInPoints(mediaBox, userUnit)};
+}
+
+static IAnnotation::eAnnotationType readType(const CAnnotationOrigin& origin) {
+    IPDFObjectStore& store = *origin.store;
+    const shared_ptr<IPDFDictionary> dictionary = asDictionary(store.getRoot());
+    const auto subtype = dictionary ? dynamicCast<IPDFName>(resolveIn(store, dictionary->get("Subtype"))) : nullptr;
+    if (!subtype)
+        throwError(errUndefined);
+    return annotationTypeFromSubtype(subtype->getValue());
+}
+
 shared_ptr<IAnnotation> IAnnotation::create(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog,
                                             const shared_ptr<IPDFObjectStore>& store, const Rect& mediaBox,
                                             double userUnit) {
-    if (!factory || !catalog || !store || !static_cast<CObjectStore&>(*store).hasRoot())
-        throwError(errBadArguments);
-    const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
-    const auto subtype = dictionary ? dynamicCast<IPDFName>(resolveIn(*store, dictionary->get("Subtype"))) : nullptr;
-    if (!subtype)
-        throwError(errUndefined);
-    const CAnnotationOrigin origin{factory, *catalog, store, CPDFPageSpace::ofBoxInPoints(mediaBox, userUnit)};
-    switch (annotationTypeFromSubtype(subtype->getValue())) {
+    const CAnnotationOrigin origin = checkOrigin(factory, catalog, store, mediaBox, userUnit);
+    switch (readType(origin)) {
     case eCaret:
         return loadAnnotation<CCaretAnnotation>(origin);
     case eCircle:
@@ -367,6 +377,22 @@ shared_ptr<IAnnotation> IAnnotation::create(IEDLClassFactory* factory, const sha
     default:
         return loadAnnotation<CAnnotation>(origin);
     }
+}
+
+shared_ptr<IAnnotation> createAnnotationWithoutGeometry(IEDLClassFactory* factory,
+                                                        const shared_ptr<IDOMCatalog>& catalog,
+                                                        const shared_ptr<IPDFObjectStore>& store, const Rect& mediaBox,
+                                                        double userUnit) {
+    const CAnnotationOrigin origin = checkOrigin(factory, catalog, store, mediaBox, userUnit);
+    using enum IAnnotation::eAnnotationType;
+    constexpr std::array markup{eCaret,    eCircle, eFreeText, eHighlight, eInk,       eLine,     ePolygon,
+                                ePolyLine, eRedact, eSquare,   eSquiggly,  eStrikeOut, eUnderline};
+    const IAnnotation::eAnnotationType type = readType(origin);
+    if (type == eLink)
+        return loadAnnotation<CAnnotation>(origin);
+    if (std::ranges::find(markup, type) == markup.end())
+        throwError(errUndefined);
+    return loadAnnotation<CMarkupAnnotation>(origin);
 }
 
 } // namespace DrunVexa

@@ -83,4 +83,11 @@ void writeBorderStyle(DIZ::IEDLClassFactory* factory, const CPlacedDictionary& t
 // and 270 throw errBadArguments.
 DIZ::Matrix rotationMatrix(uint16_t degrees, double width, double height);
 
+// Takes the arguments of IAnnotation::create, which refuses an annotation whose own points are malformed. Here it has
+// no points, so it only offers what all markup annotations or links have, and its dictionary keeps them as they are.
+shared_ptr<IAnnotation> createAnnotationWithoutGeometry(DIZ::IEDLClassFactory* factory,
+                                                        const shared_ptr<DIZ::IDOMCatalog>& catalog,
+                                                        const shared_ptr<IPDFObjectStore>& store,
+                                                        const DIZ::Rect& mediaBox, double userUnit);
+
 } // namespace DrunVexa

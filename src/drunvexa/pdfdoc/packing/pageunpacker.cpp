@@ -4,6 +4,7 @@
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationappearance.h"
+#include "drunvexa/pdfdoc/annotations/annotationgeometry.h"
 #include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/forms/fieldentries.h"
 #include "drunvexa/pdfdoc/annotations/printingannotations.h"
@@ -93,10 +94,13 @@ std::vector<shared_ptr<IAnnotation>> createAnnotations(IEDLClassFactory* factory
         loadForms(streams, *catalog);
     std::vector<shared_ptr<IAnnotation>> annotations;
     for (const shared_ptr<IPDFObjectStore>& store : stores) {
-        const bool sound = attempt([&] {
-            annotations.push_back(IAnnotation::create(factory, catalog, store, boxes.mediaBox, double(boxes.userUnit)));
-        });
-        if (!sound)
+        const auto add = [&](auto* create) {
+            return attempt([&] {
+                annotations.push_back(create(factory, catalog, store, boxes.mediaBox, double(boxes.userUnit)));
+            });
+        };
+        // Viewers show the appearance and the text of an annotation whatever its points are.
+        if (!add(&IAnnotation::create) && !add(&createAnnotationWithoutGeometry))
             reportLoss(lossAnnotation);
     }
     return annotations;
