@@ -421,6 +421,11 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "/Tinted cs 0 /A scn" + cells(0, 4),
          {tiles("/B gs" + cells(0), 2), "<< /ca 0.5 >>"},
          "r.r....."},
+        {"a letter made of a form that sets a colour",
+         "BT /A 10 Tf (a) Tj ET" + cells(2),
+         {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C Do"),
+          stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f")},
+         "K.K....."},
         {"resources that only a glyph has",
          "BT /A 10 Tf (a) Tj ET",
          {"<< /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths [1] "
@@ -1483,6 +1488,15 @@ TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
     }
 }
 
+TEST_F(PdfPages, theTableMayGiveOtherGenerationsThanTheObjects) {
+    std::string file = PdfText(onePage(cells(0), {})).withTable();
+    const std::string entry = " 00000 n";
+    for (size_t at = file.find(entry); at != file.npos; at = file.find(entry, at))
+        file[at + 5] = '1';
+    EXPECT_EQ(cellsOf(render(*open(file)->getPage(0))), "K.......");
+    EXPECT_EQ(told, "");
+}
+
 TEST_F(PdfPages, metadataMayBeLeftPlainInAnEncryptedFile) {
     assembly = input->open(IInputStream::createFromFile(root.get(), "tests/pdf/plain-metadata.pdf"));
     const shared_ptr<IInputStream> packet = assembly->getMetadataStream();
@@ -1719,7 +1733,7 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
 }
 
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
-    const std::string program = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    std::string program = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
     const auto show = [&](const std::string& encoding, const char* flags = "32") {
         return render(
             onePage("BT /A 9 Tf 2 2 Td <AAD0> Tj ET",
@@ -1731,6 +1745,8 @@ TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
     EXPECT_FALSE(show("/MacRomanEncoding") == usual);
     EXPECT_TRUE(show("/WinAnsiEncoding", "4") == usual); // the flag of symbol fonts
+    program.replace(program.find("cmap"), 4, "none");    // The glyphs still have names.
+    EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
 }
 
 TEST_F(PdfPages, symbolFontsKeepTheirCodesBesideAnEncodingOfLetters) {

@@ -169,8 +169,7 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
 bool colours_are_ignored(rip_context* ctx, const pdf_exec_state& state) {
     if (!(state.flags & exec_captures_glyph))
         return false;
-    while (ps_has_operands(ctx, 1) && (ctx->op->is_number() || ctx->op->is_name()))
-        ps_pop(ctx);
+    ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
     return true;
 }
 

@@ -743,7 +743,7 @@ private:
         uint32_t found = symbolic || !named ? by_code() : by_names();
         if (!found)
             found = symbolic || !named ? by_names() : by_code();
-        if (!found && !named) // neither symbols nor names: characters of the usual encoding
+        if (!found && (!named || glyph == ps_no_value)) // neither symbols nor names: characters of the usual encoding
             found = by_usual_name();
         if (!found && glyph == ps_no_value) // at last the code itself, in a table that is meant for characters
             found = std::max(face->glyph_of_code(3, 1, code), face->glyph_of_code(0, 3, code));

@@ -82,7 +82,7 @@ struct form_frame {
             return set_clip(ctx);
         case paint:
             next = restore;
-            return ps_dict_get(form, "PaintProc"_n); // its last `pop` removes the form's name
+            return ps_dict_get(form, "PaintProc"_n); // its last `pop` removes the form
         case restore:
             next = tell;
             return gs_restore_to(ctx, nullptr, saved_kind::replay);
@@ -110,8 +110,6 @@ struct form_frame {
             RETURN_IF_FAILED(begin_proxy(ctx));
             state->gs->fill.colour.flags |= colour_marked;
             state->gs->stroke.colour.flags |= colour_marked;
-            ps_ref(form);
-            ps_replace(ctx, *ctx->op, form);
             return "execform"_xn;
         case end_cached:
             next = tell;
@@ -228,6 +226,9 @@ private:
         // A recorded form would keep the opacity and the mask of its first use.
         const bool inherits =
             doc->composited && (state.gs->in_translucent_group || !tr_is_plain(state.gs->transparency));
+        // An operator of the form that has no operand must not find the name.
+        ps_ref(dict);
+        ps_replace(ctx, *ctx->op, dict);
         return push_form(ctx->params.disable_pdf_form_cache || inherits ? form_frame::save : form_frame::run_cached);
     }
 
