@@ -431,7 +431,7 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {},
          "..KKKKKK"},
         {"a pattern that fills such a shape",
-         "/Pattern cs /A scn 20 -50 m 99999999999 5 l 20 60 l f",
+         "/Pattern cs /A scn 20 -50 m 3000000000 5 l 20 60 l f",
          {tiles("1 0 0 rg" + cells(0, 8))},
          "..RRRRRR"},
         {"resources that only a glyph has",

@@ -338,7 +338,7 @@ static ps_value pdf_number(rip_context* ctx, std::string_view text) {
     for (; i < text.size() && is_digit(text[i]); ++i)
         whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
     if (i == text.size())
-        return ps_make_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
+        return ps_make_exact_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
     auto value = static_cast<double>(whole);
     size_t digits = 0;
     for (++i; i < text.size(); ++i, ++digits)

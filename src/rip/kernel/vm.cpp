@@ -290,8 +290,10 @@ ps_array* ps_array_subrange(rip_context* ctx, ps_array* source, size_t offset, s
 // ----- others
 
 ps_value ps_make_wide_int(rip_context* ctx, int64_t value) {
-    if (ctx->params.psll3_integer_compatibility)
-        value = static_cast<int32_t>(value);
+    return ps_make_exact_int(ctx, ctx->params.psll3_integer_compatibility ? static_cast<int32_t>(value) : value);
+}
+
+ps_value ps_make_exact_int(rip_context* ctx, int64_t value) {
     if (value >= least_inline && value <= largest_inline)
         return ps_value::of_int(value);
     auto* number = vm_new<ps_number>(ctx, type_number, attr_global);
