@@ -516,6 +516,23 @@ TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
         }
 }
 
+// Scanned pages often come in strips, and are turned upright as they are placed.
+TEST_F(BandPages, TurnedImagesThatTouchLeaveNoGaps) {
+    const std::string area = "10 10 130 190 ";
+    const Pixels expected = page("filepage", "", area + "rectfill");
+    const std::string strips[] = {
+        grayImage(2, 2, "00000000") + "image",
+        "2 2 true [2 0 0 2 0 0] { <C0C0> } imagemask",
+    };
+    for (const char* angle : {"1", "10", "45", "53.1301", "100", "-60"})
+        for (const std::string& strip : strips) {
+            const std::string program = area + "rectclip 75 100 translate " + angle +
+                                        " rotate -150 25 125 { -150 5 145 { gsave 1 index exch translate 25 5 scale " +
+                                        strip + " grestore } for pop } for";
+            EXPECT_TRUE(page("filepage", "", program) == expected) << program;
+        }
+}
+
 // Printer drivers shade with patterns of a few dots. Where the pixels are larger than the dots, the tone stays.
 TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
     const std::string half = grayImage(2, 2, "00ffff00") + "image", white = "1 setgray 0 0 1 1 rectfill 0 setgray ";

@@ -285,7 +285,9 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     const std::string job =
         "/DejaVuSerif findfont setfont (i) stringwidth pop (m) stringwidth pop eq { missing } if showpage";
     EXPECT_NE(convert(job).messages, "");
-    EXPECT_EQ(convert("/Arial-BoldMT" + job.substr(job.find(' '))).messages, "");
+    for (const std::string name :
+         {"/Arial-BoldMT", "/Arial", "(Arial,Bold) cvn", "/TimesNewRomanPSMT", "/TimesNewRoman-Italic"})
+        EXPECT_EQ(convert(name + job.substr(job.find(' '))).messages, "") << name;
     distiller->addFont(fontFile);
     std::vector<CEDLString> names;
     distiller->getFontNames("", names);

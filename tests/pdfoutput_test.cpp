@@ -284,10 +284,11 @@ TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
 
 TEST_F(PDFOutput, informationKeepsItsNumbersWhereItMay) {
     std::string source = Source{}.bytes();
-    source.insert(source.rfind("/Root"), "/Info << /Title (T) /Checked true /Issue 7 /Weight 1.5 >> ");
+    source.insert(source.rfind("/Root"),
+                  "/Info << /Title (T) /Checked true /Issue 7 /Serial 20240101123 /Weight 1.5 >> ");
     const std::string text = write(open(source)).text(), archive = write(open(source), {{"preset", "PDF/A-1b"}}).text();
     EXPECT_HAS(archive, "/Title (T)");
-    for (const char* part : {"/Checked true", "/Issue 7", "/Weight 1.5"}) {
+    for (const char* part : {"/Checked true", "/Issue 7", "/Serial 20240101123", "/Weight 1.5"}) {
         EXPECT_HAS(text, part);
         EXPECT_LACKS(archive, part);
     }

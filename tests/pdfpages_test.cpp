@@ -1496,6 +1496,15 @@ TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
     }
 }
 
+TEST_F(PdfPages, theTableMayGiveOtherGenerationsThanTheObjects) {
+    std::string file = PdfText(onePage(cells(0), {})).withTable();
+    const std::string entry = " 00000 n";
+    for (size_t at = file.find(entry); at != file.npos; at = file.find(entry, at))
+        file[at + 5] = '1';
+    EXPECT_EQ(cellsOf(render(*open(file)->getPage(0))), "K.......");
+    EXPECT_EQ(told, "");
+}
+
 TEST_F(PdfPages, metadataMayBeLeftPlainInAnEncryptedFile) {
     assembly = input->open(IInputStream::createFromFile(root.get(), "tests/pdf/plain-metadata.pdf"));
     const shared_ptr<IInputStream> packet = assembly->getMetadataStream();

@@ -76,6 +76,8 @@ const struct {
     {"mine = mark 1 2 3 count =", "2\n4\n"},
     {"count = countdictstack = vmstatus pop pop =", "0\n3\n1\n"},
     {"true 0 startjob = currentglobal =", "true\nfalse\n"},
+    {"{ 0 true startjob } stopped { $error begin errorname = command = newerror false def end } if clear",
+     "typecheck\nstartjob\n"},
     {"userdict readonly pop statusdict noaccess pop", ""},
     {"userdict wcheck = statusdict rcheck =", "true\ntrue\n"},
     {"serverdict begin 0 exitserver 1 /kept defineusername", "%%[ exitserver: permanent state may be changed ]%%\n"},

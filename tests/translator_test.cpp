@@ -233,6 +233,13 @@ TEST(Translator, clippedImagesHaveNoWhiteFringe) {
     expectAlike(drawnByUs(program), drawnByUs(red + "showpage"), "level1");
 }
 
+TEST(Translator, anImageThatEndsEarlyLeavesTheRestOfItsPlaceAsItWas) {
+    const std::string job = "0 0 100 100 rectfill 20 20 translate 40 40 scale 2 4 8 [2 0 0 4 0 0] "
+                            "(zzaa) 0 () /SubFileDecode filter image showpage";
+    for (const std::string options : {"level1", "level3"})
+        EXPECT_EQ(drawnByUs(translate(options, job)), drawnByUs(job)) << options;
+}
+
 TEST(Translator, duotonesKeepTheirInksAndShowTheirOwnColours) {
     // The image takes its red from the second table. The transform of `inks` wants a boolean beneath the tints.
     const std::string job = R"(/PhotoshopDuotoneList [/Black /Gold] def

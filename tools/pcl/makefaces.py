@@ -84,6 +84,8 @@ RADICAL_FOOT = 0xEFDC
 # The radical sign ends where its cell ends. The lines that continue it, or an arrow, fill theirs, and so do underscores,
 # which forms are drawn with.
 RADICAL, LINES = 0xEFBF, {0xEFEA, 0xEFE8, 0x5F, 0x2017}
+# The printer's circles around C and R are half as wide as the sources' and stand high, so these shrink as a whole.
+RAISED = {0xA9, 0xAE}
 # Where a face's own source lacks these, they are set from its letters.
 LIGATURES = {0xFB00: 'ff', 0xFB01: 'fi', 0xFB02: 'fl', 0xFB03: 'ffi', 0xFB04: 'ffl'}
 BOX_DRAWING = range(0x2500, 0x25A0)
@@ -210,6 +212,8 @@ def text_glyphs(face):
             stretch = width / (outline.right - outline.left)
             rise = -known.depth * em - outline.bottom if known.depth else known.height * em - outline.top
             glyph = outline.glyph(grid, stretch, 1, -outline.left * stretch, rise)
+        elif unicode in RAISED and known and stretch < 1:
+            glyph = outline.glyph(grid, stretch, stretch, 0, known.height * em - outline.top * stretch, slant)
         else:
             # A much wider cell gets space around the glyph, not a fat glyph.
             stretch = min(stretch, max(usual_stretch, 1) * 1.15)

@@ -51,6 +51,10 @@ public:
             CEDLString reason = platform::system_error_text(errno);
             throwError(errOpenForRead, "open() failed attempting to open \"" + m_name->path + "\": " + reason);
         }
+        if (!m_file.seek(0)) {
+            m_file.close();
+            throwError(errOpenForRead, "\"" + m_name->path + "\" is a pipe, but only a file can be read in any order");
+        }
         m_length = m_file.size();
         if (m_length < 0) {
             m_file.close();

@@ -225,6 +225,17 @@ TEST_F(DOMAdapterTest, dashesWithoutLengthAreASolidLine) {
 }
 
 // A corner of 13 degrees is within the limit, though not if the curve were the lines that follow it.
+TEST_F(DOMAdapterTest, onlyHairlinesNeedNoThickness) {
+    for (const bool thin : {false, true}) {
+        auto page = IDOMFixedPage::create(factory, 4, 1);
+        const auto line = IDOMPathNode::createStroked(factory, path("M 0,0.5 L 4,0.5"), rgb(0, 0, 0));
+        line->setStrokeThickness(0);
+        line->setThinStroke(thin);
+        page->appendChild(line);
+        EXPECT_EQ(draw(page), thin ? "####\n" : "....\n");
+    }
+}
+
 TEST_F(DOMAdapterTest, cornersAtCurvesKeepTheirPoints) {
     auto page = IDOMFixedPage::create(factory, 64, 32);
     const auto line =

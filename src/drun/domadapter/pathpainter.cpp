@@ -79,7 +79,8 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
     if (fill && leavesOut(*fill))
         fill = nullptr;
-    if (stroke && leavesOut(*stroke))
+    const bool hasPen = path.getStrokeThickness() != 0 || path.getThinStroke();
+    if (stroke && (!hasPen || leavesOut(*stroke)))
         stroke = nullptr;
     if (!geometry || (!fill && !stroke))
         co_return;

@@ -175,12 +175,16 @@ shared_ptr<IDOMTarget> CTargetReader::createActionTarget(const shared_ptr<IPDFDi
         return createSingleActionTarget(*first);
     const auto chain = createInstance<IDOMActionArray>(m_factory, classid::CDOMActionArray);
     shared_ptr<IPDFDictionary> action = first;
+    std::set<CPDFReference> seen; // the chain may lead back to where it was
     for (size_t i = 0; action && i < longestActionChain; ++i) {
         const shared_ptr<IDOMTarget> target = createSingleActionTarget(*action);
         if (!target)
             return nullptr;
         if (!chain->appendTarget(target))
             throwError(errUndefined);
+        const auto next = dynamicCast<IPDFReference>(action->get("Next"));
+        if (next && !seen.insert(next->getValue()).second)
+            break;
         action = m_source->get<IPDFDictionary>(*action, "Next");
     }
     return chain;

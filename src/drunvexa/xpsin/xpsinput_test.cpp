@@ -182,6 +182,18 @@ TEST_F(XPSInput, ticketsAndCorePropertiesReachTheirOwners) {
     EXPECT_EQ(dynamicCast<IEDLTime>(created.getCounted())->getData().year, 2012);
 }
 
+TEST_F(XPSInput, damagedTicketsMetadataAndOutlinesAreLeftOut) {
+    package.relate("/seq.fdseq", package.flavour.printTicket->text, "/a.ticket");
+    package.relate("/3/2.fpage", package.flavour.printTicket->text, "/a.ticket");
+    package.relate("/", xpsrelationship::coreProperties, "p.core");
+    package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "/a.struct");
+    for (const char* part : {"/a.ticket", "/p.core", "/a.struct"})
+        package.parts[part] = "<cut";
+    const auto assembly = open(package);
+    EXPECT_EQ(pagesOf(assembly), "12||34|");
+    EXPECT_EQ(valueIn(assembly->getJobTicket()), u"none");
+}
+
 TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const auto announce = [&](const CEDLString& document, const CEDLString& name) {
         CEDLString& text = package.parts[document];

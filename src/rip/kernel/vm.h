@@ -47,11 +47,9 @@ inline ps_array* ps_array_original(const ps_array* array) {
 }
 inline bool ps_array_is_packed(const ps_array* array) { return ps_array_original(array)->attributes & attr_packed; }
 
-// A boxed integer may give VMerror.
-ps_value ps_make_exact_int(rip_context* ctx, int64_t value);
+ps_value ps_make_exact_int(rip_context* ctx, int64_t value); // Keeps all 64 bits, whatever programs are promised.
 ps_value ps_make_wide_int(rip_context* ctx, int64_t value);
-// PostScript programs may want integers of 32 bits, which wrap.
-inline ps_value ps_make_int(rip_context* ctx, int64_t value) {
+inline ps_value ps_make_int(rip_context* ctx, int64_t value) { // A boxed integer may give VMerror.
     return value == static_cast<int32_t>(value) ? ps_value::of_int(value) : ps_make_wide_int(ctx, value);
 }
 

@@ -22,8 +22,9 @@ struct plain_put {
     template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }
 };
 
-// Where the row's parallelogram of samples [first, end) by [row, row + 1) lies. It reaches a hair into the next row, so
-// that rounding leaves no gaps between them. More would show where the next row is masked.
+// Where the row's parallelogram of samples [first, end) by [row, row + 1) lies. It reaches a hair beyond that, so that
+// rounding leaves no gaps to the next row, nor to the image's outline, which is the clip. More would show where the
+// next row is masked.
 struct image_row_outline {
     // Two images that share an edge, such as the tiles of a brush, round it differently. A pixel whose centre lies just
     // there must still go to one of them, so it is looked at a little beside its centre. The two distances differ, lest
@@ -43,11 +44,12 @@ struct image_row_outline {
         if (!(std::fabs(det) > 1e-30) || samples <= 0 || clip.empty())
             return;
         constexpr double hair = 1.0 / 128; // pixels
-        const double row_height = std::fabs(det) / std::hypot(m.a, m.b);
-        rows[0] = place.first.row;
-        rows[1] = place.first.row + 1 + std::min(0.05, hair / row_height);
-        first = place.first.column;
-        end = first + samples;
+        const double beside_row = std::min(0.05, hair * std::hypot(m.a, m.b) / std::fabs(det));
+        const double beside_column = std::min(0.05, hair * std::hypot(m.c, m.d) / std::fabs(det));
+        rows[0] = place.first.row - (place.first.row == 0 ? beside_row : 0);
+        rows[1] = place.first.row + 1 + beside_row;
+        first = place.first.column - beside_column;
+        end = place.first.column + samples + beside_column;
         u_x = m.d / det;
         u_y = -m.c / det;
         u_0 = (double{m.c} * m.ty - double{m.d} * m.tx) / det + u_x * centre_x + u_y * centre_y;

@@ -282,20 +282,23 @@ template<class Add> rip_status each_run_at_centres(const region& clip, const mas
 }
 
 // In a turned mask each run of set samples is a parallelogram. It paints the pixels whose centres lie inside, as an
-// upright one does. Each row reaches a hair into the next one: their common edge may be rounded in two ways, and would
-// lose some pixels otherwise.
+// upright one does. Each row reaches a hair into the next one, and beyond the mask's outline, which is the clip: a
+// common edge may be rounded in two ways, and would lose some pixels otherwise.
 rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_row& mask, region*& result) {
     constexpr float hair = 1.0F / 128; // pixels
     const rip_matrix& m = mask.place.matrix;
     const float row_height = std::hypot(m.c, m.d), overlap = row_height > 0 ? hair / row_height : 0;
+    const float column_width = std::hypot(m.a, m.b), beside = column_width > 0 ? hair / column_width : 0;
     rip_path* path = path_new(ctx, 64);
     if (!path)
         return rip_status::VMerror;
     const ps_holder release(ctx, path);
-    const auto v = static_cast<float>(mask.place.first.row);
+    const int32_t first = mask.place.first.column, end = first + mask.count;
+    const auto v = static_cast<float>(mask.place.first.row), above = v == 0 ? -overlap : v;
     const auto add_run = [&](int32_t from, int32_t to) {
-        const auto s = static_cast<float>(from), e = static_cast<float>(to);
-        const float corners[4][2] = {{s, v}, {e, v}, {e, v + 1}, {s, v + 1}};
+        const float s = static_cast<float>(from) - (from == first ? beside : 0);
+        const float e = static_cast<float>(to) + (to == end ? beside : 0);
+        const float corners[4][2] = {{s, above}, {e, above}, {e, v + 1}, {s, v + 1}};
         device_point p[4];
         for (int i = 0; i < 4; ++i)
             if (!mtx_transform(m, corners[i][0], corners[i][1], p[i].x, p[i].y))

@@ -402,6 +402,13 @@ rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres) {
     return rip_status::ok;
 }
 
+// Images that touch have matrices of their own, which place a common corner almost alike. A pixel whose centre lies on
+// their common edge would then belong to neither.
+static float to_common_place(float coordinate) {
+    constexpr float steps = 256;
+    return std::round(coordinate * steps) / steps;
+}
+
 rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h) {
     rip_path* path = path_new(ctx, 4);
     if (!path)
@@ -411,8 +418,10 @@ rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x
     const device_point user[4] = {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
     device_point p[4];
     bool good = true;
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 4; ++i) {
         good &= mtx_transform(m, user[i].x, user[i].y, p[i].x, p[i].y);
+        p[i] = {to_common_place(p[i].x), to_common_place(p[i].y)};
+    }
     for (int i = 0; good && i < 4; ++i) {
         path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
         if (slot)

@@ -538,6 +538,13 @@ private:
 
         RETURN_IF_FAILED(writer.begin_mark());
         writer.open_level();
+        if (rows_taken < source.height) { // What was painted before shows in the place of the rows that never came.
+            rip_path* received = nullptr;
+            RETURN_IF_FAILED(
+                path_make_rect(canvas.ctx, square, 0, 0, 1, float(rows_taken) / float(source.height), received));
+            const ps_holder held(canvas.ctx, received);
+            writer.clip(received, fill_rule::nonzero);
+        }
         if (outline.get())
             writer.clip(outline.get().as<rip_path>(), fill_rule::nonzero);
         writer.flush();

@@ -167,6 +167,15 @@ TEST_F(Unpacker, bookmarksAndDestinations) {
     EXPECT_EQ(label->getPrefix() + std::to_string(label->getStartValue()), "A-10");
 }
 
+TEST_F(Unpacker, actionsThatFollowThemselvesArePerformedOnce) {
+    open("1 0 obj << /Outlines << /First << /Title (x) /A << /S /URI /URI (http://a) /Next 2 0 R >> >> >> >> endobj "
+         "2 0 obj << /S /URI /URI (http://b) /Next 2 0 R >> endobj trailer << /Root 1 0 R >>");
+    const auto actions =
+        dynamicCast<IDOMActionArray>(document->outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget());
+    ASSERT_TRUE(actions);
+    EXPECT_EQ(actions->getTargetCount(), 2u);
+}
+
 TEST_F(Unpacker, bookmarksLaunchFilesNamedByStringsAndDictionaries) {
     const std::pair<const char*, const char*> cases[] = {
         {"/F (a.pdf)", "a.pdf"},
