@@ -206,6 +206,8 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const std::pair<const char*, CEDLString> links[] = {{"#Here", "0.1"},
                                                         {"../3/doc.fdoc#Here", "2.1"},
                                                         {"/3/2.fpage#Here", "2.1"},
+                                                        {"2.fpage", "page 2"},
+                                                        {"/3/doc.fdoc", "page 3"},
                                                         {"/seq.fdseq#Three", "2.1"},
                                                         {"/seq.fdseq#3", "page 3"},
                                                         {"http://host/a.fdoc#b", "http://host/a.fdoc#b"},
