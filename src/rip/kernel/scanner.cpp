@@ -664,9 +664,19 @@ static void drop_stray_values(rip_context* ctx, ps_value* first) {
 }
 
 static ps_value dict_close(rip_context* ctx, scan_state& state) {
-    ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && *mark != ps_dict_mark && *mark != ps_mark)
-        --mark;
+    const auto find_mark = [ctx] {
+        ps_value* mark = ctx->op;
+        while (mark >= ctx->ostack && *mark != ps_dict_mark && *mark != ps_mark)
+            --mark;
+        return mark;
+    };
+    ps_value* mark = find_mark();
+    while (ctx->params.repair_broken_pdf && state.depth > 1 && mark >= ctx->ostack && *mark == ps_mark) {
+        const ps_value array = array_close(ctx, state, false); // its own bracket is missing
+        if (array != scan_go_on)
+            return array;
+        mark = find_mark();
+    }
     if (state.depth == 0 || mark < ctx->ostack || *mark == ps_mark)
         return scan_syntax_error(ctx, ">>");
     if (ctx->params.repair_broken_pdf)
@@ -833,6 +843,14 @@ static ps_value scan_less(rip_context* ctx, scan_state& state) {
     return hex_collect(ctx, state);
 }
 
+// Returns the error for a delimiter that closes nothing. In a damaged array or dictionary it is passed over.
+static ps_value refuse_delimiter(rip_context* ctx, scan_state& state, char delimiter) {
+    if (!state.pdf || state.depth == 0 || !ctx->params.repair_broken_pdf)
+        return scan_syntax_error(ctx, {&delimiter, 1});
+    state.step = scan_step::between;
+    return scan_go_on;
+}
+
 static ps_value scan_greater(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     if (f->avail <= 0 && !state.ended) {
@@ -840,7 +858,7 @@ static ps_value scan_greater(rip_context* ctx, scan_state& state) {
         return scan_more;
     }
     if (f->avail <= 0 || *f->ptr != '>')
-        return scan_syntax_error(ctx, ">");
+        return refuse_delimiter(ctx, state, '>');
     f->take(1);
     return state.pdf ? dict_close(ctx, state) : scan_deliver(ctx, state, ">>"_xn);
 }
@@ -930,7 +948,7 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         return scan_binary_token(ctx, state);
     }
     f->take(1);
-    return scan_syntax_error(ctx, {reinterpret_cast<const char*>(p), 1});
+    return refuse_delimiter(ctx, state, static_cast<char>(c));
 }
 
 // The next token (the caller's reference), 0 at the end of the data, an error, input_wait when there is no data yet, or
