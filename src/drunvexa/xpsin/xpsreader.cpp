@@ -25,6 +25,8 @@ namespace {
 
 constexpr CLossKind lossAnnotations{"document has faulty annotations, which were left out",
                                     "documents have faulty annotations, which were left out"};
+constexpr CLossKind lossTicket{"print ticket is damaged and was left out",
+                               "print tickets are damaged and were left out"};
 
 // A page blends in sRGB unless its ticket, or one above it, asks for scRGB.
 shared_ptr<IDOMTransparencyGroup> makePageGroup(IEDLClassFactory* factory, const IDOMJobTk& ticket,
@@ -60,7 +62,10 @@ shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& part
     const auto read = [&](const CXPSInputPart& part) -> shared_ptr<IRCObject> {
         const auto content = makeObject<IDOMJobTkContent>(m_factory, classid::CDOMJobTkContent);
         content->setLevel(level);
-        return readPrintTicket(*content, part.stream, part.name) && content->isValid() ? content : nullptr;
+        bool isTicket = false;
+        if (!DrunVexa::attempt([&] { isTicket = readPrintTicket(*content, part.stream, part.name) && content->isValid(); }))
+            reportLoss(lossTicket, part.name);
+        return isTicket ? content : nullptr;
     };
     return partName.empty() ? nullptr : dynamicCast<IDOMJobTkContent>(m_resources.getParsed(partName, read));
 }
@@ -91,8 +96,9 @@ shared_ptr<IDOMDocumentSequence> CXPSReader::readSequence(uint32_t documentCount
     m_tree.getDocumentName(0); // a sequence that is missing or faulty is an error of the whole package
     IDOMDocumentSequence::Data data;
     data.documentCount = documentCount;
-    if (const CXPSInputPart part = getOptionalPart(package.coreProperties))
-        data.metadata = readCoreProperties(m_factory, part);
+    if (const CXPSInputPart part = getOptionalPart(package.coreProperties);
+        part && !DrunVexa::attempt([&] { data.metadata = readCoreProperties(m_factory, part); }))
+        reportLoss({"The document's metadata is damaged and was left out", nullptr});
     if (!package.thumbnail.empty())
         data.thumbnail = m_resources.getThumbnail(package.thumbnail);
     const auto sequence = makeObject<IDOMDocumentSequence>(m_factory, classid::CDOMDocumentSequence, &data);
@@ -109,9 +115,13 @@ shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool w
     const auto result = makeObject<IDOMFixedDocument>(m_factory, classid::CDOMFixedDocument);
     processJobTicket(related.printTicket, IDOMJobTkContent::eLevelDocument, *result);
     if (const CXPSInputPart part = getOptionalPart(related.documentStructure)) {
-        CXPSProcessor processor(getServices(), name);
-        if (const shared_ptr<IDOMOutline> outline = readOutline(processor, part))
-            result->setOutline(outline);
+        const bool sound = DrunVexa::attempt([&] {
+            CXPSProcessor processor(getServices(), name);
+            if (const shared_ptr<IDOMOutline> outline = readOutline(processor, part))
+                result->setOutline(outline);
+        });
+        if (!sound)
+            reportLoss({"The document's outline is damaged and was left out", nullptr});
     }
     if (const CXPSInputPart part = getOptionalPart(withAnnotationsPart ? related.annotations : ""))
         result->setProperty("MSAnnotation", PValue(shared_ptr<IEDLObject>(part.stream)));
