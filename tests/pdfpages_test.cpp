@@ -426,6 +426,22 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {drawnFont(7), stream("", "1 0 0 0 1 1 d1 /C Do"),
           stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f")},
          "K.K....."},
+        {"a colour space of patterns before one is chosen",
+         "q /Pattern cs q" + cells(0) + "Q" + cells(1) + "0 g" + cells(2) + "Q" + cells(4),
+         {},
+         "..K.K..."},
+        {"letters with a colour of their own in such a space",
+         "/Pattern cs BT /A 10 Tf (a) Tj ET",
+         {drawnFont(7), stream("", "1 0 d0 1 0 0 rg 0 0 1 1 re f")},
+         "R......."},
+        {"a clip that reaches to the end of the world",
+         "20 -50 m 99999999999 5 l 20 60 l W n" + cells(0, 8),
+         {},
+         "..KKKKKK"},
+        {"a pattern that fills such a shape",
+         "/Pattern cs /A scn 20 -50 m 3000000000 5 l 20 60 l f",
+         {tiles("1 0 0 rg" + cells(0, 8))},
+         "..RRRRRR"},
         {"resources that only a glyph has",
          "BT /A 10 Tf (a) Tj ET",
          {"<< /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths [1] "
@@ -1486,6 +1502,15 @@ TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
         render(*document->getPage(page));
         EXPECT_EQ(told, "1 image or form is damaged or missing and was left out\n") << page;
     }
+}
+
+TEST_F(PdfPages, theTableMayGiveOtherGenerationsThanTheObjects) {
+    std::string file = PdfText(onePage(cells(0), {})).withTable();
+    const std::string entry = " 00000 n";
+    for (size_t at = file.find(entry); at != file.npos; at = file.find(entry, at))
+        file[at + 5] = '1';
+    EXPECT_EQ(cellsOf(render(*open(file)->getPage(0))), "K.......");
+    EXPECT_EQ(told, "");
 }
 
 TEST_F(PdfPages, metadataMayBeLeftPlainInAnEncryptedFile) {

@@ -96,6 +96,7 @@ TEST_F(PdfScanner, readsTokens) {
         const char *text, *tokens;
     } cases[] = {
         {"1 -2 +3 .5 -.5 4. 0.25 -", "1 -2 3 0.5 -0.5 4 0.25 0 end"},
+        {"3000000000 -5000000000", "3000000000 -5000000000 end"}, // places in large files
         {"12abc 1.5.2 1-2", "12 abc 1.5 0.2 1 -2 end"},
         {"/a#20b /A#42 /#4g / /a/b", "/a b /AB /\x04g / /a /b end"},
         {"true false null trueish", "true false null trueish end"},
@@ -117,6 +118,22 @@ TEST_F(PdfScanner, readsTokens) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(scanAll(c.text).substr(0, strlen(c.tokens)), c.tokens) << c.text;
+}
+
+TEST_F(PdfScanner, repairsNumbersAndDictionaries) {
+    const char* const cases[][2] = {
+        {"--5 0.00-35 -1.5-2 1-2 5-", "-5 0.0035 -1.52 1 -2 5 0 end"},
+        {"<</A 1.2.3/B 1e5/C -/D 4 0 obj/E 1 x>>", "<</A 1.2 /B 1 /C 0 /D 4 /E 1>> end"},
+        {"<<5/A 1/B>>", "<</A 1>> end"},
+        {"<</A[1[2/B 3>> 4", "<</A [1 [2 /B 3]]>> 4 end"},
+        {"[(a) ) > (b)] 5", "[(a) (b)] 5 end"},
+    };
+    for (const auto& [text, tokens] : cases) {
+        EXPECT_NE(scanAll(text), tokens) << text;
+        ctx->params.repair_broken_pdf = true;
+        EXPECT_EQ(scanAll(text), tokens) << text;
+        ctx->params.repair_broken_pdf = false;
+    }
 }
 
 TEST_F(PdfScanner, findsTheEndOfStreamsWhoseLengthIsWrong) {

@@ -23,8 +23,8 @@ public:
     shared_ptr<DIZ::IDOMFixedPage> takeContent(IDocument& document, IPage& page);
     // Returns the annotation's appearance, placed on the page and in its layers, or null when there is nothing to draw.
     // One that doesn't turn with its page stands upright on the page as it is shown.
-    // A field without an appearance gets one. For that it must carry the entries that it inherits, as the results of
-    // IPage::getPrintingAnnotations do.
+    // A field without an appearance gets one. What it inherits is taken from the document's form, unless the annotation
+    // carries that itself, as the results of IPage::getPrintingAnnotations do for a PDF file.
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
     // Gives a field without appearances those that show its value or caption, if it has any. The form tells what the
@@ -34,7 +34,7 @@ public:
 private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 
-    Appearance findAppearance(const shared_ptr<IAnnotation>& annotation);
+    Appearance findAppearance(IDocument& document, const shared_ptr<IAnnotation>& annotation);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);

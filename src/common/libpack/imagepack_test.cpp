@@ -21,6 +21,7 @@
 #include <cstdlib>
 #include <jpeglib.h>
 #include <png.h>
+#include <png.h>
 #include <random>
 #include <tiffio.h>
 
@@ -251,6 +252,43 @@ TEST_F(ImagePacks, cutPNGsWithAlphaShowWhatTheyHave) {
     EXPECT_GE(read, 35u);
     EXPECT_LE(read, 50u);
     EXPECT_EQ(errorOf(readNext), errCorruptPNG);
+}
+
+// Every pass of an interlaced file has something of all rows.
+TEST_F(ImagePacks, cutInterlacedPNGsAreCoarser) {
+    constexpr png_uint_32 side = 400;
+    std::vector<uint8_t> pixels(side * side);
+    for (size_t i = 0; i < pixels.size(); ++i)
+        pixels[i] = uint8_t((i % side + i / side) / 4 + (uint32_t(i * i) * 2654435761u >> 28));
+    std::string whole;
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop info = png_create_info_struct(png);
+    png_set_write_fn(
+        png, &whole,
+        [](png_structp to, png_bytep data, size_t length) {
+            static_cast<std::string*>(png_get_io_ptr(to))->append(reinterpret_cast<char*>(data), length);
+        },
+        nullptr);
+    png_set_IHDR(png, info, side, side, 8, PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_ADAM7, PNG_COMPRESSION_TYPE_DEFAULT,
+                 PNG_FILTER_TYPE_DEFAULT);
+    png_write_info(png, info);
+    std::vector<png_bytep> rows(side);
+    for (png_uint_32 y = 0; y < side; ++y)
+        rows[y] = pixels.data() + y * side;
+    png_write_image(png, rows.data());
+    png_write_end(png, info);
+    png_destroy_write_struct(&png, &info);
+
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        const auto stream = memory(whole.substr(0, whole.size() / 2));
+        const Picture picture = read(*createPNGImageDecoder(factory, stream, nullptr)->openFrame(0));
+        for (uint32_t y = 0; y < side; y += 37)
+            for (uint32_t x = 0; x < side; x += 41)
+                ASSERT_NEAR(uint8_t(picture.rows[y][x]), pixels[y * side + x], 16) << x << " " << y;
+    }
+    EXPECT_EQ(losses.describe().size(), 1u);
 }
 
 TEST_F(ImagePacks, palettesBecomePNGPalettes) {

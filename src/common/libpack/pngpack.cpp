@@ -1,6 +1,7 @@
 // PNG files through libpng. They are delivered as 8-bit gray or RGB, or as 1-bit gray where the file is that plain.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/packedrows.h"
+#include "controller/losses.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domimage.h"
@@ -12,6 +13,7 @@
 #include <png.h>
 #include <optional>
 #include <span>
+#include <utility>
 
 namespace DIZ {
 
@@ -153,12 +155,11 @@ public:
         readResolution();
         readProfile(factory);
 
-        png_set_interlace_handling(png);
+        m_passes = png_set_interlace_handling(png);
         png_read_update_info(png, info);
         m_fileRowBytes = m_info.rowBytes(m_info.channels());
         if (png_get_rowbytes(png, info) != m_fileRowBytes)
             throwError(errImageDecode);
-        m_wholeImage = interlaced;
         if (hasExtra())
             recallAlpha();
         m_rowBytes = m_info.rowBytes(m_info.channels());
@@ -177,10 +178,12 @@ public:
         checkRow(m_row);
         if (m_alphaUnknown)
             examineAlpha();
-        if (m_wholeImage && !m_image)
+        if (m_passes > 1 && !m_image)
             readImage();
         if (m_image && m_row >= m_rowsRead)
             std::rethrow_exception(m_damage);
+        if (std::exchange(m_coarse, false))
+            reportLoss({"A PNG image is damaged; parts of it are wrong", nullptr});
         if (!m_image && !m_dropAlpha) {
             png_read_row(m_state.png, buffer, nullptr);
         } else {
@@ -228,8 +231,7 @@ private:
             m_info.space = spaceOfProfile(factory, profile, length, m_info.space);
     }
 
-    // An image that isn't interlaced is read as far as it is sound. readScanLine complains of the rows behind the
-    // damage.
+    // The image is read as far as it is sound. readScanLine complains of the rows behind the damage.
     void readImage() {
         m_image.reset(static_cast<uint8_t*>(std::calloc(m_info.height, m_fileRowBytes)));
         if (!m_image)
@@ -237,18 +239,18 @@ private:
         std::vector<png_bytep> rows(m_info.height);
         for (uint32_t y = 0; y < m_info.height; ++y)
             rows[y] = m_image.get() + size_t(y) * m_fileRowBytes;
-        if (m_wholeImage) {
-            png_read_image(m_state.png, rows.data());
-            m_rowsRead = m_info.height;
-            return;
-        }
+        int pass = 0;
         try {
-            for (; m_rowsRead < m_info.height; ++m_rowsRead)
-                png_read_row(m_state.png, rows[m_rowsRead], nullptr);
+            for (; pass < m_passes; ++pass)
+                for (m_rowsRead = 0; m_rowsRead < m_info.height; ++m_rowsRead)
+                    png_read_row(m_state.png, nullptr, rows[m_rowsRead]); // fills what later passes refine
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() != errCorruptPNG || m_rowsRead == 0)
+            if (error.getErrorCode() != errCorruptPNG || (pass == 0 && m_rowsRead == 0))
                 throw;
             m_damage = std::current_exception();
+            m_coarse = pass > 0;
+            if (m_coarse)
+                m_rowsRead = m_info.height; // Each pass has something of all rows.
         }
     }
 
@@ -302,16 +304,17 @@ private:
     PNGReadState m_state;
     shared_ptr<IInputStream> m_stream;
     shared_ptr<IDOMImageProperties> m_properties;
-    uint32_t m_colors;         // samples of a pixel without alpha
-    uint32_t m_fileRowBytes;   // as libpng gives it
-    uint32_t m_rowBytes;       // as getRowBytes answers
-    uint32_t m_row = 0;        // the next
-    bool m_wholeImage = false; // interlaced
+    uint32_t m_colors;       // samples of a pixel without alpha
+    uint32_t m_fileRowBytes; // as libpng gives it
+    uint32_t m_rowBytes;     // as getRowBytes answers
+    uint32_t m_row = 0;      // the next
+    int m_passes = 1;        // more when interlaced
     bool m_alphaUnknown = false;
     bool m_dropAlpha = false; // it is full everywhere
     std::unique_ptr<uint8_t, FreeBytes> m_image;
     uint32_t m_rowsRead = 0;     // of m_image
     std::exception_ptr m_damage; // why the rest of m_image is missing
+    bool m_coarse = false;       // m_image lacks later passes, which nobody has been told yet
     CEDLBuffer m_scratch;
 };
 

@@ -16,8 +16,12 @@ class ArchiveFile {
 public:
     ArchiveFile(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory)
         : m_stream(cloneRAInputStream(source, factory)) {
-        if (!m_stream->tryOpen())
+        if (!m_stream->tryOpen()) {
+            CEDLString name = "Unknown";
+            m_stream->getFileName(name);
+            dizDebugMessagef("DIZ::CZip::readDirectory", "zip reader: failed to open %s stream!", name.c_str());
             throwError(errIO);
+        }
         m_length = uint64_t(std::max<int64_t>(m_stream->getLength(), 0));
     }
     ~ArchiveFile() { closeQuietly(*m_stream); }
@@ -102,6 +106,13 @@ DirectoryPlace findDirectory(ArchiveFile& file) {
     return place;
 }
 
+// Tells by its signature whether a record stands behind the last central header. What is neither a header nor an end
+// record is damage where more entries are expected, and may follow the last one otherwise.
+bool endsDirectory(std::string_view signature, bool expectsMore) {
+    const bool isEndRecord = signature == "PK\5\6" || signature == "PK\6\6";
+    return isEndRecord || (!expectsMore && signature != "PK\1\2");
+}
+
 // Reads the central header at the offset and moves past it. Gives nothing for a folder or a volume label.
 std::optional<ZipEntryInfo> readCentralHeader(ArchiveFile& file, uint64_t& offset) {
     constexpr uint8_t msDosHost = 0, ntfsHost = 11;
@@ -143,9 +154,9 @@ void CZip::readDirectory(const shared_ptr<IRAInputStream>& source) {
     m_zip64 = place.zip64;
     m_incremental = bool(m_output);
 
-    // Some writers let the short count wrap around, so headers beyond it count too.
+    // Some writers let the short count wrap around or state a wrong one, so the records themselves tell the end.
     uint64_t offset = place.offset;
-    for (uint64_t count = 0; count < place.entryCount || file.read(offset, 4) == "PK\1\2"; ++count) {
+    for (uint64_t count = 0; !endsDirectory(file.read(offset, 4), count < place.entryCount); ++count) {
         std::optional<ZipEntryInfo> info = readCentralHeader(file, offset);
         if (!info)
             continue;

@@ -188,10 +188,12 @@ TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
     EXPECT_EQ(errorOf([&] { readInSequence(good.substr(0, 34)); }), errInvalidZip);
 }
 
-TEST_F(ZipTest, wrongChecksumsAndSizesDontCostTheData) {
+TEST_F(ZipTest, wrongChecksumsSizesAndCountsDontCostTheData) {
     CEDLString bytes = pack({{"a", "content"}}, true);
     const size_t header = bytes.find("PK\1\2");
     bytes[header + 24] = 3; // the size
+    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), "content");
+    bytes[bytes.find("PK\5\6") + 10] = 9; // the number of entries
     EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), "content");
 
     bytes[header + 16] ^= 0x41; // the checksum

@@ -19,8 +19,8 @@ constexpr const char* operatorNames[psOperatorCount + 1] = {
     "eq",    "ne",       "gt",   "ge",     "lt",  "le",   "and", "or",   "xor",   "not",     "bitshift",
     "true",  "false",    "if",   "ifelse", "pop", "exch", "dup", "copy", "index", "roll"};
 
-// Programs that copy copies could fill any memory; the standard promises room for 100.
-constexpr size_t largestStack = 100000;
+// Programs that copy copies could fill any memory, for each pixel anew. The standard promises room for 100.
+constexpr size_t largestStack = 1000;
 
 // There are no loops, so a program runs each of its elements once at most. Only procedures that are copied on the stack
 // run again, and one that runs a copy of itself would never end.

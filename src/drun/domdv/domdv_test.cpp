@@ -149,16 +149,19 @@ TEST_F(DOMDeviceTest, shadingsInUnknownSpacesAreGray) {
     EXPECT_EQ(page ? describe(*page) : m_messages, "fill Gray(0.5) R0,0 9,9");
 }
 
-TEST_F(DOMDeviceTest, aProfileForOtherComponentsGivesWayToTheAlternate) {
+TEST_F(DOMDeviceTest, aProfileForOtherComponentsIsPassedOver) {
     const std::span<const uint8_t> profile = rip::cms_srgb_data();
-    const shared_ptr<IDOMFixedPage> page =
-        drawPdf("/C cs 0.5 sc 0 0 9 9 re f 5 0 0 5 0 0 cm /I Do",
-                {"<</ColorSpace<</C[/ICCBased 6 0 R]>>/XObject<</I 7 0 R>>>>",
-                 "stream /N 1/Alternate/DeviceGray\n" + std::string(profile.begin(), profile.end()),
-                 "stream /Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace"
-                 "[/ICCBased 6 0 R]\n0@"});
-    EXPECT_EQ(page ? describe(*page) : m_messages,
-              "clip R0,0 612,792 {fill Gray(0.5) R0,0 9,9 fill image <3040> [5 0 0 -5 0 5] R0,0 1,1}");
+    for (const std::string entries : {"/N 1/Alternate/DeviceGray", "/N 1"}) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("/C cs 0.5 sc 0 0 9 9 re f 5 0 0 5 0 0 cm /I Do",
+                    {"<</ColorSpace<</C[/ICCBased 6 0 R]>>/XObject<</I 7 0 R>>>>",
+                     "stream " + entries + "\n" + std::string(profile.begin(), profile.end()),
+                     "stream /Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace"
+                     "[/ICCBased 6 0 R]\n0@"});
+        EXPECT_EQ(page ? describe(*page) : m_messages,
+                  "clip R0,0 612,792 {fill Gray(0.5) R0,0 9,9 fill image <3040> [5 0 0 -5 0 5] R0,0 1,1}")
+            << entries;
+    }
 }
 
 TEST_F(DOMDeviceTest, tellsWhatIsWrongWithCalibratedSpaces) {

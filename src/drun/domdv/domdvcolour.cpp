@@ -298,27 +298,29 @@ private:
         const ps_holder given(m_context, m_device.getEntry(dictionary, "Alternate"_n));
         const shared_ptr<IDOMColorSpace> alternate =
             given.get().is_null() ? nullptr : m_device.getColourSpace(given.get());
+        const ps_holder count(m_context, m_device.getEntry(dictionary, "N"_n));
+        int32_t components = 0;
+        const bool isCounted = rip::ps_get_int(count.get(), &components);
         const ps_holder data(m_context, m_device.readStream(stream.get()));
         const auto* bytes = data.get().as<rip::ps_string>();
         try {
             const shared_ptr<IDOMICCProfile> profile = m_device.makeICCProfile(bytes->bytes, bytes->length);
             const shared_ptr<IDOMColorSpace> profiled = IDOMColorSpaceICCBased::create(m_factory, profile);
-            if (!alternate)
-                return profiled;
             // A profile for other components belongs to another document.
-            return alternate->getNumComponents() == profiled->getNumComponents()
-                       ? IDOMColorSpaceICCBased::create(m_factory, profile, alternate)
-                       : alternate;
+            if (alternate)
+                return alternate->getNumComponents() == profiled->getNumComponents()
+                           ? IDOMColorSpaceICCBased::create(m_factory, profile, alternate)
+                           : alternate;
+            if (!isCounted || components == profiled->getNumComponents())
+                return profiled;
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errBadColorSpace && error.getErrorCode() != errGeneral)
                 throw;
         }
-        // Without a profile that can be read, the space is what it stands in for.
+        // Without a profile that fits, the space is what it stands in for.
         if (alternate)
             return alternate;
-        const ps_holder count(m_context, m_device.getEntry(dictionary, "N"_n));
-        int32_t components = 0;
-        return rip::ps_get_int(count.get(), &components) ? m_device.getSpaceOfComponents(components) : nullptr;
+        return isCounted ? m_device.getSpaceOfComponents(components) : nullptr;
     }
 
     // ----- calibrated spaces

@@ -104,7 +104,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
     shared_ptr<IDOMGroup> group;
     try {
-        if (const Appearance appearance = findAppearance(annotation))
+        if (const Appearance appearance = findAppearance(document, annotation))
             group = appearance->createPlacedGroup(annotation->getRect());
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errUnsupported)
@@ -121,14 +121,19 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
     return group;
 }
 
-CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation) {
+CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(IDocument& document,
+                                                                  const shared_ptr<IAnnotation>& annotation) {
     if (annotation->getAppearances().empty()) {
         if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation))
             return markup->generateAppearance();
-        if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation); widget && widget->getFieldType()) {
-            const shared_ptr<IForm> form = IForm::create(m_root.get());
-            form->addWidget(widget->getReference());
-            drawField(widget, form);
+        if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation)) {
+            // Only the copies that were taken for printing out of a PDF file have what they inherit.
+            const bool isComplete = widget->getFieldType().has_value();
+            const shared_ptr<IForm> form = isComplete ? IForm::create(m_root.get()) : document.getForm();
+            if (isComplete)
+                form->addWidget(widget->getReference());
+            if (form && form->hasWidget(widget))
+                drawField(widget, form);
         }
     }
     return findNormalAppearance(*annotation);

@@ -35,23 +35,34 @@ DOMid CXPSLinks::registerName(const CEDLString& documentName, std::string_view n
     return m_catalog->registerURI(xpsPartKey(documentName).append("#").append(name));
 }
 
-CEDLString CXPSLinks::findDocumentOf(const CEDLString& key, const CEDLString& otherwise) {
-    for (; !m_documentOf.contains(key); ++m_indexedDocuments) {
+const CXPSLinks::Place* CXPSLinks::findPlace(const CEDLString& key) {
+    for (; !m_places.contains(key); ++m_indexedDocuments) {
         const std::optional<CEDLString> document = m_tree.getDocumentName(m_indexedDocuments);
         if (!document)
-            return otherwise;
+            return nullptr;
         for (uint32_t i = 0; const auto page = m_tree.getPage(m_indexedDocuments, i); ++i) {
-            m_documentOf.emplace(xpsPartKey(page->name), *document);
+            const Place place{*document, ++m_indexedPages};
+            if (i == 0) {
+                m_places.emplace(xpsPartKey(m_tree.getPackage().startPart), place);
+                m_places.emplace(xpsPartKey(*document), place);
+            }
+            m_places.emplace(xpsPartKey(page->name), place);
             for (const CEDLString& target : page->linkTargets)
-                m_documentOf.emplace("#" + target, *document);
+                m_places.emplace("#" + target, place);
         }
     }
-    return m_documentOf.at(key);
+    return &m_places.at(key);
 }
 
 shared_ptr<IDOMTarget> CXPSLinks::makeInternalTarget(DOMid id) const {
     const auto target = makeObject<IDOMInternalTarget>(m_factory, classid::CDOMInternalTarget);
     target->setTargetID(id);
+    return target;
+}
+
+shared_ptr<IDOMTarget> CXPSLinks::makePageTarget(uint32_t number) const {
+    const auto target = makeObject<IDOMPageTarget>(m_factory, classid::CDOMPageTarget);
+    target->setPageIndex(number);
     return target;
 }
 
@@ -67,19 +78,17 @@ shared_ptr<IDOMTarget> CXPSLinks::resolveNavigateUri(const CEDLString& text, con
     const CEDLString path = xpsResolvePartName(partName, text);
     const bool inPackage = path.starts_with('/') && !text.starts_with("//");
     const eXPSPartType type = inPackage ? m_provider.getPartType(path) : ePartUntyped;
-    if (int32_t number = 0; type == ePartFixedDocumentSequence && attr_positive_int(name.c_str(), number)) {
-        const auto target = makeObject<IDOMPageTarget>(m_factory, classid::CDOMPageTarget);
-        target->setPageIndex(uint32_t(number));
-        return target;
-    }
-    if ((type == ePartFixedDocumentSequence || type == ePartFixedDocument) && name.empty())
-        return makeInternalTarget(m_catalog->registerURI(xpsPartKey(path)));
-    if (type == ePartFixedDocumentSequence)
-        return makeInternalTarget(registerName(findDocumentOf("#" + name, documentName), name));
-    if (type == ePartFixedDocument)
+    if (int32_t number = 0; type == ePartFixedDocumentSequence && attr_positive_int(name.c_str(), number))
+        return makePageTarget(uint32_t(number));
+    if (type == ePartFixedDocument && !name.empty())
         return makeInternalTarget(registerName(path, name));
-    if (type == ePartFixedPage && !name.empty())
-        return makeInternalTarget(registerName(findDocumentOf(xpsPartKey(path), documentName), name));
+    if (type == ePartFixedDocumentSequence || type == ePartFixedDocument || type == ePartFixedPage) {
+        const CEDLString key = xpsPartKey(path);
+        const Place* place = findPlace(name.empty() || type == ePartFixedPage ? key : "#" + name);
+        if (!name.empty())
+            return makeInternalTarget(registerName(place ? place->documentName : documentName, name));
+        return place ? makePageTarget(place->pageNumber) : makeInternalTarget(m_catalog->registerURI(key));
+    }
 
     const auto target = makeObject<IDOMExternalTarget>(m_factory, classid::CDOMExternalTarget);
     target->setURI(text);

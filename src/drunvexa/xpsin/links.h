@@ -24,16 +24,22 @@ public:
                                               const CEDLString& documentName);
 
 private:
-    CEDLString findDocumentOf(const CEDLString& key, const CEDLString& otherwise);
+    struct Place {
+        CEDLString documentName;
+        uint32_t pageNumber; // It counts from 1, through all documents.
+    };
+    // Finds the first page of the part with that key, or the one that announces the link target of that "#name".
+    // Returns null if there is none.
+    const Place* findPlace(const CEDLString& key);
     shared_ptr<IDOMTarget> makeInternalTarget(DOMid id) const;
+    shared_ptr<IDOMTarget> makePageTarget(uint32_t number) const;
 
     IEDLClassFactory* const m_factory;
     const shared_ptr<IDOMCatalog> m_catalog;
     IXPSDocProvider& m_provider;
     CXPSJobTree& m_tree;
-    // This maps a page's part key, or a link target's "#name", to the first of the indexed documents that has it.
-    std::unordered_map<CEDLString, CEDLString> m_documentOf;
-    uint32_t m_indexedDocuments = 0;
+    std::unordered_map<CEDLString, Place> m_places; // of the documents that have been indexed
+    uint32_t m_indexedDocuments = 0, m_indexedPages = 0;
 };
 
 } // namespace DIZ

@@ -182,6 +182,20 @@ TEST_F(XPSInput, ticketsAndCorePropertiesReachTheirOwners) {
     EXPECT_EQ(dynamicCast<IEDLTime>(created.getCounted())->getData().year, 2012);
 }
 
+TEST_F(XPSInput, damagedTicketsThumbnailsMetadataAndOutlinesAreLeftOut) {
+    package.relate("/seq.fdseq", package.flavour.printTicket->text, "/a.ticket");
+    package.relate("/3/2.fpage", package.flavour.printTicket->text, "/a.ticket");
+    package.relate("/", xpsrelationship::coreProperties, "p.core");
+    package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "/a.struct");
+    for (const char* owner : {"/", "/1/1.fpage"})
+        package.relate(owner, xpsrelationship::thumbnail, "/a.ticket");
+    for (const char* part : {"/a.ticket", "/p.core", "/a.struct"})
+        package.parts[part] = "<cut";
+    const auto assembly = open(package);
+    EXPECT_EQ(pagesOf(assembly), "12||34|");
+    EXPECT_EQ(valueIn(assembly->getJobTicket()), u"none");
+}
+
 TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const auto announce = [&](const CEDLString& document, const CEDLString& name) {
         CEDLString& text = package.parts[document];
@@ -194,6 +208,8 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const std::pair<const char*, CEDLString> links[] = {{"#Here", "0.1"},
                                                         {"../3/doc.fdoc#Here", "2.1"},
                                                         {"/3/2.fpage#Here", "2.1"},
+                                                        {"2.fpage", "page 2"},
+                                                        {"/3/doc.fdoc", "page 3"},
                                                         {"/seq.fdseq#Three", "2.1"},
                                                         {"/seq.fdseq#3", "page 3"},
                                                         {"http://host/a.fdoc#b", "http://host/a.fdoc#b"},

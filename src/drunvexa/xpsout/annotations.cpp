@@ -109,6 +109,8 @@ public:
             // The appearances have what these say.
             if (!annotation->getAppearances().empty())
                 skipRows.insert(skipRows.end(), {{"Rotate"}, {"MK"}});
+            else if (place.quarterTurns)
+                turnText(*annotation, *dictionary, place.quarterTurns);
             m_fields.serializeDictionary(dictionary, skipRows);
             m_xml.endElement();
             writeAppearances(*annotation, place);
@@ -144,6 +146,25 @@ private:
         writeRectAttribute(m_xml, "BBox", box);
         m_xml.startElement("tvav1:Fields");
         m_fields.writeField("NM", IPDFString::createTextString(name));
+    }
+
+    // Readers that draw an annotation from its entries find in them how its text is turned on the page.
+    void turnText(IAnnotation& annotation, IPDFDictionary& dictionary, int quarterTurns) const {
+        const auto turn = [&](IPDFDictionary& holder, const char* key) {
+            const auto own = m_storage->get<IPDFInteger>(holder, key);
+            const int32_t degrees = (own ? own->getValue() % 360 : 0) - 90 * quarterTurns;
+            holder.put(key, IPDFInteger::create((degrees + 720) % 360));
+        };
+        if (annotation.getType() == IAnnotation::eFreeText) {
+            turn(dictionary, "Rotate");
+        } else if (annotation.getType() == IAnnotation::eWidget) {
+            const shared_ptr<IPDFDictionary> look = IPDFDictionary::create(m_context.factory);
+            const auto own = m_storage->get<IPDFDictionary>(dictionary, "MK"); // other fields may share it
+            for (uint32_t i = 0; own && i < own->getLength(); ++i)
+                look->copyEntry(own, i);
+            turn(*look, "R");
+            dictionary.put("MK", look);
+        }
     }
 
     // The entries that hold points and lengths, in the units of XPS and from the corner of the box. Gives their keys.

@@ -2,6 +2,7 @@
 #include "drunvexa/xpsout/xpsoutput.h"
 
 #include "drunvexa/annotation.h"
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/form.h"
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfin/pdftest.h"
@@ -497,13 +498,23 @@ TEST_F(XPSOutput, soundsKeepTheirSamples) {
 }
 
 TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
-    const Assembly written = read(write(openPDF({
-        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 12 Tf)>>>>"},
-        {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
-        {10, "<</Subtype/Widget/Rect[0 0 72 36]/F 4/FT/Tx/T(name)/V(value)>>"},
-    })));
-    EXPECT_TRUE(
-        containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
+    const Assembly source = openPDF({
+        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[11 0 R]/DA(/Helv 12 Tf)>>>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Rotate 90/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Widget/Rect[0 0 72 18]/F 4/Parent 11 0 R/MK<</BG[1 0 0]>>>>"},
+        {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
+    });
+    const auto hasText = [&](const shared_ptr<IDOMFixedPage>& content) {
+        return containsNode(*content, [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; });
+    };
+    EXPECT_TRUE(hasText(pageOf(read(write(source)))->getContent()));
+
+    // The field stays one, and is drawn by whoever prints the page.
+    const Assembly kept = read(write(source, {{"generateannotations", "true"}}));
+    EXPECT_FALSE(hasText(pageOf(kept)->getContent()));
+    EXPECT_TRUE(hasText(CAnnotationPrinter(root).takeContent(*kept->getDocument(0), *pageOf(kept))));
+    const auto field = dynamicCast<IWidgetAnnotation>(pageOf(kept)->getAnnotations().at(0));
+    EXPECT_EQ(field->getAppearanceCharacteristics()->getRotation(), 270);
 }
 
 TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {

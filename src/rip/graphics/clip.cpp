@@ -181,9 +181,11 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
         return rip_status::handled;
 
     region* converted = nullptr;
+    const bool reaches_far = inner.x1 > outer.x1 + far_away || inner.x0 < outer.x0 - far_away ||
+                             inner.y1 > outer.y1 + far_away || inner.y0 < outer.y0 - far_away;
     if (!shape) {
         region* limit = nullptr;
-        if (inner.y1 > outer.y1 + far_away || inner.y0 < outer.y0 - far_away) {
+        if (reaches_far) {
             limit = region_new_rect(
                 ctx, static_cast<int32_t>(std::floor(outer.x0)) - 1, static_cast<int32_t>(std::floor(outer.y0)) - 1,
                 static_cast<int32_t>(std::ceil(outer.x1)) + 1, static_cast<int32_t>(std::ceil(outer.y1)) + 1);
@@ -207,7 +209,7 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
         return rip_status::VMerror;
     if (region_equal(common, clip->region))
         return rip_status::handled;
-    if (region_equal(common, shape) && !path->empty() && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
+    if (region_equal(common, shape) && !path->empty() && !reaches_far && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
         return clip_to_path(ctx, path, rule, converted);
 
     rip_path* result = path_new(ctx, 0);

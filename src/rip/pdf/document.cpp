@@ -252,9 +252,9 @@ static ps_value compressed_read(rip_context* ctx, pdf_document* doc, int32_t num
 
 // ----- fetching
 
-// Leaves the file after "number generation obj". False when something else stands there.
-static bool find_object(rip_context* ctx, ps_file* file, int64_t offset, int32_t number) {
-    int64_t found, generation;
+// Leaves the file after "number generation obj", and gives the generation. False when something else stands there.
+static bool find_object(rip_context* ctx, ps_file* file, int64_t offset, int32_t number, int64_t& generation) {
+    int64_t found;
     return !failed(ps_file_seek(ctx, file, offset)) && skip_blanks(ctx, file) && take_number(ctx, file, found) &&
            found == number && skip_blanks(ctx, file) && take_number(ctx, file, generation) && skip_blanks(ctx, file) &&
            take_word(ctx, file, "obj");
@@ -280,7 +280,7 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
 ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation) {
     if (number < 0 || static_cast<size_t>(number) >= doc->xref.size())
         return ps_null;
-    const xref_entry& entry = doc->xref[static_cast<size_t>(number)];
+    xref_entry& entry = doc->xref[static_cast<size_t>(number)];
     if (entry.offset >= 0 && entry.generation == -1 && failed(pdf_xref_load_block(ctx, doc, number)))
         return ps_no_value;
     if (entry.type == xref_type::reserved)
@@ -289,12 +289,18 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
         const ps_value value = compressed_read(ctx, doc, static_cast<int32_t>(entry.offset), entry.generation);
         return value == rip_status::ok ? ps_no_value : value;
     }
-    if (generation != entry.generation)
-        return ps_no_value;
+    ps_file* file = ps_as_file(doc->file);
+    int64_t found;
+    if (generation != entry.generation) {
+        // Some writers give a wrong generation in the table only.
+        if (!ctx->params.repair_broken_pdf || entry.type != xref_type::offset ||
+            !find_object(ctx, file, entry.offset, number, found) || found != generation)
+            return ps_no_value;
+        entry.generation = generation;
+    }
     if (entry.type == xref_type::free || entry.offset <= 0)
         return ps_null;
-    ps_file* file = ps_as_file(doc->file);
-    if (!find_object(ctx, file, entry.offset, number)) {
+    if (!find_object(ctx, file, entry.offset, number, found)) {
         if (rebuild_table(ctx, doc))
             return pdf_object_read(ctx, doc, number, generation);
         if (failed(ps_file_seek(ctx, file, entry.offset)) || !skip_past(ctx, file, "obj"))

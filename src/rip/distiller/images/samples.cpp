@@ -95,7 +95,8 @@ rip_status dist_image_samples::begin_mask(const image_record& image) {
 rip_status dist_image_samples::begin_samples(const image_record& image) {
     const dist_image_requests& requests = content.part<dist_image_requests>();
     const std::vector<dist_pending_image>& named = dist_pending_images(state);
-    const bool is_soft_mask = requests.is_soft_mask || (!named.empty() && named.back().is_soft_mask);
+    const bool is_named_mask = !named.empty() && named.back().is_soft_mask;
+    const bool is_soft_mask = requests.is_soft_mask || is_named_mask;
     RETURN_IF_FAILED(dist_image_space(content, image, space));
     RETURN_IF_FAILED(converter.emplace().begin(state, image, *space, is_soft_mask));
     space = converter->space;
@@ -121,8 +122,9 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
                             space);
     }
     // Samples that came as bits go out as bits even when no colours are to be collected: that takes no search.
-    const bool bilevel =
-        grid.ncomps == 1 && (thresholds || (image.ncomps == 1 && image.source_bits == 1 && !downsampler));
+    // Masks that a job names itself keep the 8 bits of their samples.
+    const bool bilevel = !is_named_mask && grid.ncomps == 1 &&
+                         (thresholds || (image.ncomps == 1 && image.source_bits == 1 && !downsampler));
     const int32_t off = state.params.off_drun_optimizations;
     if (is_inline || off & no_fewer_bits || ((is_soft_mask || off & no_palette) && !bilevel)) {
         compression.by_smoothness = false;
