@@ -53,7 +53,7 @@ class IDOMHashable {
 public:
     virtual ~IDOMHashable() = default;
 
-    // Folds the content into the state. Returns false when the content can't be read.
+    // Hashes the content into a state of 0; many classes replace it. Returns false when the content can't be read.
     virtual bool hash(uint64_t& state) = 0;
     uint64_t hashOrThrow();
 };

@@ -110,6 +110,19 @@ TEST_F(OutputTransforms, smallerImagesTakeNoColourFromWhatTheirMaskHides) {
     }
 }
 
+TEST_F(OutputTransforms, smallerImagesUnderOneMaskStayDifferent) {
+    const std::string entries = "/Subtype/Image/Filter/AHx/Width 4/Height 1/BitsPerComponent 8/ColorSpace",
+                      picture = entries + "/DeviceRGB/SMask 12 0 R";
+    const shared_ptr<IPage> page =
+        openPDF({"q 36 0 0 36 0 0 cm /A Do Q 36 0 0 36 36 0 cm /B Do"}, "/XObject<</A 10 0 R/B 11 0 R>>",
+                {stream(picture, "c00000c00000c00000c00000>"), stream(picture, "0000c00000c00000c00000c0>"),
+                 stream(entries + "/DeviceGray", "ffffffff>")})
+            ->getPage(0);
+    const auto downsampler = IImageDownsamplerTransform::create(root);
+    downsampler->setColorImageDownsamplingResolution(4);
+    run(*downsampler, page);
+}
+
 TEST_F(OutputTransforms, masksStayAsFineAsTheirImages) {
     const std::string entries = "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray";
     const shared_ptr<IPage> page =

@@ -2,6 +2,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/hostservices.h"
+#include "dom/domhashing.h"
 #include "dom/domrecord.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/paint/domimagebrushimpl.h"
@@ -139,7 +140,7 @@ public:
         hashValue(masked->leastWidth, key);
         hashValue(masked->leastHeight, key);
         if (masked->mask)
-            masked->mask->hash(key);
+            hashHashable(*masked->mask, key);
     }
 
 private:
