@@ -209,6 +209,13 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
     EXPECT_EQ(run(pdf, "{ pdf 4 PDFpagebbox } stopped = $error /errorname get ="), "true\nrangecheck\n");
 }
 
+TEST_F(PdfReader, findsThePagesBehindADamagedOne) {
+    const std::string pdf = PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>",
+                                     "<< /Type /Page /Rotate >>", "<< /Type /Page /MediaBox [0 0 8 4] >>"})
+                                .withTable();
+    EXPECT_EQ(run(pdf, "pdf 1 PDFpagebbox 4 array astore =="), "[ 0 0 8 4 ] \n");
+}
+
 TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {
     auto objects = onePage(square);
     objects[1] = "<< /Type /Pages /Kids [5 0 R 6 0 R 3 0 R] /MediaBox [0 0 8 4] >>";
