@@ -331,9 +331,12 @@ static constexpr char kind_number = '0'; // or an executable name
 static constexpr char kind_literal = '/';
 static constexpr char kind_immediate = '!'; // //name
 
+// A minus that the text has too many is passed over.
 static ps_value pdf_number(rip_context* ctx, std::string_view text) {
     bool negative = text[0] == '-';
     size_t i = text[0] == '-' || text[0] == '+';
+    while (i < text.size() && text[i] == '-')
+        ++i;
     uint64_t whole = 0;
     for (; i < text.size() && is_digit(text[i]); ++i)
         whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
@@ -341,8 +344,12 @@ static ps_value pdf_number(rip_context* ctx, std::string_view text) {
         return ps_make_exact_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
     auto value = static_cast<double>(whole);
     size_t digits = 0;
-    for (++i; i < text.size(); ++i, ++digits)
+    for (++i; i < text.size(); ++i) {
+        if (text[i] == '-')
+            continue;
         value = value * 10 + (text[i] - '0');
+        ++digits;
+    }
     value /= digits < std::size(powers_of_ten) ? powers_of_ten[digits] : std::pow(10.0, static_cast<double>(digits));
     return ps_value::of_real(static_cast<float>(negative ? -value : value));
 }
@@ -421,10 +428,17 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
     const uint8_t* p = start;
     if (state.pdf && state.kind == kind_number) { // ends at the first byte that is no digit
         bool fraction = state.text.find('.') != std::string::npos;
-        bool first = state.text.empty();
-        for (; p != end && (is_digit(static_cast<char>(*p)) || (*p == '.' && !fraction) ||
-                            (first && p == start && (*p == '+' || *p == '-')));
-             ++p)
+        const auto goes_on = [&](const uint8_t* at) {
+            if (is_digit(static_cast<char>(*at)) || *at == '.')
+                return *at != '.' || !fraction;
+            const char before =
+                at == start ? (state.text.empty() ? '\0' : state.text.back()) : static_cast<char>(at[-1]);
+            if (!before)
+                return *at == '+' || *at == '-';
+            // Some producers write a minus too many, as in --5 and 0.00-35.
+            return *at == '-' && (fraction || before == '-') && ctx->params.repair_broken_pdf;
+        };
+        for (; p != end && goes_on(p); ++p)
             fraction |= *p == '.';
     } else
         while (p != end && classes[*p] == char_class::regular)
@@ -634,12 +648,41 @@ static ps_value ascii85_collect(rip_context* ctx, scan_state& state) {
 
 // ----- dictionaries in PDF syntax
 
+// A faulty number, such as 1.2.3, is more than one value. Only names can be keys, so what stands where a key should be
+// is left out, and so is a last key without a value.
+static void drop_stray_values(rip_context* ctx, ps_value* first) {
+    ps_value* kept = first;
+    for (ps_value* at = first; at <= ctx->op; ++at) {
+        if (at->is_name() && !at->is_exec_name() && at < ctx->op) {
+            *kept++ = *at++;
+            *kept++ = *at;
+        } else {
+            ps_unref(ctx, *at);
+        }
+    }
+    ctx->op = kept - 1;
+}
+
 static ps_value dict_close(rip_context* ctx, scan_state& state) {
-    ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && *mark != ps_dict_mark && *mark != ps_mark)
-        --mark;
-    auto count = ctx->op - mark;
-    if (state.depth == 0 || mark < ctx->ostack || *mark == ps_mark || count % 2)
+    const auto find_mark = [ctx] {
+        ps_value* mark = ctx->op;
+        while (mark >= ctx->ostack && *mark != ps_dict_mark && *mark != ps_mark)
+            --mark;
+        return mark;
+    };
+    ps_value* mark = find_mark();
+    while (ctx->params.repair_broken_pdf && state.depth > 1 && mark >= ctx->ostack && *mark == ps_mark) {
+        const ps_value array = array_close(ctx, state, false); // its own bracket is missing
+        if (array != scan_go_on)
+            return array;
+        mark = find_mark();
+    }
+    if (state.depth == 0 || mark < ctx->ostack || *mark == ps_mark)
+        return scan_syntax_error(ctx, ">>");
+    if (ctx->params.repair_broken_pdf)
+        drop_stray_values(ctx, mark + 1);
+    const auto count = ctx->op - mark;
+    if (count % 2)
         return scan_syntax_error(ctx, ">>");
     ps_dict* dict = ps_dict_new(ctx, static_cast<uint32_t>(count / 2), ctx->vm_mode);
     if (!dict)
@@ -800,6 +843,14 @@ static ps_value scan_less(rip_context* ctx, scan_state& state) {
     return hex_collect(ctx, state);
 }
 
+// Returns the error for a delimiter that closes nothing. In a damaged array or dictionary it is passed over.
+static ps_value refuse_delimiter(rip_context* ctx, scan_state& state, char delimiter) {
+    if (!state.pdf || state.depth == 0 || !ctx->params.repair_broken_pdf)
+        return scan_syntax_error(ctx, {&delimiter, 1});
+    state.step = scan_step::between;
+    return scan_go_on;
+}
+
 static ps_value scan_greater(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     if (f->avail <= 0 && !state.ended) {
@@ -807,7 +858,7 @@ static ps_value scan_greater(rip_context* ctx, scan_state& state) {
         return scan_more;
     }
     if (f->avail <= 0 || *f->ptr != '>')
-        return scan_syntax_error(ctx, ">");
+        return refuse_delimiter(ctx, state, '>');
     f->take(1);
     return state.pdf ? dict_close(ctx, state) : scan_deliver(ctx, state, ">>"_xn);
 }
@@ -897,7 +948,7 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         return scan_binary_token(ctx, state);
     }
     f->take(1);
-    return scan_syntax_error(ctx, {reinterpret_cast<const char*>(p), 1});
+    return refuse_delimiter(ctx, state, static_cast<char>(c));
 }
 
 // The next token (the caller's reference), 0 at the end of the data, an error, input_wait when there is no data yet, or
