@@ -157,6 +157,9 @@ shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, I
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
+    // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
+    if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0)
+        return nullptr;
     shared_ptr<IDOMGroup> group;
     try {
         if (const Appearance appearance = findAppearance(document, annotation))
