@@ -78,6 +78,7 @@ TEST_F(PSOutput, pagesLookAsTheyPrint) {
         {"q /T gs 0 1 1 rg 0 0 1 2 re f Q 0 1 0 rg 1 0 1 2 re f", "", "RG../RG.."},
         {"/T gs 0 1 1 rg 0 0 1 2 re f /Pattern cs /P scn 1 0 1 2 re f", "", "RG../RG.."},
         {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 0 4 2] /AP << /N 5 0 R >> >>]", "...G/...G"},
+        {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 1 3 1] /AP << /N 5 0 R >> >>]", "..../...."}, // hidden
         {"", "/Rotate 90 /Annots [<< /Subtype /Stamp /F 20 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
         {"", "/Rotate 90 /Annots [<< /Subtype /Text /F 4 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
     };
