@@ -222,19 +222,25 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
 
 // The copy's default appearance may change, because it has to tell the size of the text, and so may its value.
 void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
-    const bool isButton = form->getFieldType(copy) == IFieldEntries::eButton;
-    if (isButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
+    const IFieldEntries::eFieldType type = form->getFieldType(copy);
+    if (type == IFieldEntries::eButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
         return drawPushButton(copy, form);
     const CEDLString text = findShownText(*form, copy);
-    if (text.empty())
+    // A form that is to be filled in by hand needs its empty boxes.
+    const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
+    const bool hasBox = look && (look->getBorderColor() || look->getBackgroundColor());
+    if (text.empty() && !hasBox)
         return;
-    if (isButton) {
+    if (type == IFieldEntries::eButton) {
         if (copy->getAppearanceState().empty())
-            copy->setAppearanceState(text);
-        if (text != "Off")
-            copy->createBasicAppearances(form, text, nullptr, 0, 0);
+            copy->setAppearanceState(text.empty() ? "Off" : text);
+        const CEDLString state = copy->getAppearanceState();
+        if (state != "Off" || hasBox)
+            copy->createBasicAppearances(form, state == "Off" ? "On" : state, nullptr, 0, 0);
         return;
     }
+    if (type == IFieldEntries::eSignature) // Unsigned, it looks like an empty text.
+        asDictionary(copy->getObjectStore()->getRoot())->put("FT", IPDFName::create(m_root.get(), "Tx"));
     if (isComboBox(*form, copy))
         copy->setValue(text);
     const CEDLString appearance = form->getDefaultAppearance(copy);
@@ -244,8 +250,7 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
         copy->setDefaultAppearance("/F " + std::to_string(findFittingSize(m_root.get(), *copy, font, text)) + " Tf " +
                                    appearance);
     copy->createBasicAppearances(form, {}, font, 0, 0);
-    const bool isAligned = form->getFieldType(copy) == IFieldEntries::eText;
-    moveTextOffFrame(*copy, isAligned ? form->getQuadding(copy) : IFieldEntries::eLeft);
+    moveTextOffFrame(*copy, type == IFieldEntries::eText ? form->getQuadding(copy) : IFieldEntries::eLeft);
     addFrame(m_root.get(), *copy);
 }
 
