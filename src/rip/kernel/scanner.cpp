@@ -280,6 +280,14 @@ static rip_status string_decrypt(rip_context* ctx, const scan_state& state, std:
     return status == rip_status::invalidaccess ? rip_status::ok : status;
 }
 
+// Within an array or a dictionary, repairs pass over what can't stand there.
+static ps_value scan_stray(rip_context* ctx, scan_state& state, std::string_view text) {
+    if (!state.pdf || state.depth == 0 || !ctx->params.repair_broken_pdf)
+        return scan_syntax_error(ctx, text);
+    state.step = scan_step::between;
+    return scan_go_on;
+}
+
 static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_view text) {
     std::string plain;
     if (state.security && !text.empty()) {
@@ -354,7 +362,7 @@ static ps_value pdf_keyword(rip_context* ctx, scan_state& state, std::string_vie
         return scan_deliver(ctx, state, ps_null);
     if (text == "R" && state.depth) {
         if (!ps_has_operands(ctx, 2) || !ctx->op->is_int() || !ctx->op[-1].is_int())
-            return scan_syntax_error(ctx, "Indirect reference");
+            return scan_stray(ctx, state, "Indirect reference");
         ps_object* reference = pdf_ref_new(ctx, ctx->op[-1], ctx->op[0]);
         if (!reference)
             return rip_status::VMerror;
@@ -587,6 +595,8 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
             state.text.clear();
             return token;
         }
+        if (digit == bad_digit && state.pdf && state.depth && ctx->params.repair_broken_pdf)
+            continue;
         if (state.value == bad_digit || digit == bad_digit)
             state.value = bad_digit;
         else if (state.value < 0)
@@ -634,12 +644,40 @@ static ps_value ascii85_collect(rip_context* ctx, scan_state& state) {
 
 // ----- dictionaries in PDF syntax
 
+// Leaves pairs of a name and a value above the mark, and drops what belongs to none.
+static void keep_pairs(rip_context* ctx, ps_value* mark) {
+    ps_value* kept = mark;
+    for (const ps_value* item = mark + 1; item <= ctx->op; ++item) {
+        if (item == ctx->op || !item->is_name() || item->is_exec_name()) {
+            ps_unref(ctx, *item);
+            continue;
+        }
+        *++kept = *item++;
+        *++kept = *item;
+    }
+    ctx->op = kept;
+}
+
 static ps_value dict_close(rip_context* ctx, scan_state& state) {
-    ps_value* mark = ctx->op;
-    while (mark >= ctx->ostack && *mark != ps_dict_mark && *mark != ps_mark)
-        --mark;
-    auto count = ctx->op - mark;
-    if (state.depth == 0 || mark < ctx->ostack || *mark == ps_mark || count % 2)
+    const auto find_mark = [ctx] {
+        ps_value* mark = ctx->op;
+        while (mark >= ctx->ostack && *mark != ps_dict_mark && *mark != ps_mark)
+            --mark;
+        return mark;
+    };
+    const bool repairs = ctx->params.repair_broken_pdf;
+    ps_value* mark = find_mark();
+    while (repairs && state.depth > 1 && mark >= ctx->ostack && *mark == ps_mark) { // an array that has no end
+        if (const ps_value array = array_close(ctx, state, false); array != scan_go_on)
+            return array;
+        mark = find_mark();
+    }
+    if (state.depth == 0 || mark < ctx->ostack || *mark == ps_mark)
+        return scan_syntax_error(ctx, ">>");
+    if (repairs)
+        keep_pairs(ctx, mark);
+    const auto count = ctx->op - mark;
+    if (count % 2)
         return scan_syntax_error(ctx, ">>");
     ps_dict* dict = ps_dict_new(ctx, static_cast<uint32_t>(count / 2), ctx->vm_mode);
     if (!dict)
@@ -807,7 +845,7 @@ static ps_value scan_greater(rip_context* ctx, scan_state& state) {
         return scan_more;
     }
     if (f->avail <= 0 || *f->ptr != '>')
-        return scan_syntax_error(ctx, ">");
+        return scan_stray(ctx, state, ">");
     f->take(1);
     return state.pdf ? dict_close(ctx, state) : scan_deliver(ctx, state, ">>"_xn);
 }
@@ -878,13 +916,19 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         f->take(1);
         if (!state.pdf)
             return scan_deliver(ctx, state, "]"_xn);
-        return state.depth ? array_close(ctx, state, false) : ps_value(scan_syntax_error(ctx, "]"));
+        if (state.depth == 0)
+            return scan_syntax_error(ctx, "]");
+        if (const ps_value array = array_close(ctx, state, false); array != rip_status::unmatchedmark)
+            return array;
+        return ctx->params.repair_broken_pdf ? scan_go_on : ps_value(rip_status::unmatchedmark);
     case '{':
         f->take(1);
+        if (state.pdf && state.depth && ctx->params.repair_broken_pdf)
+            return scan_go_on;
         return open_construct(ctx, state, ps_mark);
     case '}':
         f->take(1);
-        return state.depth && !state.pdf ? array_close(ctx, state, true) : ps_value(scan_syntax_error(ctx, "}"));
+        return state.depth && !state.pdf ? array_close(ctx, state, true) : scan_stray(ctx, state, "}");
     default:
         break;
     }
@@ -897,7 +941,7 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         return scan_binary_token(ctx, state);
     }
     f->take(1);
-    return scan_syntax_error(ctx, {reinterpret_cast<const char*>(p), 1});
+    return scan_stray(ctx, state, {reinterpret_cast<const char*>(p), 1});
 }
 
 // The next token (the caller's reference), 0 at the end of the data, an error, input_wait when there is no data yet, or
