@@ -279,6 +279,42 @@ for field in json.load(sys.stdin)["acroform"]["fields"]:
               "city u:Rome\ncity u:Rome\nname u:Ann\nrenamed u:Bob\n");
 }
 
+TEST_P(PDFEditing, fieldsBringAlongWhatTheirFormSaysForAll) {
+    const auto openForm = [&](const std::string& defaults) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] " + defaults + " >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /V (v) >>",
+            "<< /Type /Font /Subtype /Type1 /BaseFont /Courier /Encoding 6 0 R >>",
+            "<< /Type /Encoding /Differences [65 /B] >>",
+        });
+    };
+    const auto source =
+        openForm("/DA (/A 9 Tf 1 0 0 rg) /DR << /Font << /A 5 0 R /B 5 0 R >> >> /NeedAppearances true");
+    constexpr const char* listDefaults = R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+fonts = get(get(form["/DR"])["/Font"])
+print(form.get("/DA"), form.get("/NeedAppearances"), *(get(field).get("/DA") for field in get(form["/Fields"])))
+for name in sorted(fonts):
+    font = get(fonts[name])
+    print(name, font["/BaseFont"], get(font["/Encoding"])["/Differences"])
+')";
+    for (const auto& [defaults, expected] :
+         {std::pair{"", "None True None u:/A 9 Tf 1 0 0 rg\n/A /Courier [65, \'/B\']\n/B /Courier [65, \'/B\']\n"},
+          {"/DA (/A 5 Tf) /DR << /Font << /A << /BaseFont /Own /Encoding << /Differences [] >> >> >> >>",
+           "u:/A 5 Tf True None u:/A 9 Tf 1 0 0 rg\n/A /Own []\n/B /Courier [65, \'/B\']\n"}}) {
+        const shared_ptr<IDocumentAssembly> assembly = openForm(defaults);
+        assembly->getDocument(0)->appendPage(source->getDocument(0)->getPage(0)->clone(), source->getDocument(0));
+        const PDFFile file = write(assembly);
+        EXPECT_EQ(file.complaints() + file.run(listDefaults), expected);
+    }
+}
+
 TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {
     const auto storeOf = [&](std::string_view text) {
         const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());

@@ -187,6 +187,17 @@ TEST_F(PdfReader, documentsDoNotOutliveTheirMemory) {
               "true\ninvalidrestore\n");
 }
 
+TEST_F(PdfReader, patternsLeaveNothingBehind) {
+    const std::string cell =
+        stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 1 1] /XStep 2 /YStep 2", "0 0 1 1 re f");
+    const std::string pdf =
+        PdfText(onePage("/Pattern cs /P scn " + square, "/Pattern << /P 5 0 R >>", "", {cell})).withTable();
+    EXPECT_EQ(run(pdf, "<< /OutputDevice (filepage;dpi=72;bits=8;width=8p;height=4p;format=discard) >> setpagedevice "
+                       "/used { save mark pdf 1 PDFpage cleartomark showpage restore vmstatus pop exch pop } def "
+                       "used pop used used eq ="),
+              "true\n");
+}
+
 // Made with qpdf: the square, with the passwords "user" and "owner".
 TEST_F(PdfReader, opensEncryptedFiles) {
     for (const char* name : {"rc4-40", "rc4-128", "aes-128", "aes-256"}) {
@@ -219,6 +230,13 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
               "3\n[ 9 8 -7 -7 ] \n[ 1 2 3 4 ] \n450\n[ 0 0 20 10 ] \n[ 1 2 3 4 ] \n450\n"
               "[ 0 0 40 20 ] \n[ 0 0 40 20 ] \n90\n");
     EXPECT_EQ(run(pdf, "{ pdf 4 PDFpagebbox } stopped = $error /errorname get ="), "true\nrangecheck\n");
+}
+
+TEST_F(PdfReader, findsThePagesBehindADamagedOne) {
+    const std::string pdf = PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>", "] /Page",
+                                     "<< /Type /Page /MediaBox [0 0 8 4] >>"})
+                                .withTable();
+    EXPECT_EQ(run(pdf, "pdf 1 PDFpagebbox 4 array astore =="), "[ 0 0 8 4 ] \n");
 }
 
 TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {

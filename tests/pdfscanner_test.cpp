@@ -120,6 +120,22 @@ TEST_F(PdfScanner, readsTokens) {
         EXPECT_EQ(scanAll(c.text).substr(0, strlen(c.tokens)), c.tokens) << c.text;
 }
 
+TEST_F(PdfScanner, repairsNumbersAndDictionaries) {
+    const char* const cases[][2] = {
+        {"--5 0.00-35 -1.5-2 1-2 5-", "-5 0.0035 -1.52 1 -2 5 0 end"},
+        {"<</A 1.2.3/B 1e5/C -/D 4 0 obj/E 1 x>>", "<</A 1.2 /B 1 /C 0 /D 4 /E 1>> end"},
+        {"<<5/A 1/B>>", "<</A 1>> end"},
+        {"<</A[1[2/B 3>> 4", "<</A [1 [2 /B 3]]>> 4 end"},
+        {"[(a) ) > (b)] 5", "[(a) (b)] 5 end"},
+    };
+    for (const auto& [text, tokens] : cases) {
+        EXPECT_NE(scanAll(text), tokens) << text;
+        ctx->params.repair_broken_pdf = true;
+        EXPECT_EQ(scanAll(text), tokens) << text;
+        ctx->params.repair_broken_pdf = false;
+    }
+}
+
 TEST_F(PdfScanner, findsTheEndOfStreamsWhoseLengthIsWrong) {
     const char text[] = "xx<</Length 2>>stream\nabcdef\nendstream endobj 9";
     ps_value file = fileOf(text);

@@ -252,9 +252,10 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
 TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     const Source fields{
         .page = "/MediaBox [0 0 200 40] /Annots [6 0 R 8 0 R 9 0 R]",
-        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 9 0 R] /DA (/F 0 Tf 0 g) >>",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 9 0 R] /DA (/F 0 Tf 0 g) "
+                   "/DR << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier-Bold >> >> >> >>",
         .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V (typed) >>",
-                    "<< /FT /Ch /Ff 131072 /T (b) /V (chosen) /Kids [8 0 R] >>",
+                    "<< /FT /Ch /Ff 131072 /T (b) /V (2) /Opt [[(1) (one)] [(2) (chosen)]] /Kids [8 0 R] >>",
                     "<< /Subtype /Widget /F 4 /Rect [100 0 190 20] /Parent 7 0 R >>",
                     "<< /Subtype /Widget /F 4 /Rect [0 20 90 40] /FT /Btn /Ff 65536 /T (c) /MK << /CA (pressed) >> >>"},
     };
@@ -262,6 +263,7 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
         const PDFFile file = write(fields, {{"preset", level}});
         EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
                   " pressed typed chosen ");
+        EXPECT_EQ(file.run("pdffonts $F | sed -n 's/.*+//; s/ .*//; 3,$p' | sort -u"), "Courier-Bold\n");
         EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.
     }
 }

@@ -7,6 +7,13 @@
 #include "controller/hostservices.h"
 #include "controller/testerrors.h"
 #include "controller/values/edlbuffer.h"
+#include "dom/domclassid.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domgradient.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -71,6 +78,7 @@ TEST_F(PSOutput, pagesLookAsTheyPrint) {
         {"q /T gs 0 1 1 rg 0 0 1 2 re f Q 0 1 0 rg 1 0 1 2 re f", "", "RG../RG.."},
         {"/T gs 0 1 1 rg 0 0 1 2 re f /Pattern cs /P scn 1 0 1 2 re f", "", "RG../RG.."},
         {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 0 4 2] /AP << /N 5 0 R >> >>]", "...G/...G"},
+        {"", "/Annots [<< /Subtype /Stamp /F 4 /Rect [3 1 3 1] /AP << /N 5 0 R >> >>]", "..../...."}, // hidden
         {"", "/Rotate 90 /Annots [<< /Subtype /Stamp /F 20 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
         {"", "/Rotate 90 /Annots [<< /Subtype /Text /F 4 /Rect [1 0 3 1] /AP << /N 5 0 R >> >>]", "../.G/../.."},
     };
@@ -126,6 +134,23 @@ TEST_F(PSOutput, imagesOfEachKindHaveTheirOwnResolution) {
     write(objects);
     EXPECT_EQ(PDFFile(PDFFile(written).run("ps2pdf $F -")).run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"),
               "32\n16\n8\n");
+}
+
+TEST_F(PSOutput, anEllipseWithoutWidthLeavesTheLastColour) {
+    IDOMRadialGradientBrush::Data gradient;
+    gradient.radiusY = 1;
+    const shared_ptr<IDOMColorSpace> space = IDOMColorSpacesRGB::create(root.get());
+    for (const float red : {0.F, 1.F})
+        gradient.stops.push_back(IDOMGradientStop::create(
+            root.get(), IDOMColor::createThreeComponent(root.get(), space, 1, red, 0, 1 - red), red));
+    const auto brush = createInstance<IDOMRadialGradientBrush>(root.get(), classid::CDOMRadialGradientBrush);
+    brush->init(&gradient);
+    open(document(""));
+    m_assembly->getDocument(0)->getPage(0)->editContent()->appendChild(
+        IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 6, 6}), brush));
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    output->writeAssembly(m_assembly, sink());
+    EXPECT_EQ(pictureOf(), "RRRR/RRRR");
 }
 
 TEST_F(PSOutput, coloursAreConvertedAsAsked) {

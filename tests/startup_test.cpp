@@ -114,6 +114,9 @@ const struct {
     {"statusdict /jobname (a) put statusdict /jobname undef statusdict /jobname known =", "false\n"},
     {"(a) /ReusableStreamDecode filter dup read pop pop dup read pop dup status = dup closefile status =",
      "true\nfalse\n"},
+    // A job's own version of an operator that is written in PostScript
+    {"/setpattern { (own) = setpattern } bind def { 5 setpattern } stopped = $error /errorname get =",
+     "own\ntrue\ntypecheck\n"},
     // Printing
     {"[ 1 2.5 /a (b) { x /y } true null ] ==", "[ 1 2.5 /a (b) { x /y } true -null- ] \n"},
     {"<< /a 1 >> == << >> == (a) 0 () putinterval (x) noaccess ==", "-dictionary- \n<< >> \n-string- \n"},

@@ -27,8 +27,8 @@ public:
     // carries that itself, as the results of IPage::getPrintingAnnotations do for a PDF file.
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
-    // Gives a field without appearances those that show its value or caption, if it has any. The form tells what the
-    // field inherits.
+    // Gives a field without appearances those that show its value or caption, and its box, if it has any. The form
+    // tells what the field inherits.
     void addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, const shared_ptr<IForm>& form);
 
 private:

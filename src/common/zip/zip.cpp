@@ -16,8 +16,12 @@ class ArchiveFile {
 public:
     ArchiveFile(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory)
         : m_stream(cloneRAInputStream(source, factory)) {
-        if (!m_stream->tryOpen())
+        if (!m_stream->tryOpen()) {
+            CEDLString name = "Unknown";
+            m_stream->getFileName(name);
+            dizDebugMessagef("DIZ::CZip::readDirectory", "zip reader: failed to open %s stream!", name.c_str());
             throwError(errIO);
+        }
         m_length = uint64_t(std::max<int64_t>(m_stream->getLength(), 0));
     }
     ~ArchiveFile() { closeQuietly(*m_stream); }

@@ -1,5 +1,6 @@
 #include "common/zip/zipmember.h"
 
+#include "controller/hostservices.h"
 #include "controller/losses.h"
 #include "controller/streams/sourcestream.h"
 
@@ -130,8 +131,9 @@ shared_ptr<IInputStream> makeMember(const shared_ptr<IInputStream>& data, const 
 } // namespace
 
 void checkZipEntryReadable(const ZipEntryInfo& entry) {
-    const bool knownMethod = entry.method == zipStored || entry.method == zipDeflated;
-    if (!knownMethod || entry.flags & zipEncrypted || entry.size > INT64_MAX)
+    if (entry.method != zipStored && entry.method != zipDeflated)
+        throwExplained(errInvalidZip, "DIZ::CZip::getEntryStream", "zip reader: not supported compression!");
+    if (entry.flags & zipEncrypted || entry.size > INT64_MAX)
         throwError(errInvalidZip);
 }
 

@@ -486,6 +486,13 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
 }
 
 CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
+    // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Readers of what
+    // we write would draw nothing at all.
+    if (const shared_ptr<IDOMColor> background = brush.getBackground();
+        background && brush.getTransform().determinant() == 0) {
+        co_await setColor(background, management);
+        co_return;
+    }
     const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
     const shared_ptr<IDOMFunction> function = brush.getFunction();
     setRenderingIntent(management, space.get());

@@ -68,7 +68,7 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
                 m_page.factory, area, mostRepetitions, m_page.output != nullptr))
             brush = stripes;
     // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
-    if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty())
+    if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty() && !isDegenerate(*brush))
         if (const shared_ptr<IDOMBrush> rings = static_cast<IDOMRadialGradientBrush&>(*brush).getAsShadingPatternBrush(
                 m_page.factory, area, m_page.output != nullptr))
             brush = rings;

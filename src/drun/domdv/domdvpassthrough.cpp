@@ -173,7 +173,7 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
 // Logos come on every page: their images are shared.
 CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& stream, bool inverted, bool softMask) {
     const rip::ps_dict* dictionary = stream.dictionary;
-    const bool stencil = getBool(dictionary, "ImageMask"_n);
+    const bool stencil = inverted || getBool(dictionary, "ImageMask"_n);
     shared_ptr<IDOMColorSpace> space;
     if (stencil) {
         space = m_device.getSpaceOfComponents(1);
@@ -392,8 +392,11 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
         brush = makeMaskedBrush(image, *maskStream.dictionary, makePlainBrush(base, dictionary));
     } else if (rip::pdf_is_stream(mask.get())) {
         const auto& maskStream = *mask.get().as<rip::pdf_stream>();
-        // A grey image in the place of a mask lets the picture through where it is white.
-        const bool isStencil = getBool(maskStream.dictionary, "ImageMask"_n);
+        // A grey image in the place of a mask lets the picture through where it is white. Single bits without a colour
+        // space are a mask that doesn't say so.
+        const ps_holder space(ctx, m_device.getEntry(maskStream.dictionary, "ColorSpace"_n));
+        const bool isStencil = getBool(maskStream.dictionary, "ImageMask"_n) ||
+                               (space.get().is_null() && getInt(maskStream.dictionary, "BitsPerComponent"_n, 0) == 1);
         brush = makeMaskedBrush(getImage(maskStream, isStencil, !isStencil), *maskStream.dictionary,
                                 makePlainBrush(base, dictionary));
     } else {

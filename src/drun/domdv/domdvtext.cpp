@@ -232,7 +232,7 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     if (m_states.empty())
         throwError(errUndefined);
     const rip::pdf_font_data& data = *run.font;
-    if (m_paintsNothing && !run.invisible && !run.outlines)
+    if (m_paintsNothing && !run.invisible && !run.outlines && !data.type3)
         return true;
     const shared_ptr<CDomDvFont> font = m_device->getFont(data);
     if (run.outlines) {
@@ -245,8 +245,9 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
     for (size_t i = 0; data.type3 && i < run.text.size(); ++i) {
         if (!font->hasGlyph(data, run.text[i]))
             return false;
-        // An invisible run keeps the characters of what the engine draws.
-        shown.invisible |= font->isDrawnInPlace(run.text[i]);
+        // An invisible run keeps the characters of what the engine draws. Glyphs may have colours of their own also
+        // where the text has none.
+        shown.invisible |= m_paintsNothing || font->isDrawnInPlace(run.text[i]);
     }
     layOutText(shown, font, [this](CTextRun& next) { addRun(next); });
     return shown.invisible == run.invisible;

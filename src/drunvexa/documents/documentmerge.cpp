@@ -3,6 +3,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
@@ -238,6 +239,8 @@ void CDoc::attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& 
             holder = findOrAddField(*form, *holder, *field).get();
         holder->addWidget(widget);
     }
+    if (theirs)
+        takeFormDefaults(m_root.get(), *form, *theirs, *m_pages[pageIndex]);
 }
 
 void CDoc::detachWidgetsLocked(const shared_ptr<IPage>& page) {

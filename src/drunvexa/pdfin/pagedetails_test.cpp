@@ -86,6 +86,19 @@ TEST_F(PageDetails, appearancesAreFormsAndNoPartOfTheContent) {
     EXPECT_EQ(page->getPrintingAnnotations().size(), 2U);
 }
 
+TEST_F(PageDetails, fieldsThatPrintNameTheirFontsAsTheFontsDo) {
+    const shared_ptr<IPage> page =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /DA (/F 9 Tf 1 g) /DR 6 0 R >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
+                            {5, "<< /Subtype /Widget /FT /Tx /V (text) /F 4 /Rect [0 0 20 10] >>"},
+                            {6, "<< /Font << /F << /BaseFont /Courier >> >> >>"}}))
+            ->getPage(0);
+    const auto widget = dynamicCast<IWidgetAnnotation>(page->getPrintingAnnotations().at(0));
+    const CEDLString appearance = widget->getDefaultAppearance().value_or("");
+    EXPECT_EQ(parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont()).name, "Courier");
+    EXPECT_TRUE(appearance.ends_with("1 g")) << appearance;
+}
+
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {
     const CEDLString font = "/Resources << /Font << /F " + helvetica + " >> >>";
     CEDLString annotations, expected;

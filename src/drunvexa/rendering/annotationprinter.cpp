@@ -11,6 +11,8 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "drunvexa/pdfdoc/forms/fieldtext.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/stringconversion.h"
 
 #include <algorithm>
@@ -24,16 +26,47 @@ namespace {
 constexpr CLossKind lossFieldText{"form field has characters that no standard font has",
                                   "form fields have characters that no standard font has"};
 
-// Fields name their fonts by abbreviations, or by names that begin as the font's own does.
-CEDLString findStandardFontName(const CEDLString& resourceName) {
-    constexpr std::pair<std::string_view, const char*> names[] = {
-        {"HeBo", "Helvetica-Bold"}, {"HeOb", "Helvetica-Oblique"}, {"TiRo", "Times-Roman"}, {"Times", "Times-Roman"},
-        {"TiBo", "Times-Bold"},     {"TiIt", "Times-Italic"},      {"Cour", "Courier"},     {"CoBo", "Courier-Bold"},
-    };
-    for (const auto& [beginning, font] : names)
-        if (resourceName.starts_with(beginning))
-            return font;
-    return "Helvetica";
+// Takes a font's own name, or one of the abbreviations by which fields name the standard fonts.
+CEDLString findStandardFontName(const CEDLString& name) {
+    const auto has = [&](auto... parts) { return ((name.find(parts) != name.npos) || ...); };
+    const bool isBold = has("Bold", "HeBo", "HeBO", "TiBo", "TiBI", "CoBo", "CoBO");
+    const bool isSlanted = has("Italic", "Oblique", "HeOb", "HeBO", "TiIt", "TiBI", "CoOb", "CoBO");
+    if (has("Times", "TiRo", "TiBo", "TiIt", "TiBI")) {
+        constexpr const char* styles[] = {"Times-Roman", "Times-Bold", "Times-Italic", "Times-BoldItalic"};
+        return styles[isBold + 2 * isSlanted];
+    }
+    constexpr const char* styles[] = {"", "-Bold", "-Oblique", "-BoldOblique"};
+    return CEDLString(has("Cour", "CoBo", "CoOb", "CoBO") ? "Courier" : "Helvetica") + styles[isBold + 2 * isSlanted];
+}
+
+// A field names its font as the form's resources do.
+CEDLString findFontName(IForm& form, const CEDLString& resourceName) {
+    const shared_ptr<IPDFObjectStore> store = form.getObjectStore();
+    const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
+    const CEDLString name = findFieldFontName(
+        *dictionary, resourceName, [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); });
+    return name.empty() ? resourceName : name;
+}
+
+bool isComboBox(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
+    return form.getFieldType(widget) == IFieldEntries::eChoice &&
+           form.getFieldFlags(widget) & IFieldEntries::eFieldCombo;
+}
+
+// Returns the value as the field shows it, or the longest option of a list box, which shows them all.
+CEDLString findShownText(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
+    const IFieldEntries::Texts values = form.getValue(widget);
+    CEDLString text = values.empty() ? CEDLString() : values.front();
+    if (form.getFieldType(widget) != IFieldEntries::eChoice)
+        return text;
+    const bool isCombo = isComboBox(form, widget);
+    for (const IFieldEntries::COption& option : form.getOptions(widget)) {
+        if (isCombo && !text.empty() && option.exportValue == text)
+            return option.text;
+        if (!isCombo && option.text.size() > text.size())
+            text = option.text;
+    }
+    return text;
 }
 
 double pixelsPerUnit(IWidgetAnnotation& widget) { return pointsToPageUnits * widget.getUserUnit(); }
@@ -58,17 +91,39 @@ int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const 
     return int(std::clamp(std::min(size, height / lineSpacing), smallest, largest));
 }
 
+// The frame's thickness in units of the page, or 0 when the field has no frame.
+double getFrameWidth(IWidgetAnnotation& widget) {
+    const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
+    return look && look->getBorderColor() ? std::max(widget.getBorderStyle().width / pixelsPerUnit(widget), 0.0) : 0;
+}
+
+// The text that a field sets begins 2 units from the left edge of its box, and may end at the very right edge. This
+// moves it off the frame.
+void moveTextOffFrame(IWidgetAnnotation& widget, IFieldEntries::eQuadding quadding) {
+    const double thickness = std::max(getFrameWidth(widget) - 1, 0.0);
+    const auto text = dynamicCast<IDOMGroup>(findNormalAppearance(widget)->getForm()->getFirstChild()->getLastChild());
+    text->setRenderTransform({1, 0, 0, 1, thickness * (1 - quadding) - quadding, 0});
+}
+
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
 void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
-    const double width = widget.getBorderStyle().width / pixelsPerUnit(widget);
-    if (!look || !look->getBorderColor() || !(width > 0))
+    const CBorderStyle border = widget.getBorderStyle();
+    const double width = getFrameWidth(widget);
+    if (width == 0)
         return;
     const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
     const Rect frame = insetRect(form->getBounds(false, false), width / 2, width / 2);
-    form->appendChild(IDOMPathNode::createStroked(factory, IDOMPathGeometry::createFromRect(factory, frame),
-                                                  IDOMSolidColorBrush::create(factory, look->getBorderColor()),
-                                                  Matrix(), nullptr, width));
+    const std::vector<Point> bottom{{0, frame.y}, {frame.width + width, frame.y}};
+    const shared_ptr<IDOMPathNode> line = IDOMPathNode::createStroked(
+        factory,
+        border.style == CBorderStyle::eUnderline ? createPolyline(factory, bottom)
+                                                 : IDOMPathGeometry::createFromRect(factory, frame),
+        IDOMSolidColorBrush::create(factory, look->getBorderColor()), Matrix(), nullptr, width);
+    if (border.style == CBorderStyle::eDashed)
+        for (const float dash : border.dashes)
+            line->addStrokeDash(std::max(dash, 0.0F) / border.width);
+    form->appendChild(line);
 }
 
 } // namespace
@@ -102,6 +157,9 @@ shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, I
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
+    // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
+    if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0)
+        return nullptr;
     shared_ptr<IDOMGroup> group;
     try {
         if (const Appearance appearance = findAppearance(document, annotation))
@@ -156,34 +214,43 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
     const CEDLString caption = look->getNormalCaption();
     const CDefaultAppearanceFont named =
         parseDefaultAppearanceFont(form->getDefaultAppearance(copy)).value_or(CDefaultAppearanceFont());
-    const shared_ptr<IDOMFont> font = chooseFont(named.name, caption);
+    const shared_ptr<IDOMFont> font = chooseFont(findFontName(*form, named.name), caption);
     const double size = named.size > 0 ? named.size : findFittingSize(m_root.get(), *copy, font, caption);
     copy->createBasicAppearances(form, {}, font, 0, float(size * pixelsPerUnit(*copy)));
     addFrame(m_root.get(), *copy);
 }
 
-// The copy's default appearance may change, because it has to tell the size of the text.
+// The copy's default appearance may change, because it has to tell the size of the text, and so may its value.
 void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
-    const bool isButton = form->getFieldType(copy) == IFieldEntries::eButton;
-    if (isButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
+    const IFieldEntries::eFieldType type = form->getFieldType(copy);
+    if (type == IFieldEntries::eButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
         return drawPushButton(copy, form);
-    const IFieldEntries::Texts values = form->getValue(copy);
-    if (values.empty() || values.front().empty())
+    const CEDLString text = findShownText(*form, copy);
+    // A form that is to be filled in by hand needs its empty boxes.
+    const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
+    const bool hasBox = look && (look->getBorderColor() || look->getBackgroundColor());
+    if (text.empty() && !hasBox)
         return;
-    if (isButton) {
+    if (type == IFieldEntries::eButton) {
         if (copy->getAppearanceState().empty())
-            copy->setAppearanceState(values.front());
-        if (values.front() != "Off")
-            copy->createBasicAppearances(form, values.front(), nullptr, 0, 0);
+            copy->setAppearanceState(text.empty() ? "Off" : text);
+        const CEDLString state = copy->getAppearanceState();
+        if (state != "Off" || hasBox)
+            copy->createBasicAppearances(form, state == "Off" ? "On" : state, nullptr, 0, 0);
         return;
     }
+    if (type == IFieldEntries::eSignature) // Unsigned, it looks like an empty text.
+        asDictionary(copy->getObjectStore()->getRoot())->put("FT", IPDFName::create(m_root.get(), "Tx"));
+    if (isComboBox(*form, copy))
+        copy->setValue(text);
     const CEDLString appearance = form->getDefaultAppearance(copy);
     const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
-    const shared_ptr<IDOMFont> font = chooseFont(named.name, values.front());
+    const shared_ptr<IDOMFont> font = chooseFont(findFontName(*form, named.name), text);
     if (named.size == 0) // of two fonts the first one counts
-        copy->setDefaultAppearance("/F " + std::to_string(findFittingSize(m_root.get(), *copy, font, values.front())) +
-                                   " Tf " + appearance);
+        copy->setDefaultAppearance("/F " + std::to_string(findFittingSize(m_root.get(), *copy, font, text)) + " Tf " +
+                                   appearance);
     copy->createBasicAppearances(form, {}, font, 0, 0);
+    moveTextOffFrame(*copy, type == IFieldEntries::eText ? form->getQuadding(copy) : IFieldEntries::eLeft);
     addFrame(m_root.get(), *copy);
 }
 

@@ -1,10 +1,12 @@
 // The Glyphs element. The node itself interprets the indices.
 #include "drunvexa/xpsin/nodecontext.h"
 
+#include "common/support/glyphsclusters.h"
 #include "controller/hostservices.h"
 #include "dom/resources/domfont.h"
 #include "dom/nodes/domglyphs.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace DIZ {
@@ -30,6 +32,25 @@ bool attr_unicode_string(const char* text, CEDLWString& value) {
 bool attr_string(const char* text, CEDLString& value) {
     value = text;
     return true;
+}
+
+// Every entry must name its glyph or stand for one character.
+bool hasSoundIndices(const IDOMGlyphs::Data& data) {
+    if (data.indices.empty())
+        return true;
+    try {
+        const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create(data.unicodeString, data.indices);
+        for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+            const CGlyphsCluster& cluster = clusters->getCluster(i);
+            const bool isOneCharacter = cluster.codePoints.size() == 1 && cluster.glyphs.size() == 1;
+            if (!isOneCharacter &&
+                std::ranges::any_of(cluster.glyphs, [](const CIndicesGlyph& glyph) { return !glyph.index; }))
+                return false;
+        }
+        return true;
+    } catch (const IEDLError&) {
+        return false;
+    }
 }
 
 // The fragment chooses a face of a font collection.
@@ -62,7 +83,7 @@ XPSContext startGlyphs(CXPSProcessor& processor, CAttributeReader& attributes) {
     attributes.optional(names.DeviceFontName, attr_wide_string, data.deviceFontName);
     const char* font = attributes.requiredText(names.FontUri);
     const char* fill = attributes.text(names.Fill);
-    if (!run->finishAttributes(processor, attributes))
+    if (!run->finishAttributes(processor, attributes) || !hasSoundIndices(data))
         return nullptr;
 
     if (fill)

@@ -182,11 +182,13 @@ TEST_F(XPSInput, ticketsAndCorePropertiesReachTheirOwners) {
     EXPECT_EQ(dynamicCast<IEDLTime>(created.getCounted())->getData().year, 2012);
 }
 
-TEST_F(XPSInput, damagedTicketsMetadataAndOutlinesAreLeftOut) {
+TEST_F(XPSInput, damagedTicketsThumbnailsMetadataAndOutlinesAreLeftOut) {
     package.relate("/seq.fdseq", package.flavour.printTicket->text, "/a.ticket");
     package.relate("/3/2.fpage", package.flavour.printTicket->text, "/a.ticket");
     package.relate("/", xpsrelationship::coreProperties, "p.core");
     package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "/a.struct");
+    for (const char* owner : {"/", "/1/1.fpage"})
+        package.relate(owner, xpsrelationship::thumbnail, "/a.ticket");
     for (const char* part : {"/a.ticket", "/p.core", "/a.struct"})
         package.parts[part] = "<cut";
     const auto assembly = open(package);

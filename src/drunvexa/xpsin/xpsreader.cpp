@@ -27,6 +27,7 @@ constexpr CLossKind lossAnnotations{"document has faulty annotations, which were
                                     "documents have faulty annotations, which were left out"};
 constexpr CLossKind lossTicket{"print ticket is damaged and was left out",
                                "print tickets are damaged and were left out"};
+constexpr CLossKind lossThumbnail{"thumbnail is damaged and was left out", "thumbnails are damaged and were left out"};
 
 // A page blends in sRGB unless its ticket, or one above it, asks for scRGB.
 shared_ptr<IDOMTransparencyGroup> makePageGroup(IEDLClassFactory* factory, const IDOMJobTk& ticket,
@@ -63,7 +64,8 @@ shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& part
         const auto content = makeObject<IDOMJobTkContent>(m_factory, classid::CDOMJobTkContent);
         content->setLevel(level);
         bool isTicket = false;
-        if (!DrunVexa::attempt([&] { isTicket = readPrintTicket(*content, part.stream, part.name) && content->isValid(); }))
+        if (!DrunVexa::attempt(
+                [&] { isTicket = readPrintTicket(*content, part.stream, part.name) && content->isValid(); }))
             reportLoss(lossTicket, part.name);
         return isTicket ? content : nullptr;
     };
@@ -91,6 +93,13 @@ void CXPSReader::processJobTicket(const CEDLString& partName, IDOMJobTkContent::
     owner.setJobTicket(ticket);
 }
 
+shared_ptr<IDOMImage> CXPSReader::readThumbnail(const CEDLString& partName) {
+    shared_ptr<IDOMImage> thumbnail;
+    if (!partName.empty() && !DrunVexa::attempt([&] { thumbnail = m_resources.getThumbnail(partName); }))
+        reportLoss(lossThumbnail, partName);
+    return thumbnail;
+}
+
 shared_ptr<IDOMDocumentSequence> CXPSReader::readSequence(uint32_t documentCount) {
     const XPSRelatedParts& package = m_tree.getPackage();
     m_tree.getDocumentName(0); // a sequence that is missing or faulty is an error of the whole package
@@ -99,8 +108,7 @@ shared_ptr<IDOMDocumentSequence> CXPSReader::readSequence(uint32_t documentCount
     if (const CXPSInputPart part = getOptionalPart(package.coreProperties);
         part && !DrunVexa::attempt([&] { data.metadata = readCoreProperties(m_factory, part); }))
         reportLoss({"The document's metadata is damaged and was left out", nullptr});
-    if (!package.thumbnail.empty())
-        data.thumbnail = m_resources.getThumbnail(package.thumbnail);
+    data.thumbnail = readThumbnail(package.thumbnail);
     const auto sequence = makeObject<IDOMDocumentSequence>(m_factory, classid::CDOMDocumentSequence, &data);
     sequence->setProperty(xpsIsOpenXpsKey, PValue(m_tree.isOpenXps()));
     const XPSRelatedParts related = m_tree.readRelatedParts(package.startPart, ePartFixedDocumentSequence);
@@ -183,8 +191,8 @@ shared_ptr<IDOMFixedPage> CXPSReader::readPage(const IDOMFixedDocument& parent, 
     for (const DOMid id : getLinkTargets(document, page))
         result->getPageLinkManager()->addLink(id);
     const XPSRelatedParts related = m_tree.readRelatedParts(part.name, ePartFixedPage);
-    if (!related.thumbnail.empty())
-        result->setThumbnail(m_resources.getThumbnail(related.thumbnail));
+    if (const shared_ptr<IDOMImage> thumbnail = readThumbnail(related.thumbnail))
+        result->setThumbnail(thumbnail);
     processJobTicket(related.printTicket, IDOMJobTkContent::eLevelPage, *result);
     result->setPageGroup(makePageGroup(m_factory, *result->getJobTicket(), parent.getJobTicket()));
     return result;

@@ -36,6 +36,8 @@ private:
     XPSJobServices getServices() { return {m_factory, m_tree.isOpenXps(), m_resources, m_links}; }
     CXPSInputPart getPagePart(uint32_t document, uint32_t page);
     CXPSInputPart getOptionalPart(const CEDLString& name);
+    // Returns null for an empty name and for a part that is no thumbnail.
+    shared_ptr<IDOMImage> readThumbnail(const CEDLString& partName);
     shared_ptr<IEDLObject> readOwnAnnotations(uint32_t document, const CXPSInputPart& part);
     shared_ptr<IDOMJobTkContent> getTicketContent(const CEDLString& partName, DIZ::IDOMJobTkContent::eLevel level);
     void processJobTicket(const CEDLString& partName, DIZ::IDOMJobTkContent::eLevel level, IDOMJobTkOwner& owner);

@@ -59,6 +59,20 @@ CPagePlacement getPlacement(IEDLClassFactory* factory, CPage& page) {
         page.getRotate()};
 }
 
+// Leads from the space of a PDF page to the points of the page of XPS that it has become.
+Matrix getMatrixFromSource(const CPageBoxes& source, const CPagePlacement& placement) {
+    const CPDFPageSpace space = CPDFPageSpace::ofBoxInPoints(source.mediaBox, source.userUnit);
+    const Point origin = space.fromPdfPoint({0, 0});
+    const double unit = space.fromPdfLength(1);
+    Rect crop = source.cropBox;
+    intersectRect(crop, {0, 0, space.fromPdfLength(space.mediaBox.width), space.fromPdfLength(space.mediaBox.height)});
+    if (crop.isEmpty())
+        crop = {};
+    const Matrix toModel{unit, 0, 0, -unit, origin.x - crop.x, origin.y - crop.y};
+    const Matrix toPoints{0.75, 0, 0, -0.75, 0, 0.75 * placement.height};
+    return concat(concat(toModel, placement.getMatrix()), toPoints);
+}
+
 // Where an annotation lies on its page of XPS.
 struct CAnnotationPlace {
     CAnnotationPlace(IAnnotation& annotation, const CPagePlacement& page) : rect(annotation.getRect()), box(rect) {
@@ -79,11 +93,19 @@ struct CAnnotationPlace {
     int quarterTurns = 0;
 };
 
+std::vector<Matrix> getPageMatrices(const std::vector<CAnnotatedPage>& pages) {
+    std::vector<Matrix> matrices;
+    for (const CAnnotatedPage& page : pages)
+        matrices.push_back(page.fromSource);
+    return matrices;
+}
+
 class CAnnotationsPartWriter {
 public:
-    CAnnotationsPartWriter(CXMLWriter& xml, const CXPSDOMNodeSerializer::CContext& context, CMetadataPacker& packer)
+    CAnnotationsPartWriter(CXMLWriter& xml, const CXPSDOMNodeSerializer::CContext& context, CMetadataPacker& packer,
+                           const std::vector<CAnnotatedPage>& pages)
         : m_xml(xml), m_context(context), m_packer(packer), m_storage(packer.getStorage()),
-          m_fields(xml, m_storage, context.resources) {}
+          m_fields(xml, m_storage, getPageMatrices(pages), context.resources) {}
 
     void writeForm() {
         const auto form = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "AcroForm");
@@ -262,8 +284,9 @@ void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& pa
     }
 }
 
-CAnnotatedPage::CAnnotatedPage(IEDLClassFactory* factory, CPage& page)
-    : metadata(page.getEditablePageLevelMetadata()), placement(getPlacement(factory, page)) {
+CAnnotatedPage::CAnnotatedPage(IEDLClassFactory* factory, CPage& page, const CPageBoxes& source)
+    : metadata(page.getEditablePageLevelMetadata()), placement(getPlacement(factory, page)),
+      fromSource(getMatrixFromSource(source, placement)) {
     metadata->boxes.userUnit = 1;
 }
 
@@ -286,7 +309,7 @@ CXPSPart& writeAnnotationsPart(const CXPSDOMNodeSerializer::CContext& context, C
         xml.startElement("tvav1:Annotations");
         xml.attribute("xmlns:tvav1", xpsnamespace::annotations);
         xml.attribute("xmlns", package.getFlavour().documentNamespace->text);
-        CAnnotationsPartWriter writer(xml, context, packer);
+        CAnnotationsPartWriter writer(xml, context, packer, pages);
         writer.writeForm();
         for (uint32_t i = 0; i < pages.size(); ++i)
             writer.writePage(pages[i], i);

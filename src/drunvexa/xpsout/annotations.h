@@ -11,6 +11,7 @@ class IDocument;
 class IPage;
 class CDoc;
 class CPage;
+struct CPageBoxes;
 class CPageLevelMetadata;
 class CXPSPackage;
 class CXPSPart;
@@ -23,12 +24,14 @@ void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& pa
 
 // What has to be kept of a page until its document's annotations are written.
 struct CAnnotatedPage {
-    CAnnotatedPage(DIZ::IEDLClassFactory* factory, CPage& page);
+    // The page has been cropped; `source` are the boxes that it had before.
+    CAnnotatedPage(DIZ::IEDLClassFactory* factory, CPage& page, const CPageBoxes& source);
     CAnnotatedPage(CAnnotatedPage&&);
     ~CAnnotatedPage();
 
     shared_ptr<CPageLevelMetadata> metadata;
     CPagePlacement placement;
+    DIZ::Matrix fromSource; // from the space of the PDF page to the points of the page of XPS
 };
 
 // Writes the form and the annotations of the document that has this index in the sequence, and returns the part.

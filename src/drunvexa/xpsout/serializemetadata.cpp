@@ -71,8 +71,8 @@ shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStr
 } // namespace
 
 CMetadataSerializer::CMetadataSerializer(CXMLWriter& xml, const shared_ptr<CPDFDocumentStorage>& storage,
-                                         CXPSResources& resources)
-    : m_xml(xml), m_storage(storage), m_resources(resources) {
+                                         std::vector<Matrix> pageMatrices, CXPSResources& resources)
+    : m_xml(xml), m_storage(storage), m_pageMatrices(std::move(pageMatrices)), m_resources(resources) {
     for (int32_t number = 0; const CPDFReference& page : storage->getPageList())
         m_pageNumbers.emplace(page, ++number);
 }
@@ -128,7 +128,55 @@ CMetadataSerializer::Object CMetadataSerializer::resolveDestination(std::string_
         found = all->get(static_cast<IPDFName&>(*name).getValue());
     if (const auto holder = dynamicCast<IPDFDictionary>(m_storage->resolve(found)))
         found = holder->get("D");
-    return found ? found : value;
+    return placeDestination(found ? found : value);
+}
+
+// A destination tells which part of its page to show. The page has been cropped and turned since.
+CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& value) const {
+    const auto destination = dynamicCast<IPDFArray>(m_storage->resolve(value));
+    const uint32_t length = destination ? destination->getLength() : 0;
+    const auto page = length > 2 ? dynamicCast<IPDFReference>(destination->get(0)) : nullptr;
+    const auto kind = page ? dynamicCast<IPDFName>(m_storage->resolve(destination->get(1))) : nullptr;
+    const auto number = kind ? m_pageNumbers.find(page->getValue()) : m_pageNumbers.end();
+    if (number == m_pageNumbers.end())
+        return value;
+    const Matrix& matrix = m_pageMatrices.at(size_t(number->second - 1));
+    const bool swapsAxes = std::abs(matrix.a) < std::abs(matrix.b);
+
+    const shared_ptr<IPDFArray> placed = IPDFArray::create(0);
+    for (uint32_t i = 0; i < length; ++i)
+        placed->append(destination->get(i));
+    // A coordinate that isn't given stays as the reader has it.
+    const auto read = [&](uint32_t index) {
+        return readNumber(index < length ? destination->get(index) : nullptr,
+                          [this](const Object& any) { return m_storage->resolve(any); });
+    };
+    const auto write = [&](uint32_t index, bool isGiven, double coordinate) {
+        if (index < length)
+            placed->set(index, isGiven ? Object(IPDFReal::create(coordinate)) : IPDFNull::create());
+    };
+    CEDLString view = kind->getValue();
+    if (view == "XYZ") {
+        const std::optional<double> x = read(2), y = read(3);
+        const Point corner = matrix.map({x.value_or(0), y.value_or(0)});
+        write(2, bool(swapsAxes ? y : x), corner.x);
+        write(3, bool(swapsAxes ? x : y), corner.y);
+    } else if (view == "FitR") {
+        const Point from = matrix.map({read(2).value_or(0), read(3).value_or(0)});
+        const Point to = matrix.map({read(4).value_or(0), read(5).value_or(0)});
+        write(2, true, std::min(from.x, to.x));
+        write(3, true, std::min(from.y, to.y));
+        write(4, true, std::max(from.x, to.x));
+        write(5, true, std::max(from.y, to.y));
+    } else if (view.ends_with('H') || view.ends_with('V')) { // the top of the view, or its left side
+        const bool isTop = view.ends_with('H') != swapsAxes;
+        const std::optional<double> side = read(2);
+        const Point point = matrix.map({side.value_or(0), side.value_or(0)});
+        view.back() = isTop ? 'H' : 'V';
+        placed->set(1, IPDFName::create(m_storage->getFactory(), view));
+        write(2, bool(side), isTop ? point.y : point.x);
+    }
+    return placed;
 }
 
 // Returns an empty text for what stays in the markup. A stream that still has its filters can't be a file.

@@ -24,8 +24,9 @@ public:
     };
     using SkipRows = std::span<const CSkipRow>;
 
+    // For each page of the storage, `pageMatrices` lead from the PDF page that it was to the points of the page of XPS.
     CMetadataSerializer(DIZ::CXMLWriter& xml, const shared_ptr<DIZ::CPDFDocumentStorage>& storage,
-                        CXPSResources& resources);
+                        std::vector<DIZ::Matrix> pageMatrices, CXPSResources& resources);
 
     // Writes the entries into the element that is open.
     void serializeDictionary(const shared_ptr<IPDFObject>& dictionary, SkipRows skipRows);
@@ -52,9 +53,11 @@ private:
     void serializeStream(std::string_view name, IPDFStream& stream, int32_t level);
     CEDLString writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value);
     Object resolveDestination(std::string_view key, const Object& value) const;
+    Object placeDestination(const Object& value) const;
 
     DIZ::CXMLWriter& m_xml;
     const shared_ptr<DIZ::CPDFDocumentStorage> m_storage;
+    const std::vector<DIZ::Matrix> m_pageMatrices;
     CXPSResources& m_resources;
     std::map<CPDFReference, int32_t> m_pageNumbers;
     std::map<CPDFReference, CEDLString> m_annotationNames;

@@ -281,7 +281,7 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
             else
                 writeFixedPage(*page, batch[i].place, part.addPage());
             if (m_options.generateAnnotations)
-                annotatedPages.emplace_back(m_root.get(), *page);
+                annotatedPages.emplace_back(m_root.get(), *page, batch[i].page->getPageBoxes());
         }
     }
 

@@ -479,6 +479,33 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
 }
 
 // A package holds them as WAV files, or as they are when WAV knows no such samples.
+TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
+    const struct {
+        const char *view, *expected;
+    } cases[] = {{"XYZ 10 100 null", "XYZ 90 42 null"},
+                 {"XYZ null 100 2", "XYZ 90 null 2"},
+                 {"FitR 10 20 30 60", "FitR 10 22 50 42"},
+                 {"FitH 100", "FitV 90"},
+                 {"FitBV 10", "FitBH 42"},
+                 {"Fit", "Fit"}};
+    for (const auto& [view, expected] : cases) {
+        const Assembly source = openPDF({
+            {3, "<</Type/Page/Parent 2 0 R/CropBox[0 10 52 144]/Rotate 90/Annots[10 0 R]>>"},
+            {10, CEDLString("<</Subtype/Link/Rect[9 9 36 18]/Dest[3 0 R/") + view + "]>>"},
+        });
+        const Assembly written = read(write(source, {{"generateannotations", "true"}}));
+        const auto link =
+            dynamicCast<IPDFDictionary>(pageOf(written)->getAnnotations().at(0)->getObjectStore()->getRoot());
+        const auto destination = dynamicCast<IPDFArray>(link->get("Dest"));
+        CEDLString text = dynamicCast<IPDFName>(destination->get(1))->getValue();
+        for (uint32_t i = 2; i < destination->getLength(); ++i) {
+            double number = 0;
+            text += destination->get(i)->getDouble(number) ? " " + std::to_string(std::lround(number)) : " null";
+        }
+        EXPECT_EQ(text, expected) << view;
+    }
+}
+
 TEST_F(XPSOutput, soundsKeepTheirSamples) {
     for (const char* format : {"", "/B 16/E/Signed", "/B 24/E/Signed", "/B 12", "/E/ALaw", "/E/muLaw"}) {
         const Assembly source = openPDF({

@@ -108,7 +108,7 @@ ps_value form_frame::run(cont_frame& frame) {
         gs->colour.flags |= colour_force_update;
         gs->procedure_use = (gs->procedure_use | 1) & ~2U;
         pattern_base = std::exchange(ctx->graphics->pattern_base, gs->ctm);
-        return ps_ref(ps_dict_get(dictionary, "PaintProc"_n));
+        return ps_dict_get(dictionary, "PaintProc"_n);
     case step::recorded: {
         gs->colour.flags &= ~uint32_t{colour_force_update};
         gs->procedure_use &= ~1U;

@@ -100,10 +100,10 @@ struct cell_frame {
             RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
             gs->procedure_use = (gs->procedure_use | 1) & ~2U;
             dictionaries = ctx->dstack.count;
-            const ps_value paint = ps_ref(ps_dict_get(dictionary, "PaintProc"_n));
+            const ps_value paint = ps_dict_get(dictionary, "PaintProc"_n);
             if (!may_wait)
                 return paint;
-            RETURN_IF_FAILED(ps_push(ctx, paint));
+            RETURN_IF_FAILED(ps_push_ref(ctx, paint));
             return ps_dict_get(ctx->systemdict, "stopped"_n);
         }
         if (at == step::restored)
@@ -298,7 +298,7 @@ struct renewal_frame {
                 !pattern_has_expired(ctx, old.renewed)) {
                 at = step::finished;
                 RETURN_IF_FAILED(ps_push_ref(ctx, old.renewed));
-                return ps_ref(next);
+                return next;
             }
             RETURN_IF_FAILED(gs_push(ctx));
             restore_due = true;
@@ -320,7 +320,7 @@ struct renewal_frame {
             ps_unref(ctx, std::exchange(old.renewed, instance.as<ps_dict>()));
             old.renewed_for = page;
             RETURN_IF_FAILED(ps_push(ctx, std::exchange(instance, rip_status::ok)));
-            return ps_ref(next);
+            return next;
         }
         return rip_status::ok;
     }

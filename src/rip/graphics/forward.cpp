@@ -33,9 +33,14 @@ dev_node* chain(const rip_context* ctx) { return ctx->gs->device_chain; }
 
 rip_status dev_fwd_slot0(rip_context* ctx, dev_reason reason, dev_node* node) {
     const colour_record& colour = ctx->gs->colour;
-    if (colour.is_pattern())
-        return dev_fwd_slot19(ctx, reason, colour.pattern, node);
-    return call(ctx, node, &dev_class::colour, dev_disabled | dev_skips_colour, reason);
+    if (!colour.is_pattern())
+        return call(ctx, node, &dev_class::colour, dev_disabled | dev_skips_colour, reason);
+    // "@pattern" goes when it is told of no pattern, and the marks would be black. Before a pattern has been chosen, it
+    // has to stay and to paint nothing.
+    dev_node* taker = colour.pattern ? nullptr : find(node, &dev_class::pattern, 0);
+    if (taker && taker->dev.flags & dev_pattern)
+        return dev_control_next(ctx, control::pattern_colour, nullptr, 0, taker);
+    return dev_fwd_slot19(ctx, reason, colour.pattern, node);
 }
 
 // Disabled devices hear of the next ones too: they keep up with the state.

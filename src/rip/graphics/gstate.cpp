@@ -374,12 +374,8 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
         node = gs->device_chain;
     if (changed.clip && !tell(dev_fwd_slot8(ctx, reason_grestore, node)))
         return tell.status();
-    if (pattern) {
-        if (!tell(dev_fwd_slot19(ctx, reason_grestore, gs->colour.pattern, node)))
-            return tell.status();
-    } else if (changed.colour && !tell(dev_fwd_slot0(ctx, reason_grestore, node))) {
+    if ((pattern || changed.colour) && !tell(dev_fwd_slot0(ctx, reason_grestore, node)))
         return tell.status();
-    }
     if (changed.overprint && !tell(dev_fwd_slot1(ctx, reason_grestore, node)))
         return tell.status();
     if (changed.transfer && !tell(dev_fwd_slot3(ctx, reason_grestore, node)))

@@ -4,6 +4,7 @@
 #include "rip/kernel/dict.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
 
 #include <algorithm>
 
@@ -91,6 +92,24 @@ rip_status op_guarded(rip_context* ctx, ps_object*) {
     return ps_exec_guarded(ctx, program.get());
 }
 
+rip_status run_written(rip_context* ctx, ps_object* self) {
+    return ps_exec(ctx, static_cast<ps_operator*>(self)->data);
+}
+
+// name procedure .operator operator: makes an operator of the procedure. `bind` only knows operators, so that a job's
+// own procedure of that name may call this one.
+rip_status op_operator(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    if (!ctx->op[-1].is_name() || !ps_is_procedure(*ctx->op))
+        return rip_status::typecheck;
+    ps_operator* made = ps_operator_make(ctx, ctx->op[-1].literal(), run_written, -1, ps_ref(*ctx->op));
+    if (!made)
+        return rip_status::VMerror;
+    ps_pop(ctx, 2);
+    return ps_push(ctx, made);
+}
+
 } // namespace
 
 rip_status ps_exec_guarded(rip_context* ctx, ps_value program) {
@@ -120,6 +139,6 @@ rip_status ps_exec_guarded(rip_context* ctx, const char* program) {
     return ps_exec_guarded(ctx, ps_value(text));
 }
 
-const operator_row guard_operators[] = {{".guarded", op_guarded}, {}};
+const operator_row guard_operators[] = {{".guarded", op_guarded}, {".operator", op_operator}, {}};
 
 } // namespace rip

@@ -260,6 +260,14 @@ rip_status scan_syntax_error(rip_context* ctx, std::string_view text) {
     return rip_status::syntaxerror;
 }
 
+// Returns the error for what can't stand here. In a damaged array or dictionary it is passed over.
+static ps_value refuse(rip_context* ctx, scan_state& state, std::string_view text) {
+    if (!state.pdf || state.depth == 0 || !ctx->params.repair_broken_pdf)
+        return scan_syntax_error(ctx, text);
+    state.step = scan_step::between;
+    return scan_go_on;
+}
+
 // Data that can't be decrypted stays as it is.
 static rip_status string_decrypt(rip_context* ctx, const scan_state& state, std::string_view text, std::string& plain) {
     plain.resize(text.size());
@@ -278,14 +286,6 @@ static rip_status string_decrypt(rip_context* ctx, const scan_state& state, std:
     else
         plain.resize(static_cast<size_t>(request.output_count));
     return status == rip_status::invalidaccess ? rip_status::ok : status;
-}
-
-// Within an array or a dictionary, repairs pass over what can't stand there.
-static ps_value scan_stray(rip_context* ctx, scan_state& state, std::string_view text) {
-    if (!state.pdf || state.depth == 0 || !ctx->params.repair_broken_pdf)
-        return scan_syntax_error(ctx, text);
-    state.step = scan_step::between;
-    return scan_go_on;
 }
 
 static ps_value string_deliver(rip_context* ctx, scan_state& state, std::string_view text) {
@@ -339,9 +339,12 @@ static constexpr char kind_number = '0'; // or an executable name
 static constexpr char kind_literal = '/';
 static constexpr char kind_immediate = '!'; // //name
 
+// A minus that the text has too many is passed over.
 static ps_value pdf_number(rip_context* ctx, std::string_view text) {
     bool negative = text[0] == '-';
     size_t i = text[0] == '-' || text[0] == '+';
+    while (i < text.size() && text[i] == '-')
+        ++i;
     uint64_t whole = 0;
     for (; i < text.size() && is_digit(text[i]); ++i)
         whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
@@ -349,8 +352,12 @@ static ps_value pdf_number(rip_context* ctx, std::string_view text) {
         return ps_make_exact_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
     auto value = static_cast<double>(whole);
     size_t digits = 0;
-    for (++i; i < text.size(); ++i, ++digits)
+    for (++i; i < text.size(); ++i) {
+        if (text[i] == '-')
+            continue;
         value = value * 10 + (text[i] - '0');
+        ++digits;
+    }
     value /= digits < std::size(powers_of_ten) ? powers_of_ten[digits] : std::pow(10.0, static_cast<double>(digits));
     return ps_value::of_real(static_cast<float>(negative ? -value : value));
 }
@@ -362,7 +369,7 @@ static ps_value pdf_keyword(rip_context* ctx, scan_state& state, std::string_vie
         return scan_deliver(ctx, state, ps_null);
     if (text == "R" && state.depth) {
         if (!ps_has_operands(ctx, 2) || !ctx->op->is_int() || !ctx->op[-1].is_int())
-            return scan_stray(ctx, state, "Indirect reference");
+            return refuse(ctx, state, "Indirect reference");
         ps_object* reference = pdf_ref_new(ctx, ctx->op[-1], ctx->op[0]);
         if (!reference)
             return rip_status::VMerror;
@@ -429,10 +436,17 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
     const uint8_t* p = start;
     if (state.pdf && state.kind == kind_number) { // ends at the first byte that is no digit
         bool fraction = state.text.find('.') != std::string::npos;
-        bool first = state.text.empty();
-        for (; p != end && (is_digit(static_cast<char>(*p)) || (*p == '.' && !fraction) ||
-                            (first && p == start && (*p == '+' || *p == '-')));
-             ++p)
+        const auto goes_on = [&](const uint8_t* at) {
+            if (is_digit(static_cast<char>(*at)) || *at == '.')
+                return *at != '.' || !fraction;
+            const char before =
+                at == start ? (state.text.empty() ? '\0' : state.text.back()) : static_cast<char>(at[-1]);
+            if (!before)
+                return *at == '+' || *at == '-';
+            // Some producers write a minus too many, as in --5 and 0.00-35.
+            return *at == '-' && (fraction || before == '-') && ctx->params.repair_broken_pdf;
+        };
+        for (; p != end && goes_on(p); ++p)
             fraction |= *p == '.';
     } else
         while (p != end && classes[*p] == char_class::regular)
@@ -644,18 +658,19 @@ static ps_value ascii85_collect(rip_context* ctx, scan_state& state) {
 
 // ----- dictionaries in PDF syntax
 
-// Leaves pairs of a name and a value above the mark, and drops what belongs to none.
-static void keep_pairs(rip_context* ctx, ps_value* mark) {
-    ps_value* kept = mark;
-    for (const ps_value* item = mark + 1; item <= ctx->op; ++item) {
-        if (item == ctx->op || !item->is_name() || item->is_exec_name()) {
-            ps_unref(ctx, *item);
-            continue;
+// A faulty number, such as 1.2.3, is more than one value. Only names can be keys, so what stands where a key should be
+// is left out, and so is a last key without a value.
+static void drop_stray_values(rip_context* ctx, ps_value* first) {
+    ps_value* kept = first;
+    for (ps_value* at = first; at <= ctx->op; ++at) {
+        if (at->is_name() && !at->is_exec_name() && at < ctx->op) {
+            *kept++ = *at++;
+            *kept++ = *at;
+        } else {
+            ps_unref(ctx, *at);
         }
-        *++kept = *item++;
-        *++kept = *item;
     }
-    ctx->op = kept;
+    ctx->op = kept - 1;
 }
 
 static ps_value dict_close(rip_context* ctx, scan_state& state) {
@@ -665,17 +680,17 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
             --mark;
         return mark;
     };
-    const bool repairs = ctx->params.repair_broken_pdf;
     ps_value* mark = find_mark();
-    while (repairs && state.depth > 1 && mark >= ctx->ostack && *mark == ps_mark) { // an array that has no end
-        if (const ps_value array = array_close(ctx, state, false); array != scan_go_on)
+    while (ctx->params.repair_broken_pdf && state.depth > 1 && mark >= ctx->ostack && *mark == ps_mark) {
+        const ps_value array = array_close(ctx, state, false); // its own bracket is missing
+        if (array != scan_go_on)
             return array;
         mark = find_mark();
     }
     if (state.depth == 0 || mark < ctx->ostack || *mark == ps_mark)
         return scan_syntax_error(ctx, ">>");
-    if (repairs)
-        keep_pairs(ctx, mark);
+    if (ctx->params.repair_broken_pdf)
+        drop_stray_values(ctx, mark + 1);
     const auto count = ctx->op - mark;
     if (count % 2)
         return scan_syntax_error(ctx, ">>");
@@ -845,7 +860,7 @@ static ps_value scan_greater(rip_context* ctx, scan_state& state) {
         return scan_more;
     }
     if (f->avail <= 0 || *f->ptr != '>')
-        return scan_stray(ctx, state, ">");
+        return refuse(ctx, state, ">");
     f->take(1);
     return state.pdf ? dict_close(ctx, state) : scan_deliver(ctx, state, ">>"_xn);
 }
@@ -916,19 +931,18 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         f->take(1);
         if (!state.pdf)
             return scan_deliver(ctx, state, "]"_xn);
-        if (state.depth == 0)
-            return scan_syntax_error(ctx, "]");
-        if (const ps_value array = array_close(ctx, state, false); array != rip_status::unmatchedmark)
-            return array;
-        return ctx->params.repair_broken_pdf ? scan_go_on : ps_value(rip_status::unmatchedmark);
+        if (state.depth) {
+            const ps_value array = array_close(ctx, state, false);
+            if (array != rip_status::unmatchedmark || !ctx->params.repair_broken_pdf)
+                return array;
+        }
+        return refuse(ctx, state, "]");
     case '{':
         f->take(1);
-        if (state.pdf && state.depth && ctx->params.repair_broken_pdf)
-            return scan_go_on;
-        return open_construct(ctx, state, ps_mark);
+        return state.pdf && state.depth ? refuse(ctx, state, "{") : open_construct(ctx, state, ps_mark);
     case '}':
         f->take(1);
-        return state.depth && !state.pdf ? array_close(ctx, state, true) : scan_stray(ctx, state, "}");
+        return state.depth && !state.pdf ? array_close(ctx, state, true) : refuse(ctx, state, "}");
     default:
         break;
     }
@@ -941,7 +955,7 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         return scan_binary_token(ctx, state);
     }
     f->take(1);
-    return scan_stray(ctx, state, {reinterpret_cast<const char*>(p), 1});
+    return refuse(ctx, state, {reinterpret_cast<const char*>(&c), 1});
 }
 
 // The next token (the caller's reference), 0 at the end of the data, an error, input_wait when there is no data yet, or

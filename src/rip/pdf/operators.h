@@ -74,7 +74,9 @@ inline constexpr rip_loss loss_command{"drawing command is damaged and was ignor
 inline constexpr rip_loss loss_setting{"graphics setting is damaged and was ignored",
                                        "graphics settings are damaged and were ignored"};
 
-// Under RepairBrokenPDF damage is told as a loss and becomes ok. Any other status comes back as it is.
+// True for damage that is passed over, as RepairBrokenPDF asks.
+bool pdf_is_tolerated(const rip_context* ctx, rip_status status);
+// Tells such damage as a loss, and returns ok. Any other status comes back as it is.
 rip_status pdf_tolerate(rip_context* ctx, rip_status status, const rip_loss& loss);
 // Does the same for a content operator that has failed: what it has begun is undone, and its operands are dropped.
 rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value name, rip_status status);

@@ -117,7 +117,7 @@ private:
 static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number = 0) {
     int64_t count;
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, node, "Count"_n);
-    const bool tells = ps_get_integer(given, &count) && count >= 0;
+    const bool tells = ps_get_integer(given, &count) && count >= 0 && count <= INT32_MAX;
     if (tells && (!ctx->params.repair_broken_pdf || !doc->counted_nodes.insert(node).second))
         return count;
     const auto known = doc->pages_below.find(number);
@@ -167,9 +167,10 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
             const ps_holder held(ctx, reference);
             const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, i);
             if (!ps_is_dict(kid)) {
-                if (ctx->params.repair_broken_pdf && !kid.is_error())
-                    continue; // This page is lost.
-                return kid.is_error() ? kid : ps_value(rip_status::typecheck);
+                const rip_status fault = kid.is_error() ? kid.status() : rip_status::typecheck;
+                if (pdf_is_tolerated(ctx, fault))
+                    continue; // This page is lost, but not those behind it.
+                return fault;
             }
             if (pdf_is_ref(reference))
                 RETURN_IF_FAILED(pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid));

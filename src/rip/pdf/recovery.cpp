@@ -34,17 +34,17 @@ const rip_loss& loss_of_operator(std::string_view name) {
     return is("gs") ? loss_setting : loss_command;
 }
 
-bool is_tolerated(const rip_context* ctx, rip_status status) {
+} // namespace
+
+bool pdf_is_tolerated(const rip_context* ctx, rip_status status) {
     if (status == rip_status::invalidfont && ctx->params.block_font_fallback)
         return false;
     return ctx->params.repair_broken_pdf && failed(status) && status < rip_status::input_wait &&
            status != rip_status::VMerror && status != rip_status::interrupt && status != rip_status::timeout;
 }
 
-} // namespace
-
 rip_status pdf_tolerate(rip_context* ctx, rip_status status, const rip_loss& loss) {
-    if (!is_tolerated(ctx, status))
+    if (!pdf_is_tolerated(ctx, status))
         return status;
     rip_report_loss(ctx, loss);
     return rip_status::ok;
@@ -64,7 +64,7 @@ rip_status pdf_unwind_to(rip_context* ctx, const pdf_exec_state::stack_marks& ma
 }
 
 rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value name, rip_status status) {
-    if (!is_tolerated(ctx, status)) {
+    if (!pdf_is_tolerated(ctx, status)) {
         ctx->error_object = name;
         return status;
     }

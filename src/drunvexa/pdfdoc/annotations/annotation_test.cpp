@@ -225,11 +225,11 @@ TEST_F(Annotations, everyKindTakesTheCommonChanges) {
     const auto popup = make<IPopupAnnotation>("/Subtype /Popup");
     const CEDLString appearances = " /AP << /N 7 0 R >>";
     catalog->setObject(catalog->registerReference(7, 0), IDOMForm::create(factory, Matrix(), {0, 0, 10, 20}));
-    // The points that stand after the subtype turn with the page, and distances within the rectangle stay.
+    // The points and distances that stand after the subtype turn with the page.
     const std::pair<const char*, const char*> kinds[] = {
-        {"/Subtype /Caret /RD [1 2 3 4]", "/RD [1 2 3 4]"},
+        {"/Subtype /Caret /RD [1 2 3 4]", "/RD [4 1 2 3]"},
         {"/Subtype /FileAttachment", ""},
-        {"/Subtype /FreeText /RD [1 2 3 4]", "/RD [1 2 3 4]"},
+        {"/Subtype /FreeText /RD [1 2 3 4]", "/RD [4 1 2 3]"},
         {"/Subtype /Highlight /QuadPoints [0 0 9 0 0 9 9 9]", "/QuadPoints [0 100 0 91 9 100 9 91]"},
         {"/Subtype /Ink /InkList [[0 0 9 0]]", "/InkList [[0 100 0 91]]"},
         {"/Subtype /Line /L [0 0 9 0]", "/L [0 100 0 91]"},
@@ -239,7 +239,7 @@ TEST_F(Annotations, everyKindTakesTheCommonChanges) {
         {"/Subtype /Redact /QuadPoints [0 0 9 0 0 9 9 9]", "/QuadPoints [0 100 0 91 9 100 9 91]"},
         {"/Subtype /Screen", ""},
         {"/Subtype /Sound", ""},
-        {"/Subtype /Square /RD [1 2 3 4]", "/RD [1 2 3 4]"},
+        {"/Subtype /Square /RD [1 2 3 4]", "/RD [4 1 2 3]"},
         {"/Subtype /Stamp", ""},
         {"/Subtype /Widget", ""},
     };
@@ -369,12 +369,18 @@ TEST_F(Annotations, theyTurnWithTheirPage) {
         {"/Subtype /Line /L [10 20 30 40]", "/L [90 80 70 60]"},
         {"/Subtype /Ink /InkList [[10 20 30 40]]", "/InkList [[90 80 70 60]]"},
         {"/Subtype /Highlight /QuadPoints [10 40 30 40 10 20 30 20]", "/QuadPoints [90 60 70 60 90 80 70 80]"},
+        {"/Subtype /FreeText /CL [10 20 30 40]", "/CL [90 80 70 60]"},
+        {"/Subtype /FreeText /RD [1 2 3 4]", "/RD [3 4 1 2]"},
     };
     for (const auto& [entries, turned] : kinds) {
         const auto annotation = make(entries + CEDLString(" /Rect [5 15 35 50]"));
         annotation->rotate(180, 100, 100);
         EXPECT_NE(written(*annotation).find(turned), CEDLString::npos) << written(*annotation);
     }
+    const auto shape = make<IShapeAnnotation>("/Subtype /Square /RD [1 2 3 4]");
+    shape->rotate(90, 100, 100);
+    shape->rotate(270, 100, 100);
+    EXPECT_EQ(shape->getRectDifferences(), (CRectDifferences{1, 2, 3, 4}));
 }
 
 TEST_F(Annotations, appearancesAndTheirDictionaryChangeTogether) {

@@ -162,6 +162,17 @@ void CInsetGeometry::write(const CPlacedDictionary& to) const {
     writeLengths(to, "RD", {differences.left, differences.top, differences.right, differences.bottom});
 }
 
+// The matrix turns by whole quarters.
+void CInsetGeometry::turn(const Matrix& matrix) {
+    const auto& [left, top, right, bottom] = differences;
+    if (matrix.a < 0)
+        differences = {right, bottom, left, top};
+    else if (matrix.b > 0)
+        differences = {bottom, left, top, right};
+    else if (matrix.b < 0)
+        differences = {top, right, bottom, left};
+}
+
 void CFreeTextGeometry::read(const CPlacedDictionary& from) {
     callout = readPointList(from, from.dictionary.get("CL"));
     if (callout.size() == 1 || callout.size() > 3)
@@ -172,6 +183,11 @@ void CFreeTextGeometry::read(const CPlacedDictionary& from) {
 void CFreeTextGeometry::write(const CPlacedDictionary& to) const {
     CInsetGeometry::write(to);
     writePointList(to, "CL", callout);
+}
+
+void CFreeTextGeometry::turn(const Matrix& matrix) {
+    CInsetGeometry::turn(matrix);
+    turnPoints(callout, matrix);
 }
 
 // ----- what all kinds have

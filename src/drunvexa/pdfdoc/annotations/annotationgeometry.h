@@ -60,7 +60,7 @@ struct CInsetGeometry {
 
     void read(const CPlacedDictionary& from);
     void write(const CPlacedDictionary& to) const;
-    void turn(const DIZ::Matrix&) {}
+    void turn(const DIZ::Matrix& matrix);
 };
 
 struct CFreeTextGeometry : CInsetGeometry {
@@ -68,6 +68,7 @@ struct CFreeTextGeometry : CInsetGeometry {
 
     void read(const CPlacedDictionary& from);
     void write(const CPlacedDictionary& to) const;
+    void turn(const DIZ::Matrix& matrix);
 };
 
 // ----- what all kinds have

@@ -2,6 +2,7 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/pdfdoc/forms/fieldtext.h"
 
 #include "controller/losses.h"
 
@@ -90,13 +91,30 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
         return store;
     for (const char* key : inheritedKeys)
         copyEntry(*copy, key, findInheritedFieldEntry(*m_source, *annotation, key), store);
-    if (copy->get("V") && !copy->get("DA")) {
-        const shared_ptr<IPDFDictionary> trailer = m_source->getTrailer();
-        const auto catalog = trailer ? m_source->resolveCachedDictionary(trailer->get("Root")) : nullptr;
-        if (const auto form = catalog ? m_source->resolveCachedDictionary(catalog->get("AcroForm")) : nullptr)
-            copyEntry(*copy, "DA", form->get("DA"), store);
-    }
+    if (copy->get("V") || copy->get("Opt") || copy->get("MK"))
+        completeDefaultAppearance(*copy, store);
     return store;
+}
+
+void CPrintingAnnotationUnpacker::completeDefaultAppearance(IPDFDictionary& copy,
+                                                            const shared_ptr<IPDFObjectStore>& store) {
+    const shared_ptr<IPDFDictionary> trailer = m_source->getTrailer();
+    const auto catalog = trailer ? m_source->resolveCachedDictionary(trailer->get("Root")) : nullptr;
+    const auto form = catalog ? m_source->resolveCachedDictionary(catalog->get("AcroForm")) : nullptr;
+    if (!form)
+        return;
+    if (!copy.get("DA"))
+        copyEntry(copy, "DA", form->get("DA"), store);
+    const CEDLString appearance = readText(resolveIn(*store, copy.get("DA")));
+    const std::optional<CDefaultAppearanceFont> font = parseDefaultAppearanceFont(appearance);
+    if (!font)
+        return;
+    CEDLString name = findFieldFontName(
+        *form, font->name, [&](const shared_ptr<IPDFObject>& object) { return m_source->resolve(object); });
+    std::erase_if(name, [](char c) { return uint8_t(c) <= ' ' || c == '/'; });
+    if (!name.empty()) // of two fonts the first one counts
+        copy.put("DA",
+                 IPDFString::createTextString("/" + name + " " + std::to_string(font->size) + " Tf " + appearance));
 }
 
 std::optional<shared_ptr<IPDFReference>>

@@ -255,7 +255,11 @@ private:
     void paintList(IDOMGroup& text, const Rect& inner) const {
         const IFieldEntries::Options options = m_request.form->getOptions(m_widget);
         const double rowHeight = lineSpacing * m_fontSize;
-        const double top = inner.y - std::max(m_widget->getTopIndex(), 0) * rowHeight;
+        const int32_t topIndex = std::max(m_widget->getTopIndex(), 0);
+        const double top = inner.y - topIndex * rowHeight;
+        if (topIndex > 0) // The descenders of the row above would show.
+            text.setClip(IDOMPathGeometry::createFromRect(
+                m_factory, {0, inner.y, inner.width + 2 * choiceMargin, inner.height + choiceMargin}));
         const auto selection = createAppearanceBrush(m_factory, createDeviceColor(m_factory, selectionColor));
         for (const uint32_t row : findSelectedRows(options)) {
             const Rect bar{0, top + row * rowHeight, inner.width, rowHeight};

@@ -72,6 +72,14 @@ std::vector<double> parseDefaultAppearanceColor(std::string_view appearance) {
     return {};
 }
 
+CEDLString findFieldFontName(const IPDFDictionary& form, const CEDLString& resourceName, const PDFResolver& resolve) {
+    auto holder = dynamicCast<IPDFDictionary>(resolve(form.get("DR")));
+    for (const CEDLString& key : {CEDLString("Font"), resourceName})
+        holder = holder ? dynamicCast<IPDFDictionary>(resolve(holder->get(key))) : nullptr;
+    const auto name = holder ? dynamicCast<IPDFName>(resolve(holder->get("BaseFont"))) : nullptr;
+    return name ? name->getValue() : CEDLString();
+}
+
 CFieldLine layOutSingleLine(const CEDLU32String& text, const GlyphAdvances& getAdvance) {
     CFieldLine line;
     for (const char32_t character : text)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "drunvexa/form.h"
+#include "drunvexa/pdfdoc/filespecreader.h"
 
 #include <functional>
 
@@ -10,6 +11,9 @@ namespace DrunVexa {
 // Returns the colour components that the first g, rg or k operator sets. The result is empty if there is no such
 // operator or it lacks operands.
 std::vector<double> parseDefaultAppearanceColor(std::string_view appearance);
+
+// Returns the name of the font that the form's resources have under this name, or nothing if they have none.
+CEDLString findFieldFontName(const IPDFDictionary& form, const CEDLString& resourceName, const PDFResolver& resolve);
 
 struct CFieldLine {
     DIZ::CEDLU32String text;

@@ -1,0 +1,105 @@
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
+
+#include "drunvexa/page.h"
+#include "drunvexa/pdfdoc/filespecreader.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+
+#include <map>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// Copies objects of one store into another, with all that they lead to within the first.
+class CStoreCopier {
+public:
+    CStoreCopier(IPDFObjectStore& from, IPDFObjectStore& to) : m_from(from), m_to(to) {}
+
+    // Copies the entries that the target lacks. Where both have a dictionary, it does the same for that, down to this
+    // many levels.
+    void copyMissing(const shared_ptr<IPDFDictionary>& from, const shared_ptr<IPDFDictionary>& to, int levels) {
+        for (uint32_t i = 0; from && to && i < from->getLength(); ++i) {
+            const shared_ptr<IPDFName> key = from->getKeyAt(i);
+            if (!key)
+                continue;
+            const shared_ptr<IPDFObject> known = to->get(key->getValue());
+            if (known && levels > 1)
+                copyMissing(asDictionary(resolveIn(m_from, from->getValueAt(i))), asDictionary(resolveIn(m_to, known)),
+                            levels - 1);
+            if (known)
+                continue;
+            to->put(key, copy(from->getValueAt(i)));
+            m_to.markDirty(to);
+        }
+    }
+
+private:
+    shared_ptr<IPDFObject> copy(const shared_ptr<IPDFObject>& object) {
+        shared_ptr<IPDFObject> result = copyValue(object);
+        while (!m_waiting.empty()) {
+            const shared_ptr<IPDFObject> next = std::move(m_waiting.back());
+            m_waiting.pop_back();
+            if (const auto array = dynamicCast<IPDFArray>(next)) {
+                for (uint32_t i = 0; i < array->getLength(); ++i)
+                    array->set(i, copyValue(array->get(i)));
+            } else if (const shared_ptr<IPDFDictionary> dictionary = asDictionary(next)) {
+                for (uint32_t i = 0; i < dictionary->getLength(); ++i)
+                    if (const shared_ptr<IPDFName> key = dictionary->getKeyAt(i))
+                        dictionary->put(key, copyValue(dictionary->getValueAt(i)));
+            }
+        }
+        return result;
+    }
+    // The values of a container are copied later, so that nothing recurses however deep the objects lie.
+    shared_ptr<IPDFObject> copyValue(const shared_ptr<IPDFObject>& value) {
+        const ePDFObjectType type = value->getType();
+        if (type == ePDFArray || type == ePDFDictionary || type == ePDFStream) {
+            m_waiting.push_back(value->clone());
+            return m_waiting.back();
+        }
+        if (type != ePDFReference && type != ePDFFarReference)
+            return value;
+        const shared_ptr<IPDFObject> object = resolveIn(m_from, value);
+        if (!object || object->getType() == ePDFReference || object->getType() == ePDFFarReference)
+            return IPDFNull::create();
+        shared_ptr<IPDFReference>& reference = m_copies[object.get()];
+        if (!reference)
+            reference = m_to.addObject(copyValue(object));
+        return reference;
+    }
+
+    IPDFObjectStore& m_from;
+    IPDFObjectStore& m_to;
+    std::map<const IPDFObject*, shared_ptr<IPDFReference>> m_copies;
+    std::vector<shared_ptr<IPDFObject>> m_waiting; // These are copies whose values are still those of the first store.
+};
+
+} // namespace
+
+void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page) {
+    const shared_ptr<IPDFObjectStore> own = form.getObjectStore(), theirs = source.getObjectStore();
+    const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot()), from = asDictionary(theirs->getRoot());
+    if (const shared_ptr<IPDFDictionary> resources = asDictionary(resolveIn(*theirs, from->get("DR")))) {
+        if (!asDictionary(resolveIn(*own, root->get("DR")))) {
+            root->put("DR", IPDFDictionary::create(factory));
+            own->markRootDirty();
+        }
+        CStoreCopier(*theirs, *own).copyMissing(resources, asDictionary(resolveIn(*own, root->get("DR"))), 2);
+    }
+    if (source.getNeedAppearances())
+        form.setNeedAppearances(true);
+
+    const CEDLString appearance = readText(resolveIn(*theirs, from->get("DA")));
+    if (appearance.empty() || appearance == readText(resolveIn(*own, root->get("DA"))))
+        return;
+    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
+        const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
+        if (widget && source.hasWidget(widget) &&
+            source.getDefaultAppearance(widget) != form.getDefaultAppearance(widget))
+            widget->setDefaultAppearance(appearance);
+    }
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,14 @@
+// Fields that come from another document's form bring along what that form says for all of its fields.
+#pragma once
+
+#include "drunvexa/form.h"
+
+namespace DrunVexa {
+
+class IPage;
+
+// Gives the form the resources of the source that it lacks, by whose names fields choose their fonts. The page's
+// widgets, which are in both forms, get the source's default appearance where it has counted for them.
+void takeFormDefaults(DIZ::IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page);
+
+} // namespace DrunVexa
