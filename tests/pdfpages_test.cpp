@@ -387,6 +387,7 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {image(1, 1, rgb + "/SMask 7 0 R", "FF0000"),
           image(2, 1, "/ColorSpace /DeviceGray /BitsPerComponent 1 /Decode [0 .5]", "40")},
          "....rrrr"},
+        {"a number in the place of a mask", overPage + "/A Do", {image(1, 1, rgb + "/Mask 1", "FF0000")}, "RRRRRRRR"},
         {"a mask that doesn't say that it is one",
          overPage + "/A Do",
          {image(1, 1, rgb + "/Mask 7 0 R", "FF0000"), image(2, 1, "/BitsPerComponent 1", "40")},

@@ -27,14 +27,17 @@ public:
     // carries that itself, as the results of IPage::getPrintingAnnotations do for a PDF file.
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
-    // Gives a field without appearances those that show its value or caption, if it has any. The form tells what the
-    // field inherits.
+    // Gives a field without appearances those that show its value or caption, and its box, if it has any. The form
+    // tells what the field inherits.
     void addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, const shared_ptr<IForm>& form);
 
 private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 
-    Appearance findAppearance(IDocument& document, const shared_ptr<IAnnotation>& annotation);
+    shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation,
+                                    const shared_ptr<IForm>& editedForm);
+    Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& editedForm,
+                              IDocument& document);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);

@@ -117,7 +117,7 @@ private:
 static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number = 0) {
     int64_t count;
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, node, "Count"_n);
-    const bool tells = ps_get_integer(given, &count) && count >= 0;
+    const bool tells = ps_get_integer(given, &count) && count >= 0 && count <= INT32_MAX;
     if (tells && (!ctx->params.repair_broken_pdf || !doc->counted_nodes.insert(node).second))
         return count;
     const auto known = doc->pages_below.find(number);

@@ -152,18 +152,7 @@ public:
         if (!hasGroup(reference))
             throwError(errUndefined);
         const shared_ptr<Configuration> configuration = getDefaultConfiguration();
-        COptionalContentGroupList onGroups = configuration->getOnGroups();
-        COptionalContentGroupList offGroups = configuration->getOffGroups();
-        COptionalContentGroupList& added = on ? onGroups : offGroups;
-        COptionalContentGroupList& removed = on ? offGroups : onGroups;
-        const bool isNew = !contains(added, reference);
-        if (isNew)
-            added.push_back(reference);
-        const bool wasThere = remove(removed, reference);
-        if (on ? isNew : wasThere)
-            configuration->setOnGroups(onGroups);
-        if (on ? wasThere : isNew)
-            configuration->setOffGroups(offGroups);
+        list(*configuration, reference, on);
         // Neither its intent nor its usage gets in the way.
         group->setIntents(configuration->getIntents());
         group->setUsage(nullptr);
@@ -191,6 +180,10 @@ public:
             groups.push_back(reference);
             own->setOffGroups(groups);
         }
+        // What the lists leave open is up to the base state, which may differ.
+        const bool on = isOnAtFirst(*theirs, reference);
+        if (isOnAtFirst(*own, reference) != on)
+            list(*own, reference, on);
         if (isInOrder(theirs->getOrder(), reference) && !isInOrder(own->getOrder(), reference))
             appendToOrder(*own, reference);
 
@@ -345,6 +338,21 @@ public:
     }
 
 private:
+    // Lists the group as on or off, and no longer as the opposite.
+    static void list(Configuration& configuration, const shared_ptr<IOptionalContentGroupReference>& group, bool on) {
+        COptionalContentGroupList onGroups = configuration.getOnGroups();
+        COptionalContentGroupList offGroups = configuration.getOffGroups();
+        COptionalContentGroupList& added = on ? onGroups : offGroups;
+        COptionalContentGroupList& removed = on ? offGroups : onGroups;
+        const bool isNew = !contains(added, group);
+        if (isNew)
+            added.push_back(group);
+        const bool wasThere = remove(removed, group);
+        if (on ? isNew : wasThere)
+            configuration.setOnGroups(onGroups);
+        if (on ? wasThere : isNew)
+            configuration.setOffGroups(offGroups);
+    }
     // Returns the state that the configuration gives the group before usages are looked at.
     static bool isOnAtFirst(Configuration& configuration, const shared_ptr<IOptionalContentGroupReference>& group) {
         switch (configuration.getBaseState()) {

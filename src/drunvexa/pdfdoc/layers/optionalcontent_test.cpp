@@ -203,6 +203,15 @@ TEST_F(OptionalContent, groupsMoveBetweenDocuments) {
     EXPECT_FALSE(theirs->getUsageApplications()[0]->containsGroup(made->getReference()));
     EXPECT_EQ(errorOf([&] { other->isVisible(made->getReference(), eOptionalContentView); }),
               errOptionalContentNotFound);
+
+    // A layer that nobody lists stays as it was where the base state differs.
+    configuration->setBaseState(Configuration::eBaseOff);
+    other->addGroupFrom(a, content);
+    EXPECT_FALSE(other->isVisible(a, eOptionalContentNone));
+    theirs->setBaseState(Configuration::eBaseOff);
+    configuration->setBaseState(Configuration::eBaseOn);
+    other->addGroupFrom(b, content);
+    EXPECT_TRUE(other->isVisible(b, eOptionalContentNone));
 }
 
 TEST_F(OptionalContent, nodesGoIntoLayers) {
