@@ -87,7 +87,7 @@ shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRend
     if (!(rect.width > 0 && rect.height > 0))
         return IDOMForm::create(factory, Matrix(), rect);
     // Viewers fit an appearance into its rectangle, which in damaged files can be of any size.
-    constexpr double longestSide = 16384;
+    constexpr double longestSide = 5000; // a little more than that of an A0 sheet
     const Rect box{0, 0, std::min(rect.width, longestSide), std::min(rect.height, longestSide)};
     const shared_ptr<IDOMNode> stage = IDOMGroup::create(factory);
     stage->setProperty("Annotation", PValue(true));
