@@ -421,6 +421,20 @@ TEST(CffSets, fontsAndCidFonts) {
           tools);
 }
 
+// Base has a square as its A, and PostScript of its own: /FSType 4 def /Ran (yes) def. Slanted is Base with another
+// matrix.
+TEST(CffSets, fontsMayRunPostScriptAndBorrowGlyphs) {
+    const std::string pair =
+        "0100040200020200010005000c42617365536c616e7465640002020001001f00441d000001870c151d000000900f1d000000"
+        "93111d000000001d000000a9121d000000000c141e0a001f1d000000001e0a0005ff1e0a001f1d000000001d000000000c07"
+        "0002020001001d00222f465354797065203420646566202f52616e20287965732920646566412e616c740000000022000202"
+        "00010002000e0ef8888b8b15ef06ef0727060e";
+    check({{"<" + pair + "> definefontset pop /Base findfont dup /Ran get = /FSType get = /Base 100 selectfont (A) box",
+            "yes 4 0 0 10 10"},
+           {"<" + pair + "> definefontset pop /Slanted 100 selectfont (A) box", "0 0 15 10"}},
+          tools);
+}
+
 // A PDF page may hold PostScript, which then defines fonts as the PDF reader does.
 TEST(CffSets, fontsOfPdfPagesHaveTheNamesOfTheirResources) {
     const std::string program =
