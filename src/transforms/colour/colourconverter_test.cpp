@@ -4,6 +4,7 @@
 #include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
 
+#include "common/libcmm/colormanager.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -292,6 +293,12 @@ TEST_F(ColorConverter, pureBlackStaysOnItsPlateWhereAsked) {
     EXPECT_GT(convertFill(rectangle({0, 0, 1, 1}, solid(0, 0, 0)))[0], 0.3);
     converter->setPreserveBlack(false, false);
     EXPECT_GT(convertFill(getText())[0], 0.3);
+    // New converters do as the colour manager says.
+    IColorManager::create(factory)->setPreserveBlack(true, false);
+    bool changed = false;
+    const shared_ptr<IDOMNode> text = getText();
+    IColorConverterTransform::create(root)->transform(text, changed);
+    EXPECT_EQ(convertFill(text), (std::vector<float>{0, 0, 0, 1}));
 }
 
 TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {
