@@ -297,7 +297,9 @@ TEST_F(ColorConverter, pureBlackStaysOnItsPlateWhereAsked) {
     IColorManager::create(factory)->setPreserveBlack(true, false);
     bool changed = false;
     const shared_ptr<IDOMNode> text = getText();
-    IColorConverterTransform::create(root)->transform(text, changed);
+    const auto obedient = IColorConverterTransform::create(root);
+    obedient->setTargetColorSpace(converter->getTargetColorSpace());
+    obedient->transform(text, changed);
     EXPECT_EQ(convertFill(text), (std::vector<float>{0, 0, 0, 1}));
 }
 
