@@ -123,6 +123,10 @@ const struct {
     {"/handleerror { handleerror } bind def nix", "%%[ Error: undefined; OffendingCommand: nix ]%%\n%%[ Flushing: rest "
                                                   "of job (to end-of-file) will be ignored ]%%\n"},
     // The library doesn't use what a job has made of an operator.
+    {"/length 5 def /index 6 def /dict 7 def /get 8 def /findresource { pop findfont } def /Courier-Bold findfont type "
+     "=",
+     "dicttype\n"},
+    {"/initgraphics { (own) = } def << >> setpagedevice showpage", ""},
     {"/exec { exec } bind def /loop { loop } bind def /cvs { cvs } bind def /exit { exit } bind def /begin { begin } "
      "bind def "
      "/Courier-Bold findfont /FontName get = (ISOL*) { = } 40 string /Encoding resourceforall",

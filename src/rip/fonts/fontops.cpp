@@ -51,7 +51,15 @@ rip_status op_findfont(rip_context* ctx, ps_object*) {
         ps_replace(ctx, *ctx->op, ps_ref(font));
         return rip_status::ok;
     }
-    return ps_exec_guarded(ctx, "/Font findresource");
+    // The built-in findresource: a job's own may come back to findfont.
+    ps_array* program = ps_array_new(ctx, 2, 0);
+    if (!program)
+        return rip_status::VMerror;
+    program->attributes |= attr_exec | attr_procedure;
+    const ps_holder held(ctx, program);
+    program->items[0] = "Font"_n;
+    program->items[1] = ps_ref(ps_dict_get(ctx->systemdict, "findresource"_n));
+    return ps_exec_guarded(ctx, ps_value(program));
 }
 
 // A scale, or a matrix.

@@ -285,8 +285,8 @@ ps_value device_frame::step(rip_context* ctx) {
         return halftone_lacks_tiles(ctx) ? passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain)) : go_on;
     case graphics: {
         at = begin_page;
-        static constexpr ps_value initgraphics = "initgraphics"_xn;
-        return initgraphics;
+        // A job may have an initgraphics of its own, as those that put several pages on a sheet do.
+        return ps_dict_get(ctx->systemdict, "initgraphics"_n);
     }
     case begin_page: {
         at = report_policies;
@@ -668,8 +668,8 @@ struct page_frame {
             if (mode != showpage)
                 return go_on;
             font_page_end(ctx);
-            static constexpr ps_value initgraphics = "initgraphics"_xn;
-            return initgraphics;
+            // A job may have an initgraphics of its own, as those that put several pages on a sheet do.
+            return ps_dict_get(ctx->systemdict, "initgraphics"_n);
         }
         case begin_page: {
             at = finished;
