@@ -433,6 +433,8 @@ TEST_F(PxlInput, residentFontsMapTheirSymbolSets) {
     EXPECT_GT(accents.countDifferences(draw(latin1, "eU")), 10u);
     EXPECT_EQ(accents.countDifferences(draw(roman8, "\xC5\xDB")), 0u);
     EXPECT_EQ(accents.countDifferences(draw(pc8, "\x82\x9A")), 0u);
+    constexpr int unknown = 9999; // Such a set counts as Unicode, which begins like Latin 1.
+    EXPECT_EQ(accents.countDifferences(draw(unknown, "\xE9\xDC")), 0u);
 
     // The line printer's font is a bitmap font of one size, whatever symbol set its name tells of.
     const auto print = [&](const std::string& name, int symbolSet, const std::string& codes) {
