@@ -313,6 +313,18 @@ TEST_F(BandPages, BlendsFromOperands) {
     EXPECT_EQ(instance.takeOutput(), "rangecheck\n");
 }
 
+// From cyan to yellow: straight through a pale green, or around the circle of hues through green or magenta.
+TEST_F(BandPages, BlendsOfInksMayGoThroughTheirHues) {
+    for (const auto& [kind, middle] : {std::pair("linear", 203), {"hsb", 150}, {"hsbcounter", 105}}) {
+        const Pixels pixels =
+            page("filepage", "",
+                 "[1 0 0 0 -0.5 0 0.5 0] 3 /" + std::string(kind) + " 4 0 [150 0 0 211 0 0] /linear ##_drunblend_##");
+        EXPECT_NEAR(pixels[width + 2], 179, 2) << kind;
+        EXPECT_NEAR(pixels[width + width / 2], middle, 2) << kind;
+        EXPECT_NEAR(pixels[2 * width - 3], 227, 2) << kind;
+    }
+}
+
 // They are drawn from the page's list, while the pattern is still the current colour.
 TEST_F(BandPages, BlendsOfOneColourCoverPatterns) {
     const std::string blend = "[0.5 0] 20 /linear 1 0 [150 0 0 211 0 0] /linear ##_drunblend_## ";
@@ -338,6 +350,7 @@ TEST_F(BandPages, ShapedBlendsAreAsFineAsTheScreens) {
     };
     const int steps = countSteps("false");
     EXPECT_GT(steps, 30);
+    EXPECT_EQ(countSteps("false"), steps); // on another device of the same kind
     EXPECT_GT(countSteps("true"), steps * 3 / 2);
 }
 
@@ -556,6 +569,7 @@ TEST_F(BandPages, ImagesBelowAPixelKeepTheirTone) {
         {"1.37", shades, 0.549},
         {"1.91", shades, 0.549},
         {"0.9", many_dots, 0.25},
+        {"15", "64 64 true [64 0 0 64 0 0] { <FFFFFFFFFFFC0000> } imagemask", 46.0 / 64},
     };
     for (const auto& c : cases)
         for (const auto& [type, matrix] :

@@ -332,6 +332,20 @@ TEST(DistillerMarks, buildTheDocument) {
         {"[/_objdef {d} /type /dict /OBJ pdfmark [{d} << 3 (x) >> /PUT pdfmark [{Catalog} << /X {d} >> /PUT pdfmark",
          "<< /i3 (x) >>"},
         {"[/Span << /Lang (en) >> /BDC pdfmark [/StBMC pdfmark [/EMC pdfmark", "f EMC"},
+        {"[/_objdef {a} /type /array /OBJ pdfmark [{a} 1 [7 8] /PUTINTERVAL pdfmark [{a} 2 [9 9] /PUTINTERVAL pdfmark "
+         "[{Catalog} << /X {a} >> /PUT pdfmark",
+         "[ null 7 9 9 ]"},
+        {"[/_objdef {s} /type /stream /OBJ pdfmark [{s} (ABC) /PUT pdfmark [{s} /CLOSE pdfmark "
+         "[{Catalog} << /X {s} >> /PUT pdfmark",
+         "stream ABC"},
+        {"[/PageMode /UseOutlines /Page 1 /View [/FitH 2] /DOCVIEW pdfmark", "/FitH 2 ] /PageMode /UseOutlines"},
+        {"<< /AllowPSXObjects true >> setdistillerparams [/DataSource (new) /Level1 (old) /PS pdfmark",
+         "/Subtype /PS /Type /XObject /Length 7 0 R >> stream new"},
+        {"<< /CreateJobTicket true >> setdistillerparams << /Duplex true /Tumble true >> setpagedevice",
+         "/CTM [ -1 0 0 -1 8 2 ] /O 1"},
+        {"/tint { pop 0 0 0 0 } def /tint load <00000000 FF000000> [0 1] [0 1 0 1 0 1 0 1] 2 0 distmakeTTfunction "
+         "[/Separation /A /DeviceCMYK /tint load] setcolorspace",
+         "/FunctionType 0 /Range [ 0 1 0 1 0 1 0 1 ] /Size [ 2 ]"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(smallPage + c.job + " all showpage");

@@ -675,6 +675,25 @@ TEST(DistilledPDFPages, keepTheTextOfGlyphsWithoutNames) {
     EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 4), "Affi");
 }
 
+// Scanned pages have their text in a font whose characters are all the same blank.
+TEST(DistilledPDFPages, keepTheTextOfScannedPages) {
+    const std::string font = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const std::string pdf =
+        PdfText(onePage("BT 3 Tr /F 20 Tf 1 1 Td <000200010003> Tj <0002> Tj ET",
+                        "/Font << /F << /Type /Font /Subtype /Type0 /BaseFont /Blank /Encoding /Identity-H "
+                        "/ToUnicode 7 0 R /DescendantFonts [8 0 R] >> >>",
+                        "/MediaBox [0 0 60 40]",
+                        {stream("", font), "<< /Type /FontDescriptor /FontName /Blank /Flags 4 /FontFile2 5 0 R >>",
+                         stream("", "begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfrange "
+                                    "<0001> <0003> <0041> endbfrange endcmap"),
+                         "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Blank /CIDSystemInfo << /Registry (Adobe) "
+                         "/Ordering (Identity) /Supplement 0 >> /DW 500 /FontDescriptor 6 0 R /CIDToGIDMap 9 0 R >>",
+                         stream("", std::string("\0\3\0\3\0\3\0\3", 8))}))
+            .withTable();
+    const PDFFile file = distil(jobOfPDF(pdf));
+    EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 4), "BACB");
+}
+
 TEST(DistilledPDFPages, keepOutlinedTextAsText) {
     const struct {
         const char *content, *text, *columns;

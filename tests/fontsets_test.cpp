@@ -201,6 +201,9 @@ TEST(Type42, instructionsJumpRoundAndFlip) {
     const std::string bent = "#########....... ##############.. ###############. ################";
     const std::string arch = "....########.... .##############. ################ ################";
     const std::string whole = "################ ################ ################ ################";
+    const std::string flatten = program({0x00, 0xbb, 0, 2, 0xff, 0xff, 0, 3, 0xff, 0xff, 0xe0, 0xe0, 0xb0, 0});
+    const std::string nothing = "................ ................ ................ ................";
+    const std::string square200 = "................ ................ ##.............. ##..............";
     check(
         {{raised("10 0 0 10", program({0xb0, 3, 0x1c}) + over), higher},
          {raised("10 0 0 10", program({0xb1, 3, 1, 0x78}) + over), higher},
@@ -212,6 +215,10 @@ TEST(Type42, instructionsJumpRoundAndFlip) {
          {raised("80 0 0 20", program({0xb0, 2, 0x80, 0xb0, 0})), arch},
          {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb0, 0})), bent},
          {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb1, 0, 3, 0x81, 0xb0, 0})), whole},
+         // The upper corners move to a distance of 0, unless the single width of two pixels is less than the cut-in
+         // away.
+         {raised("10 0 0 10", program({0xb1, 64, 200, 0x1f, 0x1e}) + flatten), nothing},
+         {raised("10 0 0 10", program({0xb1, 129, 200, 0x1f, 0x1e}) + flatten), square200},
          // The corners on the left meet half-way.
          {raised("80 0 0 20", program({0xb1, 0, 3, 0x27, 0xb0, 2, 0x29, 0xb0, 0})),
           "............#### ################ ....############ ............####"}},
@@ -418,6 +425,20 @@ TEST(CffSets, fontsAndCidFonts) {
             "2 500"},
            {"{ (junk) definefontset } fails { 1 definefontset } fails { (junk) PDFdefinefontset } fails",
             "invalidfont typecheck invalidfont"}},
+          tools);
+}
+
+// Base has a square as its A, and PostScript of its own: /FSType 4 def /Ran (yes) def. Slanted is Base with another
+// matrix.
+TEST(CffSets, fontsMayRunPostScriptAndBorrowGlyphs) {
+    const std::string pair =
+        "0100040200020200010005000c42617365536c616e7465640002020001001f00441d000001870c151d000000900f1d000000"
+        "93111d000000001d000000a9121d000000000c141e0a001f1d000000001e0a0005ff1e0a001f1d000000001d000000000c07"
+        "0002020001001d00222f465354797065203420646566202f52616e20287965732920646566412e616c740000000022000202"
+        "00010002000e0ef8888b8b15ef06ef0727060e";
+    check({{"<" + pair + "> definefontset pop /Base findfont dup /Ran get = /FSType get = /Base 100 selectfont (A) box",
+            "yes 4 0 0 10 10"},
+           {"<" + pair + "> definefontset pop /Slanted 100 selectfont (A) box", "0 0 15 10"}},
           tools);
 }
 

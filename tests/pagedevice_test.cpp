@@ -16,6 +16,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -77,6 +78,34 @@ TEST_F(PageDevice, SignatureCellsClipAndEraseTheirOwnPage) {
                   "0 0 1 1 rectfill showpage"),
               "");
     EXPECT_EQ(picture("Gray"), "2222...#/2222..../5555..../5555#...");
+}
+
+TEST_F(PageDevice, tiffFilesAreCompressedAsTheirFormatSays) {
+    const struct {
+        const char* format;
+        size_t scheme;
+        const char* decoder;
+    } cases[] = {{"tiffg3", 3, "<< /K 0 /Columns 8 /EndOfLine true /BlackIs1 true >> /CCITTFaxDecode"},
+                 {"tiffg4", 4, "<< /K -1 /Columns 8 /BlackIs1 true >> /CCITTFaxDecode"},
+                 {"tifflzw", 5, "/LZWDecode"},
+                 {"tiffpackbits", 32773, "/RunLengthDecode"}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(run(device("filepage;bits=1;format=" + std::string(c.format)) + "1 1 3 2 rectfill showpage"), "");
+        const std::string tiff = file("Gray");
+        const auto wordAt = [&tiff](size_t at) {
+            return at + 1 < tiff.size() ? static_cast<uint8_t>(tiff[at]) + 256U * static_cast<uint8_t>(tiff[at + 1])
+                                        : 0;
+        };
+        std::map<size_t, size_t> values;
+        for (size_t at = wordAt(4) + 2, left = wordAt(at - 2); left > 0; --left, at += 12)
+            values[wordAt(at)] = wordAt(at + 8);
+        constexpr size_t compression = 259, stripOffsets = 273;
+        EXPECT_EQ(values[compression], c.scheme) << c.format;
+        EXPECT_EQ(run("(%ram%Gray) (r) file dup " + std::to_string(values[stripOffsets]) + " setfileposition " +
+                      c.decoder + " filter 4 string readstring pop { 16 3 string cvrs print ( ) print } forall"),
+                  "0 70 70 0 ")
+            << c.format;
+    }
 }
 
 TEST_F(PageDevice, eachCopyHasANumberAndAFileOfItsOwn) {

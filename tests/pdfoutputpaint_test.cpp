@@ -330,6 +330,16 @@ TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
     EXPECT_EQ(countOf(text, " Do"), 9);
 }
 
+TEST_F(PDFOutputPaint, luminosityMasksKeepTheirShadesWhenAllColoursAreConverted) {
+    const CSource source{"/M gs 1 0 0 rg 0 0 8 2 re f",
+                         "/ExtGState << /M << /SMask << /S /Luminosity /G 5 0 R >> >> >>",
+                         {form("/Group << /S /Transparency /CS /DeviceGray >>", ".25 g 0 0 8 2 re f")}};
+    const std::string text =
+        write(open(source), {{"convertallcolors", "true"}, {"targetcolorspace", "DeviceCMYK"}}).text();
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.25 g", text);
+    EXPECT_EQ(countOf(text, " rg"), 0);
+}
+
 TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
     const std::string profile = platform::read_bytes(PROFILES "/cmyk.icc") + "and a tail, which makes it another";
     const CSource source{

@@ -114,6 +114,15 @@ TEST_F(PdfReader, newerObjectsWin) {
               repaired + squarePicture);
 }
 
+TEST_F(PdfReader, dictionariesDoWithoutWhatIsWrongInThem) {
+    for (const char* wrong : {"/A", "/A 1 2", "/A /B c", "/A --5", "/A [1.#INF -nan]", "/A ]", "/A }", "/A { 1", "/A )",
+                              "/A <4z>", "/A R", "/A << /B >>", "/A (b) /C [ 1 2"}) {
+        std::vector<std::string> objects = onePage(square);
+        objects[2].insert(objects[2].rfind(">>"), std::string(wrong) + " ");
+        EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture) << wrong;
+    }
+}
+
 // The first part of a linearized file names the last one's cross-references, and the last one names the first.
 TEST_F(PdfReader, aLinearizedFileIsOneRevision) {
     for (const bool linearized : {true, false}) {
@@ -167,6 +176,9 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"no end of a dictionary", std::regex_replace(good, std::regex(">>\nendobj"), "  \nendobj"), ""},
         {"a bracket too many", replace("/Count 1 ", "/Count 1]"), ""},
         {"no end of a stream", replace("endstream", "         "), ""},
+        {"entry of an object", replace(last, "x" + last.substr(1)),
+         "%%[ Warning: Could not load xref object 4 ]%%\n%%[ Attempting recovery... ]%%\n"},
+        {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
     };
     for (const auto& c : cases)
         EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;

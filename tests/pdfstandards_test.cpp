@@ -101,6 +101,14 @@ TEST_F(PDFStandards, rulesMendOrRefuse) {
         .resources = "/ColorSpace << /C [/DeviceN [/Gr#fcn /Gr#c3#bcn] /DeviceCMYK 6 0 R] >>",
         .objects = {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1 0 1]", "{ 0 0 }")},
     };
+    // Red is a process colour of the output intent, which needs no description.
+    const Source undescribed{
+        .content = "/C cs 1 1 scn 0 0 2 2 re f",
+        .resources = "/ColorSpace << /C [/DeviceN [/Red /Gold] /DeviceCMYK 6 0 R << /Subtype /NChannel /Colorants << "
+                     "/Gold " +
+                     separation("Gold", "0 0 1 0") + " >> >>] >>",
+        .objects = bothInks.objects,
+    };
     const struct {
         const Source& source;
         const char *option, *mask, *mended, *refusal;
@@ -109,6 +117,7 @@ TEST_F(PDFStandards, rulesMendOrRefuse) {
         {withLayers, "optionalcontenterrorhandling", "2", "(Additional Layers)", "has groups missing from its Order"},
         {withLayers, "optionalcontenterrorhandling", "4", "/Configs", "Configuration A Clash 2 has Auto State(s)"},
         {twoGolds, "devicenerrorhandling", "2", "/Gold", "Inconsistent tint transform found for colorant Gold"},
+        {undescribed, "devicenerrorhandling", "1", "/C1 [ 1 0 0 ]", "information for NChannel component Red not found"},
         {latinInk, "devicenerrorhandling", "32", "/Gr#c3#bcn1", "Colorant names must be UTF8"},
         {bothInks, "devicenerrorhandling", "32", "[ /Gr#c3#bcn1 /Gr#c3#bcn ]", "Colorant names must be UTF8"},
         {withTransfer, "extendedgraphicsstateerrorhandling", "1", " re", "Transfer function found"},
@@ -266,6 +275,28 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
         EXPECT_EQ(file.run("pdffonts $F | sed -n 's/.*+//; s/ .*//; 3,$p' | sort -u"), "Courier-Bold\n");
         EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.
     }
+}
+
+TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
+    const std::string box = "<< /Subtype /Widget /FT /Btn /F 4 /Rect ",
+                      looks = " /AP << /N << /On 9 0 R /Off 10 0 R >> ";
+    const Source source{
+        .page = "/MediaBox [0 0 7 3] /Annots [6 0 R 7 0 R 8 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 8 0 R] >>",
+        .objects = {box + "[0 0 2 3] /T (checked) /V /On /AS /On" + looks + "/D << /On 10 0 R >> >> >>",
+                    box + "[2 0 4 3] /T (open)" + looks + ">> >>",
+                    // With one appearance it can't be switched, and becomes content.
+                    box + "[4 0 6 3] /T (fixed) /V /On /AS /On /AP << /N << /On 9 0 R >> >> >>",
+                    stream("/Subtype /Form /BBox [0 0 10 10]", "0 0 1 rg 0 0 10 10 re f"),
+                    stream("/Subtype /Form /BBox [0 0 10 10]", "1 0 0 rg 0 0 10 10 re f")},
+    };
+    const PDFFile file = write(source, {{"preset", "PDF/A-2b"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+    EXPECT_HAS(file.text(), "/AS /On");
+    EXPECT_HAS(file.text(), "/AS /Off");
+    EXPECT_LACKS(file.text(), "/D <<");
+    EXPECT_LACKS(file.text(), "(fixed)");
+    EXPECT_EQ(file.picture(), "BBRRBB./BBRRBB./BBRRBB.");
 }
 
 TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {

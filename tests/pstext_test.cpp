@@ -208,7 +208,16 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
             "invalidfont undefined"},
            {"/dot { 1 1 8 matrix { <00> } image } def { 1 0 setcharwidth dot } type3 (a) show "
             "{ 1 0 0 0 1 1 setcachedevice dot } type3 (a) box { (a) show } fails",
-            "1 0 1 0 invalidfont"}},
+            "1 0 1 0 invalidfont"},
+           {"/Inner base dup /FontType 3 put dup /BuildGlyph { pop pop 4 0 0 0 3 2 setcachedevice 0 0 3 2 rectfill } "
+            "put definefont pop { 4 0 0 0 3 3 setcachedevice /Inner 1 selectfont 0 0 moveto (b) show } type3 (aa) show "
+            "picture",
+            "................ ................ ###.###......... ###.###........."},
+           // A font that only knows codes draws the name's code, or that of .notdef.
+           {"/Coded base dup /FontType 3 put dup /BuildChar { 4 0 0 0 3 3 setcachedevice exch pop 65 eq { 3 } { 1 } "
+            "ifelse 0 0 3 -1 roll 1 rectfill } put definefont pop /Coded 1 selectfont 0 0 moveto /A glyphshow /unknown "
+            "glyphshow picture",
+            "................ ................ ................ ###.#..........."}},
           type3);
 }
 
@@ -366,6 +375,12 @@ TEST(CidFonts, glyphsAreLookedUpWhenTheyAreShown) {
           "<< /GlyphData 8 /CIDFile (%ram%cid) (r) file dup 4 setfileposition >> cidfont /Identity-H writing "
           "f /CIDFile get closefile <0001> width",
           "600"},
+         // The charstring calls a subroutine, which lies among the glyphs.
+         {"<< /GlyphData <000a000f0016001600248bf8880d0e8bf8880d8b0a0eefef15f7c006f7c007fbc006090b> /CIDCount 2 "
+          "/GDBytes 2 "
+          "/FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /lenIV -1 /SubrMapOffset 6 "
+          "/SubrCount 1 /SDBytes 2 >> >> ] >> cidfont /Identity-H writing <0001> dup width box",
+          "500 100 100 400 400"},
          {"{ << /GlyphDirectory 5 >> cidfont } fails", "invalidfont"}},
         cidFont);
 }

@@ -117,6 +117,7 @@ const struct {
     // A job's own version of an operator that is written in PostScript
     {"/setpattern { (own) = setpattern } bind def { 5 setpattern } stopped = $error /errorname get =",
      "own\ntrue\ntypecheck\n"},
+    {"/findfont { dup = findfont } bind def /Courier findfont /FontName get =", "Courier\nCourier\n"},
     // Printing
     {"[ 1 2.5 /a (b) { x /y } true null ] ==", "[ 1 2.5 /a (b) { x /y } true -null- ] \n"},
     {"<< /a 1 >> == << >> == (a) 0 () putinterval (x) noaccess ==", "-dictionary- \n<< >> \n-string- \n"},

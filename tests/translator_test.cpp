@@ -752,6 +752,32 @@ TEST(TranslatorComments, programsCanWriteOPICommentsThemselves) {
                 "Ghostscript");
 }
 
+TEST(TranslatorComments, formsOfAPdfNameTheirPicturesAndInks) {
+    const std::string form =
+        stream("/Subtype /Form /BBox [0 0 2 1] /Matrix [.5 0 0 1 0 0] /OPI << /2.0 << /Version 2.0 "
+               "/F (pic.tif) /Inks [/monochrome (Gold) .5 (Sky) 1] >> >>",
+               "1 0 0 rg 0 0 2 1 re f");
+    const std::string program =
+        translate("level3;opi", jobOfPDF(PdfText(onePage("30 0 0 10 5 0 cm /A Do", "/XObject << /A 5 0 R >>",
+                                                         "/MediaBox [0 0 100 100]", {form}))
+                                             .withTable()));
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%ImageFileName: (pic.tif)\n%%ImageInks: monochrome 2 (Gold) 0.5 (Sky) 1\n",
+                        program);
+    // A server paints a gray picture with this procedure.
+    EXPECT_PRED_FORMAT2(IsSubstring, "[/Indexed [ /DeviceN [ (Gold) (Sky) ]", program);
+    expectAlike(drawnByGhostscript(program), drawnByUs("1 0 0 setrgbcolor 5 0 30 10 rectfill showpage"), "the form");
+}
+
+TEST(Translator, aJobMayWriteEPSFilesThatItsPagesInclude) {
+    Translation job("xlat;level2;epsdir=%diz%own", R"(gsave 20 20 translate .5 .5 scale (folder/in ner.eps) xlatepsfile
+        0 0 1 setrgbcolor 0 0 50 50 rectfill showpage xlatendepsfile grestore 0 0 9 9 rectfill showpage)");
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n(%diz%own/in ner.eps)[0.5 0 0 0.5 20 20 ]eps\n", job.text());
+    const std::string included = job.text("own/in ner.eps");
+    EXPECT_TRUE(included.starts_with("%!PS-Adobe-3.0 EPSF-3.0\n"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n%%BoundingBox: 0 0 50 50", included);
+    expectAlike(drawnByGhostscript(included), drawnByUs("0 0 1 setrgbcolor 0 0 50 50 rectfill showpage"), "alone");
+}
+
 TEST(Translator, namesOfAJobNeverBecomeCode) {
     const std::string job = R"(/evil (a\) (hacked) print quit \(\nquit\r%) cvn def
         [ /Separation evil /DeviceCMYK { dup dup 0 } ] setcolorspace 0 0 9 9 rectfill

@@ -34,7 +34,10 @@ public:
 private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 
-    Appearance findAppearance(IDocument& document, const shared_ptr<IAnnotation>& annotation);
+    shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation,
+                                    const shared_ptr<IForm>& editedForm);
+    Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& editedForm,
+                              IDocument& document);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);

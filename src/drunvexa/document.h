@@ -81,6 +81,8 @@ public:
 
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(); // The record must not be changed.
     shared_ptr<CDocumentLevelMetadata> getEditableDocumentLevelMetadata();
+    // Tells whether the document has such a copy, which may differ from what its source says.
+    bool hasOwnMetadata();
     const shared_ptr<ISource>& getSource() const { return m_source; } // It may be null.
 
     uint32_t getNumPages() override;

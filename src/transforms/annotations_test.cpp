@@ -70,6 +70,13 @@ TEST_F(AnnotationTransforms, flatteningBlendsAnAppearanceWithItsPage) {
     CPicture picture = flatten(openPage("", "/G gs"));
     EXPECT_EQ(picture.at(20, 70), Pixel({0, 255, 0}));
     EXPECT_EQ(picture.at(70, 70), Pixel({0, 255, 255}));
+    // One that reaches far beyond the page gets a smaller picture.
+    const shared_ptr<IPage> wide = openPage("", "/G gs");
+    wide->getAnnotations().at(0)->setRect({0, 48, 96000, 48});
+    picture = flatten(wide);
+    EXPECT_EQ(picture.at(20, 70), Pixel({0, 255, 0}));
+    EXPECT_EQ(picture.at(70, 70), Pixel({0, 255, 255}));
+    EXPECT_LT(wide->getAnnotations().at(0)->getAppearances().at(0)->getForm()->getBounds(true, true).width, 20000);
     picture = flatten(openPage("/CA 0.2"));
     EXPECT_EQ(picture.at(20, 70), Pixel({204, 255, 51}));
     EXPECT_EQ(picture.at(70, 70), Pixel({204, 255, 255}));

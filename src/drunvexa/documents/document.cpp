@@ -227,6 +227,11 @@ shared_ptr<CDocumentLevelMetadata> CDoc::getEditableDocumentLevelMetadata() {
     return m_metadata;
 }
 
+bool CDoc::hasOwnMetadata() {
+    CEDLLock lock(m_lock);
+    return m_ownMetadata;
+}
+
 // Parts that callers may change come from the document's own copy; the rest is only read.
 shared_ptr<IDOMJobTk> CDoc::getJobTicket() { return getEditableDocumentLevelMetadata()->jobTicket; }
 void CDoc::setJobTicket(const shared_ptr<IDOMJobTk>& ticket) {

@@ -285,6 +285,21 @@ TEST_F(PxlInput, rasterOperationsEqualAModelOfEachPixel) {
             }
 }
 
+// Lines take part only in operations that need no source.
+TEST_F(PxlInput, fewRasterOperationsApplyToLines) {
+    const std::string pen = op(ePOSetPenSource, array(RGBColor, rgb(green))) + op(ePOSetPenWidth, u8(PenWidth, 2));
+    const auto draw = [&](int code) {
+        return brush(red) + fill(0, 0, 9, 9) + op(ePOSetBrushSource, u8(NullBrush, 0)) + pen +
+               op(ePOSetROP, u8(ROP3, code)) + at(1, 1) + lineTo(4, 1) + op(ePOPaintPath);
+    };
+    expectPictures({
+        {"source and destination", draw(136), "rgggr"},
+        {"black", draw(0), "r###r"},
+        {"pattern or destination", draw(250), "ryyyr"},
+        {"destination", draw(170), "rrrrr"},
+    });
+}
+
 TEST_F(PxlInput, aTrueTypeDownloadDrawsLikeItsFile) {
     const CCutFont cut = cutFont("Arial", "Rg");
     const auto send = [&](char letter) {
@@ -347,7 +362,10 @@ TEST_F(PxlInput, textGetsBolderAndFullWidthGlyphsTurn) {
     constexpr int em = 2048;
     const CPicture plain = draw(em, "");
     const std::string twentieth = std::string{'\xC5'} + bytes({0xCD, 0xCC, 0x4C, 0x3D}) + named(CharBold);
-    EXPECT_GT(countInk(draw(em, op(ePOSetCharBoldValue, twentieth))), countInk(plain) * 3 / 2);
+    const uint32_t bold = countInk(draw(em, op(ePOSetCharBoldValue, twentieth)));
+    EXPECT_GT(bold, countInk(plain) * 3 / 2);
+    const std::string another = at(60, 50) + text("l", 0);
+    EXPECT_EQ(countInk(draw(em, op(ePOSetCharBoldValue, twentieth) + another)), 2 * bold);
     const std::string vertical = op(ePOSetCharAttributes, u8(WritingMode, 1));
     EXPECT_EQ(draw(em / 2, vertical).countDifferences(plain), 0u);
     const CPicture turned = draw(em, vertical);
@@ -418,6 +436,17 @@ TEST_F(PxlInput, residentFontsMapTheirSymbolSets) {
     EXPECT_GT(accents.countDifferences(draw(latin1, "eU")), 10u);
     EXPECT_EQ(accents.countDifferences(draw(roman8, "\xC5\xDB")), 0u);
     EXPECT_EQ(accents.countDifferences(draw(pc8, "\x82\x9A")), 0u);
+    constexpr int unknown = 9999; // Such a set counts as Unicode, which begins like Latin 1.
+    EXPECT_EQ(accents.countDifferences(draw(unknown, "\xE9\xDC")), 0u);
+
+    // The line printer's font is a bitmap font of one size, whatever symbol set its name tells of.
+    const auto print = [&](const std::string& name, int symbolSet, const std::string& codes) {
+        return render(pagesOf(session(page(font(name, 12, symbolSet) + at(9, 60) + text(codes, 12)))).at(0), 3);
+    };
+    const CPicture printed = print("Line Printer  0N", latin1, "\xE9\xDC");
+
+    EXPECT_GT(countInk(printed), 100u);
+    EXPECT_EQ(printed.countDifferences(print("Line Printer  8U", roman8, "\xC5\xDB")), 0u);
 }
 
 // Each page redefines what the page before has used.

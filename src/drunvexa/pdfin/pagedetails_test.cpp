@@ -1,4 +1,5 @@
 // What the pages of PDF files tell through the engine beside their look: annotations, text, fonts and inks.
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/standardfonts.h"
@@ -97,6 +98,21 @@ TEST_F(PageDetails, fieldsThatPrintNameTheirFontsAsTheFontsDo) {
     const CEDLString appearance = widget->getDefaultAppearance().value_or("");
     EXPECT_EQ(parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont()).name, "Courier");
     EXPECT_TRUE(appearance.ends_with("1 g")) << appearance;
+}
+
+TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>"},
+                            {5, "<< /FT /Tx /V (old) /Kids [6 0 R] >>"},
+                            {6, "<< /Subtype /Widget /Parent 5 0 R /F 4 /Rect [0 0 20 10] >>"}}));
+    const auto print = [&] {
+        return textOf(
+            extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0))));
+    };
+    EXPECT_EQ(print(), "old|");
+    document->getForm()->getFields().at(0)->setValue("new");
+    EXPECT_EQ(print(), "new|");
 }
 
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {

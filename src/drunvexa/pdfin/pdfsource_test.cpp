@@ -6,12 +6,15 @@
 #include "drunvexa/pdfin/pdftest.h"
 
 #include "controller/edlerror.h"
+#include "controller/testerrors.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/flateinputstream.h"
 #include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/resources/domfontopentype.h"
 #include "dom/resources/domimage.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/dommetadata.h"
@@ -132,6 +135,40 @@ TEST_F(PDFSource, damagedLayersDoNotCostTheDocument) {
         const auto document = open(with(onePage, {{1, "<< /Pages 2 0 R /OCProperties " + properties + " >>"}}));
         EXPECT_TRUE(document->getPage(0)->getContent()->hasChildren()) << properties;
     }
+}
+
+TEST_F(PDFSource, theCallerChoosesWhatTheFileLeavesOpen) {
+    const Objects objects = with(
+        onePage,
+        {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /L 5 0 R /C 6 0 R /N 7 0 R >> >> >>"},
+         {4, stream("BT /L 9 Tf 0 9 Td (a) Tj /C 9 Tf 0 9 Td (a) Tj /N 9 Tf 0 9 Td (a) Tj ET")},
+         {5, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>"},
+         {6, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding << /Differences [97 /afii10017] >> >>"},
+         {7, "<< /Type /Font /Subtype /Type1 /BaseFont /Nowhere >>"}});
+    // How many glyphs the fonts of the runs have: DejaVu has far more than the standard fonts.
+    const auto countGlyphs = [&](eRenderingIntent intent) {
+        CEDLVector<shared_ptr<IDOMNode>> runs;
+        open(objects)->getPage(0)->getContent()->findNodesOfType(eNodeGlyphs, runs, false);
+        std::vector<uint32_t> counts;
+        for (const auto& run : runs) {
+            EXPECT_EQ(dynamicCast<IDOMGlyphs>(run)->getRenderingIntent(), intent);
+            counts.push_back(dynamicCast<IDOMFontOpenType>(dynamicCast<IDOMGlyphs>(run)->getFont())->getGlyphCount(0));
+        }
+        return counts;
+    };
+    const std::vector<uint32_t> usual = countGlyphs(eIntentRelativeColorimetric);
+    ASSERT_EQ(usual.size(), 3u);
+    input->setBase35FontReplacement("Helvetica", "DejaVuSans");
+    input->setRenderingIntent(eIntentSaturation);
+    const std::vector<uint32_t> chosen = countGlyphs(eIntentSaturation);
+    EXPECT_EQ(chosen, (std::vector{usual[0], chosen.at(1), usual[2]}));
+    EXPECT_GT(chosen[1], 2 * usual[1]);
+    input->setBase35FontReplacement("Helvetica", "");
+    EXPECT_EQ(countGlyphs(eIntentSaturation), usual);
+    input->setBlockFontFallback(true);
+    EXPECT_NE(errorOf([&] { countGlyphs(eIntentSaturation); }), 0);
+    EXPECT_EQ(errorOf([&] { input->setBase35FontReplacement("Nowhere", "DejaVuSans"); }), errBadFont);
+    EXPECT_EQ(errorOf([&] { input->setBase35FontReplacement("Helvetica", "Nowhere"); }), errFontNotFound);
 }
 
 TEST_F(PDFSource, anAbortIsHeardWhereverItComes) {

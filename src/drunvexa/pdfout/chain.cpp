@@ -96,6 +96,8 @@ shared_ptr<ITransform> createColorConverter(const shared_ptr<IDrunVexa>& root, c
     converter->setKeepOverprintMode(false);
     const auto [major, minor] = getNewestICCVersion(options);
     converter->setMaxICCVersion(major, minor);
+    // In ink, black lets a little through and the shades between shift, and so would the opacities that they stand for.
+    converter->setConvertSoftMasks(!options.convertAllColors);
 
     if (options.version == ePDFA1b)
         return converter;

@@ -19,35 +19,6 @@ bool isEmpty(IEDLTempStoreObject& file) {
     return reader->getLength() == 0;
 }
 
-// An EPS file may tell its bounding box in its last comments, which is too late for the page. Returns the file with the
-// box in front as well.
-shared_ptr<IInputStream> bringBoxForward(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
-    constexpr std::string_view comment = "%%BoundingBox:";
-    constexpr int64_t searched = 1 << 14;
-    const auto file = dynamicCast<IRAInputStream>(stream);
-    if (!file || file->isOpen())
-        return stream;
-    const auto readFrom = [&file](int64_t position) {
-        CEDLString text(size_t(searched), '\0');
-        text.resize(file->seek(position) ? IInputStream::readFully(file, text.data(), uint32_t(text.size())) : 0);
-        return text;
-    };
-    file->open();
-    const CEDLString head = readFrom(0);
-    const size_t first = head.find(comment);
-    const size_t value = first == head.npos ? first : head.find_first_not_of(" \t", first + comment.size());
-    const bool isLate = head.starts_with("%!") && value != head.npos && head.compare(value, 7, "(atend)") == 0;
-    const CEDLString tail = isLate ? readFrom(std::max<int64_t>(file->getLength() - searched, 0)) : CEDLString();
-    file->close();
-    const size_t last = tail.find(comment, std::min(tail.rfind("%%Trailer"), tail.size()));
-    if (last == tail.npos)
-        return stream;
-    const CEDLString box =
-        "%!PS-Adobe-3.0 EPSF-3.0\n" + tail.substr(last, tail.find_first_of("\r\n", last) - last) + "\n";
-    return IInputStream::createComposite(
-        factory, {IInputStream::createFromMemory(factory, box.data(), int64_t(box.size()), true, false), stream});
-}
-
 class CPSInput : public IPSInput {
 public:
     CPSInput(const shared_ptr<CDrunVexa>& root, bool isEPS, const shared_ptr<IProgressMonitor>& monitor)
@@ -59,8 +30,7 @@ public:
         const shared_ptr<IEDLTempStoreObject> file = m_root->getTempStore()->createTempObject();
         const shared_ptr<IPDFInput> input = IPDFInput::create(m_root, nullptr);
         try {
-            createDistiller()->distill(m_isEPS ? bringBoxForward(m_root.get(), stream) : stream, file->createWriter(),
-                                       m_monitor);
+            createDistiller()->distill(stream, file->createWriter(), m_monitor);
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errRIP || isEmpty(*file))
                 throw;

@@ -11,11 +11,13 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/stringconversion.h"
 
 #include <algorithm>
+#include <map>
 
 using namespace DIZ;
 
@@ -126,6 +128,32 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     form->appendChild(line);
 }
 
+// Returns the form if the document or the page may differ from the file, and null otherwise.
+shared_ptr<IForm> findEditedForm(IDocument& document, IPage& page) {
+    auto* ownDocument = dynamic_cast<CDoc*>(&document);
+    auto* ownPage = dynamic_cast<CPage*>(&page);
+    const bool isEdited = (ownDocument && ownDocument->hasOwnMetadata()) || (ownPage && ownPage->hasOwnMetadata());
+    return isEdited ? document.getForm() : nullptr;
+}
+
+// The copies for printing have what their fields inherit in the file. Those that have fields above them give way to the
+// page's own annotations, which inherit from the form as it is now.
+void replaceInheritedFields(std::vector<shared_ptr<IAnnotation>>& copies, IPage& page, IForm& form) {
+    std::map<CPDFFarReference, shared_ptr<IAnnotation>> own;
+    for (shared_ptr<IAnnotation>& copy : copies) {
+        IForm::Fields above;
+        if (copy->getType() != IAnnotation::eWidget || !copy->getAppearances().empty() ||
+            !form.hasWidget(copy->getReference(), &above) || above.empty())
+            continue;
+        if (auto* source = dynamic_cast<CPage*>(&page); source && own.empty()) {
+            for (const shared_ptr<IAnnotation>& annotation : source->getPageLevelMetadata()->clonePrintingAnnotations())
+                own[annotation->getReference()->getIdentity()] = annotation;
+        }
+        if (const auto found = own.find(copy->getReference()->getIdentity()); found != own.end())
+            copy = found->second;
+    }
+}
+
 } // namespace
 
 CAnnotationPrinter::CAnnotationPrinter(const shared_ptr<IDrunVexa>& root)
@@ -135,8 +163,12 @@ CAnnotationPrinter::~CAnnotationPrinter() = default;
 
 void CAnnotationPrinter::print(IDocument& document, IPage& page) {
     shared_ptr<IDOMFixedPage> content;
-    for (const shared_ptr<IAnnotation>& annotation : page.getPrintingAnnotations()) {
-        const shared_ptr<IDOMGroup> group = draw(document, page, annotation);
+    std::vector<shared_ptr<IAnnotation>> annotations = page.getPrintingAnnotations();
+    const shared_ptr<IForm> editedForm = findEditedForm(document, page);
+    if (editedForm)
+        replaceInheritedFields(annotations, page, *editedForm);
+    for (const shared_ptr<IAnnotation>& annotation : annotations) {
+        const shared_ptr<IDOMGroup> group = draw(document, page, annotation, editedForm);
         if (!group)
             continue;
         if (!content)
@@ -157,12 +189,18 @@ shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, I
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
+    return draw(document, page, annotation, findEditedForm(document, page));
+}
+
+shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
+                                               const shared_ptr<IAnnotation>& annotation,
+                                               const shared_ptr<IForm>& editedForm) {
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
     if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0)
         return nullptr;
     shared_ptr<IDOMGroup> group;
     try {
-        if (const Appearance appearance = findAppearance(document, annotation))
+        if (const Appearance appearance = findAppearance(annotation, editedForm, document))
             group = appearance->createPlacedGroup(annotation->getRect());
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errUnsupported)
@@ -179,17 +217,21 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
     return group;
 }
 
-CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(IDocument& document,
-                                                                  const shared_ptr<IAnnotation>& annotation) {
+CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation,
+                                                                  const shared_ptr<IForm>& editedForm,
+                                                                  IDocument& document) {
     if (annotation->getAppearances().empty()) {
         if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation))
             return markup->generateAppearance();
         if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation)) {
             // Only the copies that were taken for printing out of a PDF file have what they inherit.
             const bool isComplete = widget->getFieldType().has_value();
-            const shared_ptr<IForm> form = isComplete ? IForm::create(m_root.get()) : document.getForm();
-            if (isComplete)
-                form->addWidget(widget->getReference());
+            shared_ptr<IForm> form = editedForm;
+            if (!form || !form->hasWidget(widget)) {
+                form = isComplete ? IForm::create(m_root.get()) : document.getForm();
+                if (isComplete)
+                    form->addWidget(widget->getReference());
+            }
             if (form && form->hasWidget(widget))
                 drawField(widget, form);
         }

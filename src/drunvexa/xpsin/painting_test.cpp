@@ -210,6 +210,23 @@ TEST_F(XPSPainting, translucentBoldTextHasNoDarkRim) {
     EXPECT_GE(*std::ranges::min_element(picture.samples), 0x7d);
 }
 
+// A mask reaches as far as what it is for.
+TEST_F(XPSPainting, masksCoverSlantedTextInFull) {
+    for (const char* style :
+         {"StyleSimulations='ItalicSimulation'", "StyleSimulations='ItalicSimulation' IsSideways='true'",
+          "StyleSimulations='BoldItalicSimulation' BidiLevel='1'"}) {
+        const CEDLString text =
+            CEDLString("<Glyphs FontUri='/bold.otf' FontRenderingEmSize='20' OriginX='20' OriginY='30' "
+                       "UnicodeString='H' Fill='#000000' ") +
+            style;
+        const Picture plain = draw(firstPage(packageWith(text + "/>")));
+        const Picture masked =
+            draw(firstPage(packageWith(text + "><Glyphs.OpacityMask>" + black + "</Glyphs.OpacityMask></Glyphs>")));
+        EXPECT_EQ(masked.samples, plain.samples) << style;
+        EXPECT_EQ(std::ranges::count(plain.samples, 0) > 100, true) << style;
+    }
+}
+
 TEST_F(XPSPainting, aPageThatEndsWithAGradientKeepsItsFirstMarkInEveryStrip) {
     const auto page = firstPage(packageWith("<Path Data='M50,0 H60 V3000 H50' Fill='#FF0000'/>" + fill(gradient(""))));
     page->setWidth(2000);

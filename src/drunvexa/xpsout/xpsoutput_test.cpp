@@ -268,13 +268,30 @@ TEST_F(XPSOutput, aGradientWithoutStopsStaysUnpainted) {
     EXPECT_EQ(draw(pageOf(written)->getContent()).at(4, 4), 0xffffffu);
 }
 
-TEST_F(XPSOutput, aVendorsElementsInATicketKeepTheirAttributes) {
+TEST_F(XPSOutput, aVendorsElementsInATicketKeepTheirContent) {
     TestPackage package = TestPackage::ofPage("");
     package.relate("/seq.fdseq", package.flavour.printTicket->text, "/job.ticket");
-    package.parts["/job.ticket"] = CEDLString("<f:PrintTicket xmlns:f='") + printSchemaFramework +
-                                   "' xmlns:v='uri'><v:Tray size='1' v:size='2'/></f:PrintTicket>";
+    package.parts["/job.ticket"] =
+        CEDLString("<f:PrintTicket xmlns:f='") + printSchemaFramework +
+        "' xmlns:v='uri'><v:Tray size='1' v:size='2'/><v:Note>a &lt; ]]&gt; b</v:Note></f:PrintTicket>";
     const CEDLString bytes = write(open(package), {{"copyexistingxpspartswherepossible", "false"}});
-    EXPECT_NE(getPart(bytes, "/printticket0.xml").find(R"(<v:Tray size="1" v:size="2"/>)"), CEDLString::npos);
+    const CEDLString ticket = getPart(bytes, "/printticket0.xml");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, R"(<v:Tray size="1" v:size="2"/>)", ticket);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "<v:Note><![CDATA[a < ]]]]><![CDATA[> b]]></v:Note>", ticket);
+}
+
+TEST_F(XPSOutput, attributesOfOtherNamespacesStay) {
+    TestPackage package = TestPackage::ofPage("");
+    package.parts["/1/1.fpage"] = package.page(
+        "<Canvas u:id='&lt;1'><Path u:kept='2' u:dropped='3' Data='M 0,0 H 9 V 9 Z' Fill='#000000'/></Canvas>",
+        "Width='40' Height='40' mc:Ignorable='u' mc:PreserveAttributes='u:kept u:id'");
+    const CEDLString once = write(open(package), {{"copyexistingxpspartswherepossible", "false"}});
+    // Reading it again proves the declarations.
+    const CEDLString page =
+        getPart(write(read(once), {{"copyexistingxpspartswherepossible", "false"}}), "/Documents/1/Pages/1.fpage");
+    for (const char* expected : {"=\"urn:unknown\"", ":id=\"&lt;1\"", ":kept=\"2\""})
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, expected, page);
+    EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "dropped", page);
 }
 
 TEST_F(XPSOutput, titleAndAuthorOfAPDFGoThereAndBack) {

@@ -260,6 +260,14 @@ rip_status scan_syntax_error(rip_context* ctx, std::string_view text) {
     return rip_status::syntaxerror;
 }
 
+// Returns the error for what can't stand here. In a damaged array or dictionary it is passed over.
+static ps_value refuse(rip_context* ctx, scan_state& state, std::string_view text) {
+    if (!state.pdf || state.depth == 0 || !ctx->params.repair_broken_pdf)
+        return scan_syntax_error(ctx, text);
+    state.step = scan_step::between;
+    return scan_go_on;
+}
+
 // Data that can't be decrypted stays as it is.
 static rip_status string_decrypt(rip_context* ctx, const scan_state& state, std::string_view text, std::string& plain) {
     plain.resize(text.size());
@@ -361,7 +369,7 @@ static ps_value pdf_keyword(rip_context* ctx, scan_state& state, std::string_vie
         return scan_deliver(ctx, state, ps_null);
     if (text == "R" && state.depth) {
         if (!ps_has_operands(ctx, 2) || !ctx->op->is_int() || !ctx->op[-1].is_int())
-            return scan_syntax_error(ctx, "Indirect reference");
+            return refuse(ctx, state, "Indirect reference");
         ps_object* reference = pdf_ref_new(ctx, ctx->op[-1], ctx->op[0]);
         if (!reference)
             return rip_status::VMerror;
@@ -851,14 +859,6 @@ static ps_value scan_less(rip_context* ctx, scan_state& state) {
     return hex_collect(ctx, state);
 }
 
-// Returns the error for a delimiter that closes nothing. In a damaged array or dictionary it is passed over.
-static ps_value refuse_delimiter(rip_context* ctx, scan_state& state, char delimiter) {
-    if (!state.pdf || state.depth == 0 || !ctx->params.repair_broken_pdf)
-        return scan_syntax_error(ctx, {&delimiter, 1});
-    state.step = scan_step::between;
-    return scan_go_on;
-}
-
 static ps_value scan_greater(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     if (f->avail <= 0 && !state.ended) {
@@ -866,7 +866,7 @@ static ps_value scan_greater(rip_context* ctx, scan_state& state) {
         return scan_more;
     }
     if (f->avail <= 0 || *f->ptr != '>')
-        return refuse_delimiter(ctx, state, '>');
+        return refuse(ctx, state, ">");
     f->take(1);
     return state.pdf ? dict_close(ctx, state) : scan_deliver(ctx, state, ">>"_xn);
 }
@@ -965,17 +965,18 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
             return scan_deliver(ctx, state, "]"_xn);
         if (state.depth) {
             const ps_value array = array_close(ctx, state, false);
-            return array == rip_status::unmatchedmark ? refuse_delimiter(ctx, state, ']') : array;
+            if (array != rip_status::unmatchedmark || !ctx->params.repair_broken_pdf)
+                return array;
         }
-        return scan_syntax_error(ctx, "]");
+        return refuse(ctx, state, "]");
     case '{':
         f->take(1);
-        if (state.pdf && ctx->params.repair_broken_pdf) // PDF has no procedures there.
-            return refuse_delimiter(ctx, state, '{');
+        if (state.pdf && (state.depth || ctx->params.repair_broken_pdf)) // PDF has no procedures there.
+            return refuse(ctx, state, "{");
         return open_construct(ctx, state, ps_mark);
     case '}':
         f->take(1);
-        return state.depth && !state.pdf ? array_close(ctx, state, true) : refuse_delimiter(ctx, state, '}');
+        return state.depth && !state.pdf ? array_close(ctx, state, true) : refuse(ctx, state, "}");
     default:
         break;
     }
@@ -994,7 +995,7 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         return scan_binary_token(ctx, state);
     }
     f->take(1);
-    return refuse_delimiter(ctx, state, static_cast<char>(c));
+    return refuse(ctx, state, {reinterpret_cast<const char*>(&c), 1});
 }
 
 // The next token (the caller's reference), 0 at the end of the data, an error, input_wait when there is no data yet, or

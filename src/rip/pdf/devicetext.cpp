@@ -32,10 +32,14 @@ ps_dict* dictionary_of(rip_context* ctx, const pdf_font_data& font, font_instanc
     return font.dictionaries.emplace_back(dict);
 }
 
+ps_dict* texts_of(const text_code& shown) {
+    return font_dict_entry(font_dict_entry(shown.font, "FontInfo"_n), "GlyphNames2Unicode"_n);
+}
+
 // Notes which text a glyph stands for, unless that is known. The document tells more than the names in its programs.
 rip_status note_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data& font, const text_code& shown,
                         std::span<const uint8_t> code) {
-    ps_dict* texts = font_dict_entry(font_dict_entry(shown.font, "FontInfo"_n), "GlyphNames2Unicode"_n);
+    ps_dict* texts = texts_of(shown);
     if (font_entry(texts, shown.selector) != ps_no_value)
         return rip_status::ok;
     const std::string text = pdf_text_of(ctx, doc, font, code);
@@ -48,6 +52,33 @@ rip_status note_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data
     }
     entry_writer(ctx, texts, status).text(shown.selector, text);
     return status;
+}
+
+// Glyphs have the names that their program gives them. A written font has one text for each name. So a glyph that
+// stands for other text, too, as the blank ones of scanned pages do, gets more names.
+rip_status name_glyph(rip_context* ctx, const pdf_text_run& run, const pdf_font_data::character& character,
+                      std::span<const uint8_t> code, text_code& shown) {
+    const pdf_font_data& font = *run.font;
+    const auto [known, is_new] =
+        font.told_names.try_emplace(uint64_t{character.nbytes} << 32 | character.code, ps_no_value);
+    if (!is_new) {
+        shown.selector = known->second;
+        return rip_status::ok;
+    }
+    auto* face = dynamic_cast<face_program*>(shown.record()->program);
+    std::string name(face ? face->glyph_name(shown.glyph) : std::string_view());
+    shown.selector = name.empty() ? ps_value::of_int(static_cast<int32_t>(shown.glyph)) : ps_name_intern(ctx, name);
+    if (const ps_value noted = font_entry(texts_of(shown), shown.selector); ps_is_string(noted) && font.embedded) {
+        const std::string text = pdf_text_of(ctx, run.document, font, code);
+        if (!text.empty() && text != noted.as<ps_string>()->text()) {
+            name += ".text";
+            for (const char byte : text)
+                name += {"0123456789ABCDEF"[byte >> 4 & 15], "0123456789ABCDEF"[byte & 15]};
+            shown.selector = ps_name_intern(ctx, name);
+        }
+    }
+    known->second = shown.selector;
+    return note_text_of(ctx, run.document, font, shown, code);
 }
 
 } // namespace
@@ -69,12 +100,7 @@ rip_status pdf_describe_glyphs(rip_context* ctx, const pdf_text_run& run, std::v
             return rip_status::VMerror;
         glyph.matrix = placed.font->matrix;
         glyph.glyph = placed.glyph;
-        // The glyphs have the names that their program gives them.
-        auto* face = dynamic_cast<face_program*>(glyph.record()->program);
-        const std::string_view name = face ? face->glyph_name(placed.glyph) : std::string_view();
-        glyph.selector =
-            name.empty() ? ps_value::of_int(static_cast<int32_t>(placed.glyph)) : ps_name_intern(ctx, name);
-        RETURN_IF_FAILED(note_text_of(ctx, run.document, font, glyph, code));
+        RETURN_IF_FAILED(name_glyph(ctx, run, character, code, glyph));
         glyph.code = font.codes ? -1 : static_cast<int32_t>(character.code);
         glyph.root_code = static_cast<int32_t>(character.code);
         glyph.nbytes = character.nbytes;

@@ -130,9 +130,9 @@ rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t numb
             continue;
         if (!ctx->params.repair_broken_pdf || i == wanted)
             return rip_status::syntaxerror;
+        // Its neighbours can be read. Whoever asks for this one has the table rebuilt.
         rip_warn(ctx, "Could not load xref object " + std::to_string(i));
         rip_tell(ctx, "Attempting recovery...");
-        entry = {}; // Nobody asks for it again, and its neighbours can be read.
     }
     return rip_status::ok;
 }
@@ -306,7 +306,7 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
         return ps_null;
     xref_entry& entry = doc->xref[static_cast<size_t>(number)];
     if (entry.offset >= 0 && entry.generation == -1 && failed(pdf_xref_load_block(ctx, doc, number)))
-        return ps_no_value;
+        return rebuild_table(ctx, doc) ? pdf_object_read(ctx, doc, number, generation) : ps_no_value;
     if (entry.type == xref_type::reserved)
         return ps_null;
     if (entry.type == xref_type::compressed) {

@@ -43,8 +43,8 @@ enum exec_flags : uint32_t {
     exec_strict_text = 0x10000,    // Graphics operators inside a text object are errors.
     exec_captures_glyph = 0x20000, // The stream is a d1 glyph, so colour operators do nothing.
     exec_text_group = 0x40000,     // The text object's glyphs are in a knockout group of their own.
-    exec_bitmap_letter = 0x100000, // The d1 glyph that is being drawn is a bitmap.
     exec_group_untold = 0x80000,   // The device isn't told of the group, which changes nothing.
+    exec_bitmap_letter = 0x100000, // The d1 glyph that is being drawn is a bitmap.
     exec_to_children = exec_device_takes_icc | exec_device_takes_cie | exec_captures_glyph,
 };
 

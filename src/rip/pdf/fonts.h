@@ -116,6 +116,8 @@ public:
     // These stand for the font and for its fallback where text is told to devices (pdf/devicetext.h). The font holds
     // references to them.
     mutable std::vector<ps_dict*> dictionaries;
+    // The names that devices know the glyphs of characters by. The key is a code with its length above it.
+    mutable std::unordered_map<uint64_t, ps_value> told_names;
     // This maps the codes to Unicode, and may be null. It is read when a device first asks for text.
     mutable std::optional<std::shared_ptr<const code_map>> to_unicode;
 

@@ -380,11 +380,14 @@ private:
             for (ps_value key :
                  {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n, "Decode"_n,
                   "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n}) {
-                if ((key == "Mask"_n || key == "SMask"_n) && pdf_is_dangling(doc, ps_dict_get(dict, key)))
+                const bool is_mask = key == "Mask"_n || key == "SMask"_n;
+                if (is_mask && pdf_is_dangling(doc, ps_dict_get(dict, key)))
                     rip_report_loss(ctx, loss_mask);
-                if ((key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key) ==
-                        ps_no_value &&
-                    ps_dict_get(dict, key) != ps_no_value)
+                const ps_value found =
+                    (key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key);
+                const bool is_meaningless =
+                    is_mask && ctx->params.repair_broken_pdf && !pdf_dict_of(found) && !ps_is_array(found);
+                if ((found == ps_no_value || is_meaningless) && ps_dict_get(dict, key) != ps_no_value)
                     static_cast<void>(replace(ctx, dict, key, ps_no_value));
             }
         } else if (!pdf_is_program(ctx, dict)) {

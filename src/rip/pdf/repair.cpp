@@ -113,7 +113,8 @@ private:
             const size_t end = at;
             while (at && line[at - 1] >= '0' && line[at - 1] <= '9')
                 --at;
-            if (at == end || end - at > 10)
+            if (at == end || end - at > 10 ||
+                (at && std::string_view("+-.").find(line[at - 1]) != std::string_view::npos))
                 return;
             value = std::stoll(line.substr(at, end - at));
         }
@@ -217,7 +218,9 @@ private:
     // A trailer may be older than the catalog that the file has.
     void check_root(pdf_document* doc) {
         const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
-        if (!ps_is_dict(root.get()) && catalog.number >= 0)
+        const bool leads_to_pages =
+            ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
+        if (!leads_to_pages && catalog.number >= 0)
             static_cast<void>(set_root());
     }
 

@@ -53,17 +53,19 @@ struct CBackdrop {
     const CPageEdit& edit;
     std::vector<CShownAnnotation> annotations;
 
-    // Returns a page the size of the annotation's rectangle, with the parts that the annotation covers.
-    shared_ptr<IDOMFixedPage> copy(IEDLClassFactory* factory, const CShownAnnotation& above) const {
+    // Returns a page the size of the box, with the parts that the annotation covers. They are scaled as the
+    // annotation's rectangle is to fit into the box.
+    shared_ptr<IDOMFixedPage> copy(IEDLClassFactory* factory, const CShownAnnotation& above, const Rect& box) const {
         const shared_ptr<IDOMFixedPage> content = edit.getContent();
-        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, above.rect.width, above.rect.height);
+        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, box.width, box.height);
         const Rect rect = getShownArea(above);
         Matrix turnBack;
         invertMatrix(above.turn, turnBack);
         if (const shared_ptr<IDOMTransparencyGroup> group = content->getPageGroup())
             page->setPageGroup(group);
-        const shared_ptr<IDOMGroup> backdrop =
-            IDOMGroup::create(factory, concat(turnBack, Matrix{1, 0, 0, 1, -above.rect.x, -above.rect.y}));
+        const Matrix toCorner{1, 0, 0, 1, -above.rect.x, -above.rect.y};
+        const Matrix toBox{box.width / above.rect.width, 0, 0, box.height / above.rect.height, 0, 0};
+        const shared_ptr<IDOMGroup> backdrop = IDOMGroup::create(factory, concat(concat(turnBack, toCorner), toBox));
         for (IDOMNode* child = content->firstChild(); child; child = child->nextSibling())
             if (overlap(child->getBounds(true, true), rect))
                 child->cloneTreeInto(factory, backdrop);
@@ -84,12 +86,14 @@ shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRend
     const Rect& rect = shown.rect;
     if (!(rect.width > 0 && rect.height > 0))
         return IDOMForm::create(factory, Matrix(), rect);
-    const Rect box{0, 0, rect.width, rect.height};
+    // Viewers fit an appearance into its rectangle, which in damaged files can be of any size.
+    constexpr double longestSide = 5000; // a little more than that of an A0 sheet
+    const Rect box{0, 0, std::min(rect.width, longestSide), std::min(rect.height, longestSide)};
     const shared_ptr<IDOMNode> stage = IDOMGroup::create(factory);
     stage->setProperty("Annotation", PValue(true));
     stage->setProperty("AnnotationState", PValue(true));
     stage->appendChild(placeAppearance(factory, shown, box));
-    const shared_ptr<IDOMFixedPage> page = backdrop.copy(factory, shown);
+    const shared_ptr<IDOMFixedPage> page = backdrop.copy(factory, shown, box);
     page->appendChild(stage);
 
     bool changed = false;

@@ -61,6 +61,7 @@ TEST_F(Hpgl2Plots, marksHaveTheirPlacesAndAreas) {
         {"SC;FT3,20,0;SC0,100,0,100;FT3;PA10,10;RA90,90;", {10, 15, 90, 85, 3200}},
         // A pen-up move to 20,30 and a line of 30,0; a number is 191 plus its double.
         {"PE<=\xE7\xFB\xFB\xBF;", {20, 25, 50, 35, 300}},
+        {"PW5.08,3;PE<=\xE7\xFB\xFB\xBF:\xC5\xFB\xBF;", {20, 20, 80, 40, 900}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.plot);

@@ -363,6 +363,9 @@ TEST_F(Annotations, theyTurnWithTheirPage) {
     const auto text = make("/Subtype /FreeText");
     text->rotate(90, 600, 800);
     EXPECT_EQ(entryOf(*text, "Rotate"), "270");
+    const auto widget = make("/Subtype /Widget /MK << /R 90 /I 1 >>");
+    widget->rotate(180, 600, 800);
+    EXPECT_EQ(entryOf(*widget, "MK"), "<</I 1 /R 270>>");
 
     // Every kind's points follow the page: half a turn takes (x, y) to (100 - x, 100 - y).
     const std::pair<const char*, const char*> kinds[] = {

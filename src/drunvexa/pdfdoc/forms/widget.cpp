@@ -57,6 +57,19 @@ public:
 
     double getUserUnit() override { return m_userUnit; }
 
+    // The characteristics turn, too: by them viewers draw the field anew when its value changes.
+    void rotate(uint16_t degrees, double pageWidth, double pageHeight) override {
+        CEDLLock lock(m_lock);
+        CAnnotationCommon::rotate(degrees, pageWidth, pageHeight);
+        if (!degrees || annotationStaysUpright(*this))
+            return;
+        const shared_ptr<IPDFDictionary> given = getDictionaryEntry("MK");
+        const auto turned = given ? dynamicCast<IPDFDictionary>(given->clone()) : IPDFDictionary::create(getFactory());
+        const int32_t rotation = given ? getInteger("R", 0, given) : 0;
+        turned->put("R", IPDFInteger::create((rotation % 360 - degrees + 720) % 360));
+        setObject("MK", turned);
+    }
+
     eHighlightMode getHighlightMode() override {
         const auto found = std::ranges::find(highlightModes, getNameEntry("H"));
         return found == std::end(highlightModes) ? eHighlightInvert : eHighlightMode(found - highlightModes);

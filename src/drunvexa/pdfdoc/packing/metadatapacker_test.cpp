@@ -75,8 +75,9 @@ const CEDLString noteWithPopup = "5 0 obj << /Subtype /Text /Rect [0 0 9 9] /Pop
 TEST_F(Packer, theDocumentsOwnObjectsKeepTheirNumbersAndOthersGetNewOnes) {
     const Source own = read("/Loop 8 0 R /Metadata 9 0 R", "/Annots [5 0 R 6 0 R]",
                             noteWithPopup + "8 0 obj [8 0 R 1 0 R] endobj 9 0 obj << >> stream(x) endobj");
-    const Source foreign = read("", "/Annots [5 0 R 6 0 R]", noteWithPopup);
+    const Source foreign = read("", "/Annots [5 0 R 6 0 R] /B [8 0 R]", noteWithPopup);
     pack(own, {foreign.pages[0], own.pages[0], own.pages[0], foreign.pages[1]});
+    EXPECT_EQ(at(storage->getPageReference(1), {"B"}), "-");
     EXPECT_EQ(inCatalog({}), "<</Loop 8 0 R /Pages 2 0 R>>");
     EXPECT_EQ(at(object(8)), "[8 0 R 1 0 R]");
     EXPECT_FALSE(isChanged(8));

@@ -98,6 +98,12 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     if (hasDictionary) {
         record.reference = m_objects->packRootAnew(page.objectStore);
         record.dictionary = asDictionary(m_storage->lookupReference(record.reference));
+        // Article threads stay in the document that the page comes from, and with them the beads on it.
+        const shared_ptr<IThreads>& threads = m_document->threads;
+        const auto sourceOf = [](IPDFObjectStore& store) { return static_cast<CObjectStore&>(store).getSourceId(); };
+        if (record.dictionary && !m_objects->keepsNumber(page.objectStore->getRootReference()->getValue()) &&
+            !(threads && sourceOf(*threads->getObjectStore()) == sourceOf(*page.objectStore)))
+            record.dictionary->remove("B");
     } else {
         m_storage->createObject(record.dictionary, record.reference);
     }

@@ -183,6 +183,8 @@ rip_status make_tint_function(dist_content& content) {
     RETURN_IF_FAILED(read_ranges(operands[3], table.range));
     if (type == 0 && !ps_get_int(operands[4], &table.points))
         return rip_status::typecheck;
+    if (type == 0 && table.points < 1)
+        return rip_status::rangecheck;
     dist_value function;
     RETURN_IF_FAILED(type == 0 ? dist_function_capture_sampled(content.state, table, function)
                                : dist_function_capture_calculator(content.state, table.domain, table.range,
