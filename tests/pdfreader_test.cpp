@@ -165,6 +165,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"no table", good.substr(0, good.find("xref\n")), repaired},
         {"offset of the table", replace("startxref\n", "startxref\n9"), repaired},
         {"bytes before the header", "junk\n" + good, repaired},
+        {"no header", good.substr(good.find('\n') + 1), repaired},
         {"length too small", replace("/Length 12", "/Length 02"), ""},
         {"length too large", replace("/Length 12", "/Length 99"), ""},
         {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},

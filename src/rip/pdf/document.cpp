@@ -325,7 +325,8 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
             return ps_no_value;
         generation = entry.generation; // The object is encrypted with its own.
     }
-    if (entry.type == xref_type::free || entry.offset <= 0)
+    // Without a header, the first object that a repair finds may begin the file.
+    if (entry.type == xref_type::free || entry.offset < (doc->flags & pdf_repaired ? 0 : 1))
         return ps_null;
     if (!find_object(ctx, file, entry.offset, number, found)) {
         if (rebuild_table(ctx, doc))
