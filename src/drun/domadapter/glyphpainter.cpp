@@ -158,8 +158,9 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     } catch (const IEDLError& error) {
         if (m_page.output || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
+        reportMissing(error.getErrorCode() == errInvalidGlyphs ? "text with faulty glyph indices"
+                                                               : "text without a usable font");
     }
-    reportMissing("text without a usable font");
     return std::nullopt;
 }
 
