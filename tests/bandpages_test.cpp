@@ -350,6 +350,7 @@ TEST_F(BandPages, ShapedBlendsAreAsFineAsTheScreens) {
     };
     const int steps = countSteps("false");
     EXPECT_GT(steps, 30);
+    EXPECT_EQ(countSteps("false"), steps); // on another device of the same kind
     EXPECT_GT(countSteps("true"), steps * 3 / 2);
 }
 

@@ -187,7 +187,7 @@ TEST_F(PDFOutput, presetsKeepWhatTellsOfTheCaller) {
 }
 
 TEST_F(PDFOutput, pagesKeepTheirGeometry) {
-    const PDFFile turned = write({redCorner, "", "/MediaBox [0 0 4 6] /Rotate 90 /TrimBox [1 1 3 3] /Dur 7"});
+    const PDFFile turned = write({redCorner, "", "/MediaBox [0 0 4 6] /Rotate -270 /TrimBox [1 1 3 3] /Dur 7"});
     EXPECT_EQ(turned.picture(), "RR..../RR..../....../......");
     EXPECT_HAS(turned.text(), "/Dur 7");
     EXPECT_HAS(turned.text(), "/TrimBox [ 1 1 3 3 ]");

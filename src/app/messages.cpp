@@ -40,6 +40,7 @@ static std::string explainException() {
             return "The page is too large at this resolution";
         case DIZ::errPageNotFound:
             return "The page is missing from the file";
+        case DIZ::errMissingResource:
         case DIZ::errZipEntryNotFound:
             return "The page needs something that the package lacks: " + getParameter(error);
         case DIZ::errAborted:

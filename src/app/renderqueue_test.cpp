@@ -1,7 +1,10 @@
 #include "app/renderqueue.h"
 
 #include "app/encoder.h"
+#include "app/messages.h"
 
+#include "controller/edlerror.h"
+#include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
 
@@ -47,4 +50,16 @@ TEST(RenderThreads, aBandThatFailsTellsItsThreadAndCostsItsPageAlone) {
     EXPECT_EQ(originOfFailure(nullptr, 1), "Exception IError in thread");
     EXPECT_EQ(originOfFailure(blank, UINT32_MAX), "Exception std::exception in thread");
     EXPECT_EQ(originOfFailure(blank, 1), "none");
+}
+
+TEST(PageFailure, namesWhatAPackageLacks) {
+    const auto root = DrunVexa::IDrunVexa::create();
+    for (const DIZ::EDLErrorCode code : {DIZ::errMissingResource, DIZ::errZipEntryNotFound}) {
+        try {
+            DIZ::throwError(code, "/a.png");
+        } catch (...) {
+            const std::string told = describePageFailure(*root->getTempStore());
+            EXPECT_TRUE(told.starts_with("The page needs something that the package lacks: /a.png (")) << told;
+        }
+    }
 }

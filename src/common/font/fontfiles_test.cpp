@@ -182,6 +182,27 @@ TEST_F(FontFiles, glyphsWithoutNamesGetSome) {
     expectSameGlyphs(sans, withCFF(sans, damaged.write()));
 }
 
+TEST_F(FontFiles, predefinedCharsetsNameTheGlyphs) {
+    CCFFFont font;
+    font.initFromData(tableOf(sans, tagOf("CFF ")));
+    font.clearGlyphs();
+    for (const char* name : {".notdef", "one", "two"})
+        font.addGlyph("\x0e", name);
+    CEDLString data = font.write();
+    constexpr char longInteger = 29, charset = 15;
+    size_t entry = 0;
+    while (data[entry] != longInteger || data[entry + 5] != charset)
+        ++entry;
+    const char* const names[] = {"exclam", "exclamsmall", "dollaroldstyle"};
+    for (uint32_t number = 0; number < std::size(names); ++number) {
+        dizWriteInteger(&data[entry + 1], number, dizBigEndian);
+        CCFFFont read;
+        read.initFromData(data);
+        EXPECT_EQ(read.getGlyphName(1), "space");
+        EXPECT_EQ(read.getGlyphName(2), names[number]);
+    }
+}
+
 // A font with CIDs, written out by hand as small as it can be.
 TEST_F(FontFiles, cidFonts) {
     auto number = [](size_t value) { return CEDLString{29, 0, 0, char(value >> 8), char(value)}; };

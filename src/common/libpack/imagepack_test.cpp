@@ -14,6 +14,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagewriter.h"
+#include "dom/domclone.h"
 #include "dom/domtest.h"
 #include "platform/testhost.h"
 
@@ -300,6 +301,18 @@ TEST_F(ImagePacks, palettesBecomePNGPalettes) {
     write(picture, *createPNGImageEncoder(file)->createFrameWriter());
     auto back = read(*createPNGImageDecoder(factory, file, nullptr)->openFrame(0));
     EXPECT_EQ(back.rows[0], "\x0A\x14\x1E\x28\x32\x3C\x46\x50\x5A\x0A\x14\x1E");
+
+    // Black and white stay single bits, but only in this order.
+    for (const uint8_t first : {0, 255}) {
+        table = {first, first, first, uint8_t(~first), uint8_t(~first), uint8_t(~first)};
+        picture = randomPicture(IDOMColorSpaceIndexed::createFromTable(factory, rgb, table), 1, eECNone, 4, 1);
+        picture.rows[0] = "\x50"; // 0 1 0 1
+        const auto twoColours = memory();
+        write(picture, *createPNGImageEncoder(twoColours)->createFrameWriter());
+        back = read(*createPNGImageDecoder(factory, twoColours, nullptr)->openFrame(0));
+        EXPECT_EQ(back.bits, first ? 8 : 1);
+        EXPECT_EQ(back.rows[0], first ? CEDLString("\xff\xff\xff\0\0\0\xff\xff\xff\0\0\0", 12) : "\x50");
+    }
 }
 
 TEST_F(ImagePacks, tiffImagesComeBack) {
@@ -364,6 +377,16 @@ TEST_F(ImagePacks, jpegImagesComeNearlyBack) {
             expectSame(picture, back);
         }
     }
+}
+
+// The inks of an XPS JPEG are inverted unless the file says otherwise. Nothing but the image's properties tells that.
+TEST_F(ImagePacks, clonesOfJpegImagesKeepTheirInks) {
+    const auto file = memory();
+    write(randomPicture(cmyk, 8, eECNone), *createJPEGImageEncoder(file, createJPEGOptions(5))->createFrameWriter());
+    const auto rowsOf = [&](IDOMImage& image) { return read(*image.getImageFrame(factory)).rows; };
+    const shared_ptr<IDOMJPEGImage> image = IDOMJPEGImage::create(factory, file, true);
+    EXPECT_EQ(rowsOf(*cloneObject(*image, factory)), rowsOf(*image));
+    EXPECT_NE(rowsOf(*IDOMJPEGImage::create(factory, file, false)), rowsOf(*image));
 }
 
 TEST_F(ImagePacks, resolutionsOfUnsignedEXIFMarkersCountOnRequest) {

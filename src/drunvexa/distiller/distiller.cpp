@@ -45,6 +45,39 @@ bool hasPanoseEntries(const shared_ptr<IInputStream>& stream) {
     return found;
 }
 
+// An EPS file may tell its bounding box in its last comments, which is too late for the page. Returns the job with the
+// box in front as well, or as it is.
+shared_ptr<IInputStream> bringBoxForward(IEDLClassFactory* factory, const shared_ptr<IInputStream>& job) {
+    constexpr std::string_view comment = "%%BoundingBox:";
+    constexpr int64_t searched = 1 << 14;
+    const auto text = dynamicCast<IRAInputStream>(job);
+    if (!text)
+        return job;
+    const auto readFrom = [&text](int64_t position) {
+        CEDLString part(size_t(searched), '\0');
+        part.resize(text->seek(position) ? IInputStream::readFully(text, part.data(), uint32_t(part.size())) : 0);
+        return part;
+    };
+    text->open();
+    const CEDLString head = readFrom(0);
+    const size_t first = head.find(comment);
+    const size_t value = first == head.npos ? first : head.find_first_not_of(" \t", first + comment.size());
+    const bool isLate = value != head.npos && head.compare(value, 7, "(atend)") == 0;
+    const CEDLString tail = isLate ? readFrom(std::max<int64_t>(text->getLength() - searched, 0)) : CEDLString();
+    text->close();
+    const size_t trailer = std::min(tail.rfind("%%Trailer"), tail.size());
+    CEDLString boxes;
+    for (const std::string_view each : {comment, std::string_view("%%HiResBoundingBox:")}) {
+        if (const size_t line = tail.find(each, trailer); line != tail.npos)
+            boxes += tail.substr(line, tail.find_first_of("\r\n", line) - line) + "\n";
+    }
+    if (boxes.empty())
+        return job;
+    boxes = "%!PS-Adobe-3.0 EPSF-3.0\n" + boxes;
+    return IInputStream::createComposite(
+        factory, {IInputStream::createFromMemory(factory, boxes.data(), int64_t(boxes.size()), true, false), job});
+}
+
 class CDistiller : public IDistiller {
 public:
     void init(const shared_ptr<IDrunVexa>& root) override {
@@ -67,6 +100,8 @@ public:
         shared_ptr<IInputStream> job = input;
         if (!m_skipEpsPreview)
             job = IInputStream::createEpsPreviewStream(root.get(), job, !m_stopAtUEL);
+        if (!m_skipEpsPreview && !m_stopAtUEL && (settings.trimToBBox || settings.cropToBBox))
+            job = bringBoxForward(root.get(), job);
         if (m_stopAtUEL && !m_skipEpsPreview)
             job->open(); // The next filter expects that of its source.
         if (m_stopAtUEL)

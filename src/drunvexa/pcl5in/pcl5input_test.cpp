@@ -57,15 +57,17 @@ TEST_F(Pcl5Input, commandsAndHeadersChooseTheSheet) {
 TEST_F(Pcl5Input, ticketsTellHowEachPageIsPrinted) {
     const shared_ptr<IDocument> document =
         open(job("@PJL SET DUPLEX=ON\n@PJL SET BINDING=SHORTEDGE\n@PJL SET COPIES=3\n",
-                 "\033Ea\033&l4h0g-2X" + withData("&n", "dGlossy") + "b\033&l0Sc"))
+                 "\033Ea\033&l4h0g-2X" + withData("&n", "dGlossy") + "b\033&l0Sc" + withData("&n", "d5") + "d"))
             ->getDocument(0);
-    ASSERT_EQ(document->getNumPages(), 3u);
+    ASSERT_EQ(document->getNumPages(), 4u);
     EXPECT_EQ(describeTicket(document->getJobTicket()), "DocumentDuplex=TwoSidedShortEdge ");
     EXPECT_EQ(
         describeTicket(document->getPage(0)->getJobTicket()),
         "PageCopies=3 PageDuplex=TwoSidedShortEdge PageInputBin=AutoSelect PageOutputBin=Bin1 PagePCLMediaType=plain ");
     EXPECT_EQ(describeTicket(document->getPage(2)->getJobTicket()),
               "PageCopies=2 PageDuplex=OneSided PageInputBin=Tray4 PagePCLMediaType=Glossy ");
+    EXPECT_EQ(describeTicket(document->getPage(3)->getJobTicket()),
+              "PageCopies=2 PageDuplex=OneSided PageInputBin=Tray4 PagePCLMediaType=recycled ");
 }
 
 TEST_F(Pcl5Input, permanentMacrosReachLaterJobs) {

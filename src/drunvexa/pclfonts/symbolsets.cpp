@@ -97,7 +97,6 @@ class CBuiltInSymbolSet : public IBuiltInSymbolSet {
 public:
     CBuiltInSymbolSet(const CSymbolSetRow& row, const CCodeTable& table) : m_row(row), m_table(table) {}
 
-    int32_t getValue() const override { return m_row.value; }
     eSymbolSetType getType() const override { return eSymbolSetType(m_row.type); }
     bool supportsMSL() const override { return m_row.supportsMSL; }
     uint64_t getUnicodeRequirements() const override { return m_row.unicodeRequirements; }
@@ -126,7 +125,6 @@ private:
 
 class CIdentitySymbolSet : public IBuiltInSymbolSet {
 public:
-    int32_t getValue() const override { return 0; }
     eSymbolSetType getType() const override { return eSymbolSetType::everyCode; }
     bool supportsMSL() const override { return true; }
     uint64_t getUnicodeRequirements() const override { return 0; }

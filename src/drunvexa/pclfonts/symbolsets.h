@@ -27,7 +27,6 @@ public:
     static shared_ptr<IBuiltInSymbolSet> create(int32_t value); // throws errSymbolSetNotFound
     static shared_ptr<IBuiltInSymbolSet> find(int32_t value);   // null for an unknown one
 
-    virtual int32_t getValue() const = 0; // 0 for 18N
     virtual eSymbolSetType getType() const = 0;
     // If this is false, the two functions for MSL throw.
     virtual bool supportsMSL() const = 0;

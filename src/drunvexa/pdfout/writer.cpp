@@ -418,7 +418,7 @@ void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
         scaleToUserUnit(m_root.get(), *content, unit);
     content->setProperty("MediaBoxOriginX", PValue(boxes.mediaBox.x / unit));
     content->setProperty("MediaBoxOriginY", PValue(boxes.mediaBox.y / unit));
-    content->setProperty(nodekey::rotate, PValue(boxes.rotate));
+    content->setProperty(nodekey::rotate, PValue(countQuarterTurns(boxes.rotate) * 90));
     m_job->writePDFPage(content);
 }
 

@@ -19,35 +19,6 @@ bool isEmpty(IEDLTempStoreObject& file) {
     return reader->getLength() == 0;
 }
 
-// An EPS file may tell its bounding box in its last comments, which is too late for the page. Returns its PostScript
-// with the box in front as well, or the file as it is.
-shared_ptr<IInputStream> bringBoxForward(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
-    constexpr std::string_view comment = "%%BoundingBox:";
-    constexpr int64_t searched = 1 << 14;
-    if (!dynamicCast<IRAInputStream>(stream))
-        return stream;
-    const auto text = dynamicCast<IRAInputStream>(IInputStream::createEpsPreviewStream(factory, stream, true));
-    const auto readFrom = [&text](int64_t position) {
-        CEDLString part(size_t(searched), '\0');
-        part.resize(text->seek(position) ? IInputStream::readFully(text, part.data(), uint32_t(part.size())) : 0);
-        return part;
-    };
-    text->open();
-    const CEDLString head = readFrom(0);
-    const size_t first = head.find(comment);
-    const size_t value = first == head.npos ? first : head.find_first_not_of(" \t", first + comment.size());
-    const bool isLate = value != head.npos && head.compare(value, 7, "(atend)") == 0;
-    const CEDLString tail = isLate ? readFrom(std::max<int64_t>(text->getLength() - searched, 0)) : CEDLString();
-    text->close();
-    const size_t last = tail.find(comment, std::min(tail.rfind("%%Trailer"), tail.size()));
-    if (last == tail.npos)
-        return stream;
-    const CEDLString box =
-        "%!PS-Adobe-3.0 EPSF-3.0\n" + tail.substr(last, tail.find_first_of("\r\n", last) - last) + "\n";
-    return IInputStream::createComposite(
-        factory, {IInputStream::createFromMemory(factory, box.data(), int64_t(box.size()), true, false), text});
-}
-
 class CPSInput : public IPSInput {
 public:
     CPSInput(const shared_ptr<CDrunVexa>& root, bool isEPS, const shared_ptr<IProgressMonitor>& monitor)
@@ -59,8 +30,7 @@ public:
         const shared_ptr<IEDLTempStoreObject> file = m_root->getTempStore()->createTempObject();
         const shared_ptr<IPDFInput> input = IPDFInput::create(m_root, nullptr);
         try {
-            createDistiller()->distill(m_isEPS && !m_stopsAtUEL ? bringBoxForward(m_root.get(), stream) : stream,
-                                       file->createWriter(), m_monitor);
+            createDistiller()->distill(stream, file->createWriter(), m_monitor);
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errRIP || isEmpty(*file))
                 throw;

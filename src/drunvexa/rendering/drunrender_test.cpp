@@ -331,6 +331,12 @@ TEST_F(Renderer, blackAndProcessColoursAreKeptWhenAskedFor) {
     EXPECT_GT(renderPixels(cmyk, {0, 0, 6, 6}, 1, 1)[0], 100);
     renderer->setPreserveBlack(false, true);
     EXPECT_EQ(render(cmyk, {0, 0, 6, 6}, 1, 1), (std::vector<std::string>{"0\n", "0\n", "0\n", "5\n"}));
+    // New renderers do as the colour manager says.
+    for (const bool keeps : {true, false}) {
+        IColorManager::create(root.get())->setPreserveBlack(false, keeps);
+        renderer = IDrunRenderer::create(root);
+        EXPECT_EQ(renderPixels(cmyk, {0, 0, 6, 6}, 1, 1)[0] == 0, keeps);
+    }
 
     // Under this profile, device RGB is converted unless it is told to pass.
     const auto other = IDOMColorSpaceICCBased::create(

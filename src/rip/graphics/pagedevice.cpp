@@ -242,7 +242,8 @@ ps_value device_frame::step(rip_context* ctx) {
         return passed(settle_state(ctx));
     case start_halftones:
         at = default_state;
-        return std::equal(old_resolution, old_resolution + 2, page->resolution)
+        // Another device of the same resolution doesn't know yet how fine the screens are.
+        return std::equal(old_resolution, old_resolution + 2, page->resolution) && page->halftone_state[0] != 0
                    ? go_on
                    : passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain));
     case default_state: {

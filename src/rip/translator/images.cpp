@@ -245,6 +245,9 @@ public:
             return rip_status::rangecheck;
         if (conversion.to->is_separation("None"))
             return rip_status::handled;
+        has_wide_indices = is_indexed() && placed.bits == 16 && given->ranges[0].hi > 255;
+        if (has_wide_indices)
+            source.bits = grid.bits = 16;
         RETURN_IF_FAILED(choose_space());
         if (placed.kind == image_kind::masked)
             choose_mask_treatment();
@@ -261,7 +264,7 @@ public:
         if (mask && rows.has_mask_row)
             mask->add_row(rows.mask_row_data);
         if (rows.has_row && rows_taken++ < source.height) {
-            const uint8_t* row = placed.bits == 16 ? narrow(rows.row_data) : rows.row_data;
+            const uint8_t* row = placed.bits == 16 && !has_wide_indices ? narrow(rows.row_data) : rows.row_data;
             if (resampler) {
                 for (resampler->take(row, nullptr); resampler->ready();)
                     write_row(resampler->next());
@@ -370,6 +373,11 @@ private:
         xlat_components values;
         for (size_t i = 0; i < decode.size(); ++i)
             values[i] = std::lerp(decode[i].lo, decode[i].hi, static_cast<float>(in[i]) / 255);
+        if (has_wide_indices) {
+            uint16_t index;
+            std::memcpy(&index, in, sizeof index);
+            values[0] = std::min(static_cast<float>(index), given->ranges[0].hi);
+        }
         if (keeps_palette) {
             *out = static_cast<uint8_t>(std::min(values[0], given->ranges[0].hi) + 0.5F);
             return;
@@ -394,7 +402,7 @@ private:
             job, format,
             xlat_choose_filter(job, format, wanted_compression(), class_options(), !keeps_palette && !mask));
         if (plate || conversion.changes() || is_level1_spot())
-            stream.convert.emplace(grid.width, decode.size(), format.components,
+            stream.convert.emplace(grid.width, decode.size() * (has_wide_indices ? 2 : 1), format.components,
                                    [this, plate](const uint8_t* in, uint8_t* out) { convert_pixel(plate, in, out); });
         if (format.bits == 1 && !keeps_palette)
             stream.levels.emplace();
@@ -569,14 +577,15 @@ private:
     const xlat_image_notices notices;
     const image_record placed;
     const rip_matrix square;
-    const sample_grid source;
-    sample_grid grid; // after downsampling
+    sample_grid source; // as the rows arrive
+    sample_grid grid;   // after downsampling
 
     std::shared_ptr<const xlat_space> given;
     std::vector<float_range> decode; // what the samples 0 and 255 stand for
     xlat_conversion conversion;
     const xlat_space* written = nullptr;
     bool keeps_palette = false;
+    bool has_wide_indices = false; // The palette is so long that the rows have two bytes for each index.
 
     std::optional<mask_bitmap> mask;
     mask_treatment treatment = mask_treatment::none;

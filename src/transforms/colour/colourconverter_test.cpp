@@ -4,6 +4,7 @@
 #include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
 
+#include "common/libcmm/colormanager.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -184,6 +185,34 @@ TEST_F(ColorConverter, kindsThatAreSwitchedOffStay) {
         EXPECT_EQ(ink.space->getAlternateSpace()->getColorSpaceType(), eColorSpaceDeviceRGB);
 }
 
+TEST_F(ColorConverter, colorantsAreDescribedInTheTargetToo) {
+    const std::string gold = "[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0.8 0]>>]";
+    converter->setTargetColorSpace(cmyk);
+    converter->setPreserveDeviceN(true);
+    converter->setCheckDeviceNAlternate(true);
+    converter->setConvertColorSpaceKind(eColorSpaceDeviceN, false);
+    converter->setConvertColorSpaceKind(eColorSpaceDeviceCMYK, false);
+    for (const bool check : {false, true}) {
+        converter->setCheckDeviceNColorants(check);
+        const shared_ptr<IPage> page =
+            openPDF({"/N cs 1 0.5 scn 0 0 72 72 re f"},
+                    "/ColorSpace<</N[/DeviceN[/Gold/Black]/DeviceCMYK 10 0 R<</Subtype/NChannel/Colorants<</Gold " +
+                        gold + ">>/Process<</ColorSpace/DeviceCMYK/Components[/Cyan/Magenta/Yellow/Black]>>>>]>>",
+                    {stream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{0 3 1 roll 0.2 exch}")})
+                ->getPage(0);
+        converter->transformPage(page);
+        CEDLVector<shared_ptr<IDOMNode>> marks;
+        page->getContent()->findNodesOfType(eNodePath, marks, false);
+        ASSERT_EQ(marks.size(), 1u);
+        const auto path = dynamicCast<IDOMPathNode>(marks[0]);
+        const auto space = dynamicCast<IDOMColorSpaceDeviceN>(
+            dynamicCast<IDOMSolidColorBrush>(path->getFill())->getColor()->getColorSpace());
+        ASSERT_TRUE(space);
+        const shared_ptr<IDOMColorSpace> own = space->getColorant(0)->getAlternateSpace();
+        EXPECT_EQ(own && own->getColorSpaceType() == eColorSpaceDeviceRGB, !check);
+    }
+}
+
 // Each row of the page has the tints 0, a half and 1: fills, an image, an Indexed image and a shading.
 TEST_F(ColorConverter, registrationColoursBecomeNeutralGrays) {
     const std::string all = "[/Separation/All/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 1 1 1]>>]";
@@ -264,6 +293,14 @@ TEST_F(ColorConverter, pureBlackStaysOnItsPlateWhereAsked) {
     EXPECT_GT(convertFill(rectangle({0, 0, 1, 1}, solid(0, 0, 0)))[0], 0.3);
     converter->setPreserveBlack(false, false);
     EXPECT_GT(convertFill(getText())[0], 0.3);
+    // New converters do as the colour manager says.
+    IColorManager::create(factory)->setPreserveBlack(true, false);
+    bool changed = false;
+    const shared_ptr<IDOMNode> text = getText();
+    const auto obedient = IColorConverterTransform::create(root);
+    obedient->setTargetColorSpace(converter->getTargetColorSpace());
+    obedient->transform(text, changed);
+    EXPECT_EQ(convertFill(text), (std::vector<float>{0, 0, 0, 1}));
 }
 
 TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {

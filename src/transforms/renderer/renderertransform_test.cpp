@@ -293,6 +293,23 @@ TEST_F(RendererTransform, crowdedPagesAreCutIntoTilesForTheirFragments) {
     EXPECT_EQ(render(page->getContent()).countDifferences(before, 2), 0u);
 }
 
+TEST_F(RendererTransform, manyPiecesOfAnImageAreDrawnTogether) {
+    renderer->setVectorFragments(true);
+    renderer->setMaxFragmentsPerSquareInch(0);
+    std::string content = "q 72 0 0 72 0 0 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID 40c0> EI Q /Half gs 0 0 1 rg ";
+    constexpr int columns = 15;
+    for (int i = 0; i < columns * columns; ++i)
+        content += std::to_string(i % columns * 3) + " " + std::to_string(i / columns * 3) + " 4.5 4.5 re f ";
+    const shared_ptr<IPage> page = open(content);
+    const CPicture before = render(page->getContent());
+    renderer->transformPage(page);
+    EXPECT_FALSE(renderer->checkForTransparency(page->getContent()));
+    EXPECT_EQ(render(page->getContent()).countDifferences(before, 2), 0u);
+    CEDLVector<shared_ptr<IDOMNode>> marks;
+    page->getContent()->findNodesOfType(eNodePath, marks, false);
+    EXPECT_LT(marks.size(), 10u);
+}
+
 TEST_F(RendererTransform, pagesThatBlendInAnotherSpaceAreFlattened) {
     for (const bool mismatch : {false, true}) {
         const shared_ptr<IRendererTransform> own = IRendererTransform::create(root);

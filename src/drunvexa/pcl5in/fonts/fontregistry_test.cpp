@@ -149,6 +149,9 @@ TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     EXPECT_EQ(textOf("\033(8U\xA9"), "U715@0,900"); // an accent that this face has as another character
     EXPECT_EQ(textOf("@PJL SET SYMSET=roman9\n@PJL ENTER LANGUAGE=PCL\n\xBA"), "U8364@0,900");
     EXPECT_EQ(textOf(define + "\033(100JABCD"), "U8364@0,900 x@1440,900");
+    // No face has all that this set requires, so the text is in the default one.
+    const std::string demanding = words({18, 3210, 0x301, 65, 67, 0, 0, 0, 0xFF, 0x20AC, 0xFFFF, 'x'});
+    EXPECT_EQ(textOf("\033*c3210R" + withData("(f", demanding) + "\033(100JA"), "A@0,900");
     EXPECT_EQ(textOf(define + "\033(100JA\033*c2SA"), "U8364@0,900 A@720,900");
     EXPECT_EQ(textOf("\033*c3210R" + withData("(f", definition.substr(0, 21)) + "\033(100JA"), "A@0,900");
 }
@@ -248,6 +251,11 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
     const CPicture theirs = render(pagesOf("\033%0BSD2,1,4,12,7,16602;" + label).at(0));
     EXPECT_EQ(ours.countDifferences(theirs), 0u);
     EXPECT_GT(countInk(ours), 20u);
+
+    // The download has no M to measure, but its labels are as large as they should be.
+    const std::string large = "SP1;SI2,3;PA500,200;LBR\3";
+    const double inkOfOurs = countInk(render(pagesOf(copied + "\033%0BFI1;" + large).at(0)));
+    EXPECT_NEAR(inkOfOurs / countInk(render(pagesOf("\033%0BSD2,1,7,16602;" + large).at(0))), 1, 0.1);
 }
 
 TEST_F(Pcl5Fonts, verticalTextTurnsFullWidthGlyphs) {

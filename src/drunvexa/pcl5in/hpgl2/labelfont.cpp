@@ -150,6 +150,13 @@ double CLabelFont::getLineSpacing() const {
     return (inColumns ? proportions.columnSpacing : proportions.lineSpacing) * m_size * (1 + m_info->extraSpace.y);
 }
 
+// Downloads often have only the letters that their job prints, and no M to measure.
+double CLabelFont::getCapHeight() const {
+    constexpr double usualCapHeight = 0.7; // ems
+    const double height = getBox('M').height;
+    return height < tolerance ? usualCapHeight * m_size : height;
+}
+
 double CLabelFont::getOriginOffset() const { return getProportions(m_strokeFont).originOffset * m_size; }
 
 Rect CLabelFont::getBox(uint16_t code) const {
@@ -165,10 +172,11 @@ Rect CLabelFont::getBox(uint16_t code) const {
     return box.isEmpty() ? Rect{} : box;
 }
 
-void CLabelFont::draw(uint16_t code, const Point& origin) const {
+void CLabelFont::draw(uint16_t code, const Point& origin, CPcl5Path& strokes) const {
     const Matrix toDevice = concat(concat(m_glyph, translation(origin.x, origin.y)), m_plotter->getCTM());
     if (m_strokeFont)
-        drawStrokes(code, toDevice);
+        strokes.append(makeStrokeGlyph(*m_strokeFont, code, concat(scaling({m_size, m_size}), toDevice)).getElements(),
+                       {});
     else
         drawPclCharacter(code, toDevice);
 }
@@ -177,14 +185,15 @@ void CLabelFont::drawCentred(uint16_t code, const Point& centre) const {
     constexpr double bitmapHeightForCapHeight = 1.2;
     const Rect box = getBox(code);
     const double top = m_isBitmap ? bitmapHeightForCapHeight * getCapHeight() : box.y + box.height;
-    draw(code, centre + m_glyph.map(Point{-(box.x + box.width / 2), -top / 2}));
+    CPcl5Path strokes;
+    draw(code, centre + m_glyph.map(Point{-(box.x + box.width / 2), -top / 2}), strokes);
+    drawStrokes(strokes);
 }
 
-void CLabelFont::drawStrokes(uint16_t code, const Matrix& toDevice) const {
+void CLabelFont::drawStrokes(const CPcl5Path& strokes) const {
     // The pen's width in millimetres for each point of the size, and the factor for each step of the weight.
     constexpr double stickWidth = stickCell.y * 2 / 3 * 0.1 * 25.4 / 72, arcWidth = 0.019, weightStep = 1.13;
     constexpr LineShape rounded{eLineEnd::round, eLineJoin::round};
-    const CPcl5Path strokes = makeStrokeGlyph(*m_strokeFont, code, concat(scaling({m_size, m_size}), toDevice));
     const eCharacterFill fill = m_info->fill;
     const int32_t pen =
         fill == eCharacterFill::edgeOnly ? m_info->edgePen.value_or(m_plotter->env.pen) : m_plotter->env.pen;

@@ -36,11 +36,14 @@ public:
     double getLineSpacing() const;
     // Returns the box around the marks of a character that stands at the origin.
     Rect getBox(uint16_t code) const;
-    double getCapHeight() const { return getBox('M').height; }
+    double getCapHeight() const;
     // Returns how far the label origins 11 to 19 keep the label away from the pen.
     double getOriginOffset() const;
 
-    void draw(uint16_t code, const Point& origin) const;
+    // The strokes of a stroke font are only added to the path, which drawStrokes draws: a label is one mark then
+    // instead of one for each character.
+    void draw(uint16_t code, const Point& origin, CPcl5Path& strokes) const;
+    void drawStrokes(const CPcl5Path& strokes) const;
     void drawCentred(uint16_t code, const Point& centre) const;
 
 private:
@@ -48,7 +51,6 @@ private:
     void setMatrices();
     Point getSizeFactors(const LabelMeasure& size) const;
     Pcl5Character mapCharacter(uint16_t code) const;
-    void drawStrokes(uint16_t code, const Matrix& toDevice) const;
     void drawPclCharacter(uint16_t code, const Matrix& toDevice) const;
 
     CPlotter* m_plotter;

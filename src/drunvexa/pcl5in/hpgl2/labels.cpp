@@ -97,8 +97,13 @@ public:
         const Point pen = m_plotter.state.pen;
         if (!m_characters.empty()) {
             const Point start = pen + getFirstFont().toPlotter(getStartOffset(origin));
-            for (const CPlaced& placed : m_characters)
-                m_fonts[placed.font].draw(placed.code, start + placed.position + getOffsetInCell(placed));
+            CPcl5Path strokes;
+            for (const CPlaced& placed : m_characters) {
+                const CLabelFont& font = m_fonts[placed.font];
+                font.draw(placed.code, start + placed.position + getOffsetInCell(placed), strokes);
+                if (&placed == &m_characters.back() || (&placed)[1].font != placed.font)
+                    font.drawStrokes(std::exchange(strokes, {}));
+            }
         }
         if (origin.isAtStartOf(m_info.path))
             m_plotter.plotTo(pen + m_end, false);

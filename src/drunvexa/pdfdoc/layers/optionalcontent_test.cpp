@@ -197,6 +197,13 @@ TEST_F(OptionalContent, groupsMoveBetweenDocuments) {
     ASSERT_EQ(theirs->getUsageApplications().size(), 1u);
     EXPECT_TRUE(theirs->getUsageApplications()[0]->containsGroup(made->getReference()));
     EXPECT_EQ(errorOf([&] { other->addGroupFrom(made, content); }), errBadArguments);
+    // What applies to the groups of both documents is not listed twice.
+    const auto more = content->createGroup("More", true);
+    forPrint->addGroup(more->getReference());
+    configuration->setUsageApplications({forPrint});
+    other->addGroupFrom(more, content);
+    ASSERT_EQ(theirs->getUsageApplications().size(), 1u);
+    EXPECT_TRUE(theirs->getUsageApplications()[0]->containsGroup(more->getReference()));
 
     other->removeGroup(made);
     EXPECT_TRUE(theirs->getOffGroups().empty());

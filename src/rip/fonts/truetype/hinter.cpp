@@ -427,8 +427,9 @@ bool tt_hinter::cvt_move(uint8_t op) {
     if (entry < -1 || (entry >= 0 && static_cast<size_t>(entry) >= cvt.size()))
         return false;
     int32_t wanted = cvt_value(entry);
-    if (std::abs(int64_t{wanted}) < gs.single_cut_in)
-        wanted = wanted >= 0 ? single_width() : -single_width();
+    const int32_t single = wanted >= 0 ? single_width() : -single_width();
+    if (std::abs(int64_t{wanted} - single) < gs.single_cut_in)
+        wanted = single;
     if (p->twilight) {
         p->now = base->now;
         displace(*p, wanted, gs.step);
