@@ -156,10 +156,10 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     try {
         return run.getBounds(true, true);
     } catch (const IEDLError& error) {
-        if (m_page.output || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
     }
-    reportMissing("text without a usable font");
+    reportLoss({"Something could not be drawn as it should be", nullptr}, "text without a usable font");
     return std::nullopt;
 }
 

@@ -362,7 +362,10 @@ TEST_F(PxlInput, textGetsBolderAndFullWidthGlyphsTurn) {
     constexpr int em = 2048;
     const CPicture plain = draw(em, "");
     const std::string twentieth = std::string{'\xC5'} + bytes({0xCD, 0xCC, 0x4C, 0x3D}) + named(CharBold);
-    EXPECT_GT(countInk(draw(em, op(ePOSetCharBoldValue, twentieth))), countInk(plain) * 3 / 2);
+    const uint32_t bold = countInk(draw(em, op(ePOSetCharBoldValue, twentieth)));
+    EXPECT_GT(bold, countInk(plain) * 3 / 2);
+    const std::string another = at(60, 50) + text("l", 0);
+    EXPECT_EQ(countInk(draw(em, op(ePOSetCharBoldValue, twentieth) + another)), 2 * bold);
     const std::string vertical = op(ePOSetCharAttributes, u8(WritingMode, 1));
     EXPECT_EQ(draw(em / 2, vertical).countDifferences(plain), 0u);
     const CPicture turned = draw(em, vertical);
