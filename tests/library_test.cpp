@@ -240,10 +240,12 @@ TEST(Library, statusdictWorksWithoutBeingCurrent) {
            {"[ /realformat /byteorder /buildtime /firstside ] { s pop } forall /newsheet s /measure s "
             "9 /setjobtimeout s 9 /setuserdiskpercent s () /checkpassword s =",
             "true"},
+           {"0 /setpapertray s false /setdostartpage s 0 60 30 /setdefaulttimeouts s /papertray s =", "0"},
            {"(%disk12%) /is_disk_device s = (%diskette%) /is_disk_device s = /diskonline s = /diskstatus s = = "
             "0 0 /initializedisk s",
             "true false false 0 0"},
-           {"[ /A3 /A4 /A5 /B4 /B5 /Legal /Letter /Note /c5 /com10 /dl /execu /monarch /11x17 /a4small /lettersmall ] "
+           {"[ /A3 /A4 /A5 /B4 /B5 /Legal /Letter /Note /c5 /com10 /dl /execu /monarch /11x17 /ledger /a4small "
+            "/lettersmall ] "
             "{ load exec } forall size",
             "792 612"}},
           "/s { statusdict exch get exec } def /size { currentpagedevice /PageSize get aload pop = = } def");

@@ -443,6 +443,15 @@ TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
                     << format;
         }
 
+    // A font may do without its rights.
+    std::string empty = trueType;
+    empty.replace(empty.find("OS/2") + 12, 4, 4, '\0');
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    writeRun(
+        empty, [](IDOMGlyphs&) {}, eFormatXPS);
+    EXPECT_TRUE(losses.isEmpty());
+
     // The limits of a TrueType font can be made anew.
     const std::string source = documentOf({"BT /S 20 Tf 9 9 Td (a) Tj ET"}, trueTypeWith("maxp", 0, "\7"));
     const std::string package = write(open(source), {}, eFormatXPS).bytes;

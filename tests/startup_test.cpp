@@ -118,6 +118,15 @@ const struct {
     {"/setpattern { (own) = setpattern } bind def { 5 setpattern } stopped = $error /errorname get =",
      "own\ntrue\ntypecheck\n"},
     {"/findfont { dup = findfont } bind def /Courier findfont /FontName get =", "Courier\nCourier\n"},
+    {"/handleerror { (own) = handleerror } bind def { nix } stopped { handleerror } if",
+     "own\n%%[ Error: undefined; OffendingCommand: nix ]%%\n"},
+    {"/handleerror { handleerror } bind def nix", "%%[ Error: undefined; OffendingCommand: nix ]%%\n%%[ Flushing: rest "
+                                                  "of job (to end-of-file) will be ignored ]%%\n"},
+    // The library doesn't use what a job has made of an operator.
+    {"/exec { exec } bind def /loop { loop } bind def /cvs { cvs } bind def /exit { exit } bind def /begin { begin } "
+     "bind def "
+     "/Courier-Bold findfont /FontName get = (ISOL*) { = } 40 string /Encoding resourceforall",
+     "Courier-Bold\nISOLatin1Encoding\n"},
     // Printing
     {"[ 1 2.5 /a (b) { x /y } true null ] ==", "[ 1 2.5 /a (b) { x /y } true -null- ] \n"},
     {"<< /a 1 >> == << >> == (a) 0 () putinterval (x) noaccess ==", "-dictionary- \n<< >> \n-string- \n"},

@@ -185,7 +185,7 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     try {
         fontURI = m_context.resources.addFont(staticCast<IDOMFontOpenType>(font), glyphs.getFontFaceIndex());
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errFontProcessing)
+        if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
             throw;
         return reportLoss({"Something could not be drawn as it should be", nullptr}, "text without a usable font");
     }
