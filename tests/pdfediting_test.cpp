@@ -123,6 +123,9 @@ TEST_P(PDFEditing, annotationsFieldsAndDestinationsFollowTheirPages) {
     document->getForm()->getFields()[0]->setValue({"new"});
     document->removePage(last);
     document->insertPage(last, 0);
+    const shared_ptr<IPage> filledIn = document->getPage(2);
+    document->removePage(filledIn);
+    document->appendPage(filledIn);
 
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");

@@ -158,8 +158,10 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
+        reportLoss({"Something could not be drawn as it should be", nullptr}, error.getErrorCode() == errInvalidGlyphs
+                                                                                  ? "text with faulty glyph indices"
+                                                                                  : "text without a usable font");
     }
-    reportLoss({"Something could not be drawn as it should be", nullptr}, "text without a usable font");
     return std::nullopt;
 }
 

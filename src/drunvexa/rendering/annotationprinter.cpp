@@ -71,6 +71,17 @@ CEDLString findShownText(IForm& form, const shared_ptr<IWidgetAnnotation>& widge
     return text;
 }
 
+// Text that no field aligns is aligned as the form says.
+void completeQuadding(const shared_ptr<IWidgetAnnotation>& copy, IForm& form) {
+    const auto hasQuadding = [](const auto& holder) { return holder->getQuadding().has_value(); };
+    if (hasQuadding(copy) || std::ranges::any_of(form.getParentFields(copy), hasQuadding))
+        return;
+    const shared_ptr<IPDFObjectStore> store = form.getObjectStore();
+    const auto given = dynamicCast<IPDFInteger>(resolveIn(*store, asDictionary(store->getRoot())->get("Q")));
+    if (given && given->getValue() >= IFieldEntries::eLeft && given->getValue() <= IFieldEntries::eRight)
+        copy->setQuadding(IFieldEntries::eQuadding(given->getValue()));
+}
+
 double pixelsPerUnit(IWidgetAnnotation& widget) { return pointsToPageUnits * widget.getUserUnit(); }
 
 // Chooses the size of a field's text, which the field leaves open, in whole units of the page.
@@ -262,7 +273,8 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
     addFrame(m_root.get(), *copy);
 }
 
-// The copy's default appearance may change, because it has to tell the size of the text, and so may its value.
+// The copy's default appearance may change, because it has to tell the size of the text, and so may its value and its
+// quadding.
 void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
     const IFieldEntries::eFieldType type = form->getFieldType(copy);
     if (type == IFieldEntries::eButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
@@ -274,8 +286,10 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     if (text.empty() && !hasBox)
         return;
     if (type == IFieldEntries::eButton) {
+        // The value names one radio button of several, and none has a name of its own here.
+        const bool isRadio = form->getFieldFlags(copy) & IFieldEntries::eFieldRadio;
         if (copy->getAppearanceState().empty())
-            copy->setAppearanceState(text.empty() ? "Off" : text);
+            copy->setAppearanceState(text.empty() || isRadio ? "Off" : text);
         const CEDLString state = copy->getAppearanceState();
         if (state != "Off" || hasBox)
             copy->createBasicAppearances(form, state == "Off" ? "On" : state, nullptr, 0, 0);
@@ -285,6 +299,7 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
         asDictionary(copy->getObjectStore()->getRoot())->put("FT", IPDFName::create(m_root.get(), "Tx"));
     if (isComboBox(*form, copy))
         copy->setValue(text);
+    completeQuadding(copy, *form);
     const CEDLString appearance = form->getDefaultAppearance(copy);
     const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(findFontName(*form, named.name), text);
