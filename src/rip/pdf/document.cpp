@@ -383,9 +383,8 @@ bool pdf_is_dangling(const pdf_document* doc, ps_value value) {
         return true;
     const xref_entry& entry = doc->xref[static_cast<size_t>(reference->number)];
     constexpr int32_t not_loaded = -1;
-    return entry.offset < 0 || entry.type == xref_type::free ||
-           (entry.type == xref_type::offset && entry.generation != not_loaded &&
-            entry.generation != reference->generation);
+    return entry.type == xref_type::free || (entry.type == xref_type::offset && entry.generation != not_loaded &&
+                                             entry.generation != reference->generation);
 }
 
 ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dict* dict, ps_value key) {
