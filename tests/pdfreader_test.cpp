@@ -256,7 +256,8 @@ TEST_F(PdfReader, findsThePagesBehindADamagedOne) {
     const std::string pdf = PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>", "] /Page",
                                      "<< /Type /Page /MediaBox [0 0 8 4] >>"})
                                 .withTable();
-    EXPECT_EQ(run(pdf, "pdf 1 PDFpagebbox 4 array astore =="), "[ 0 0 8 4 ] \n");
+    EXPECT_EQ(run(pdf, "pdf 2 PDFpagebbox 4 array astore == { pdf 1 PDFpagebbox } stopped { (lost) = } if"),
+              "[ 0 0 8 4 ] \nlost\n");
 }
 
 TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {

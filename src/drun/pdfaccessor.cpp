@@ -532,12 +532,6 @@ bool CPdfObjectAccessor::isPageObject(const CPDFReference& reference) {
     return found->second;
 }
 
-bool CPdfObjectAccessor::isInFile(ps_value value) const {
-    if (pdf_is_ref(value))
-        static_cast<void>(pdf_xref_load_block(m_context, m_document, pdf_ref_number(value)));
-    return !pdf_is_dangling(m_document, value);
-}
-
 CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
     if (page < m_pages.size() && m_pages[page] != CPDFReference() && isPageObject(m_pages[page]))
         return m_pages[page];
@@ -562,26 +556,25 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
         const auto referenceAt = [kids](uint64_t index) {
             return pdf_is_ref(kids->items[index]) ? numberOf(kids->items[index]) : CPDFReference();
         };
-        // As many kids as pages are pages all, mostly: thousands of them needn't be read for one. Those that the file
-        // lacks have no number.
+        // As many kids as pages are pages all, mostly: thousands of them needn't be looked at for one.
         int64_t count;
         const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
-        if (ps_get_integer(given.get(), &count) && count == kids->length && page - first < kids->length) {
-            std::vector<CPDFReference> pages;
+        const bool countsKids = ps_get_integer(given.get(), &count) && count == kids->length;
+        if (countsKids && page - first < kids->length && isPageObject(referenceAt(page - first))) {
+            if (m_pages.size() < first + kids->length)
+                m_pages.resize(first + kids->length);
             for (uint64_t i = 0; i < kids->length; ++i)
-                if (isInFile(kids->items[i]))
-                    pages.push_back(referenceAt(i));
-            if (page - first < pages.size() && isPageObject(pages[page - first])) {
-                m_pages.resize(std::max<size_t>(m_pages.size(), first + pages.size()));
-                std::ranges::copy(pages, m_pages.begin() + ptrdiff_t(first));
-                return m_pages[page];
-            }
+                m_pages[first + i] = referenceAt(i);
+            return m_pages[page];
         }
         node = CDrunPtr();
         for (uint64_t i = 0; i < kids->length && !node; ++i) {
             const CDrunPtr kid = resolveCached(kids->items[i]);
-            if (!ps_is_dict(kid.get()))
+            if (!ps_is_dict(kid.get())) {
+                if (countsKids && first++ == page) // A lost page keeps its number where it was counted.
+                    throwError(errPageNotFound);
                 continue;
+            }
             if (!isTreeNode(kid.dictionary())) {
                 if (first++ == page)
                     return referenceAt(i);

@@ -132,7 +132,6 @@ private:
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // An encrypted file gives null.
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
-    bool isInFile(rip::ps_value value) const; // It doesn't read the object.
     CPDFReference findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CEDLString& key, rip::ps_value value) const;
     void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CDrunPtr& dictionary) const;

@@ -118,12 +118,15 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
 }
 
 TEST_F(PageDetails, aPageThatTheFileLacksLeavesTheOthersTheirAnnotations) {
-    const shared_ptr<IDocument> document =
-        open(with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 9 0 R 5 0 R 6 0 R] /Count 4 >>"},
-                            {5, "<< /Type /Page /Parent 2 0 R /Annots [<< /Subtype /Square /Rect [0 0 9 9] >>] >>"},
-                            {6, "<< /Type /Page /Parent 2 0 R /Annots [<< /Subtype /Circle /Rect [0 0 9 9] >>] >>"}}));
-    for (const uint32_t page : {2, 1})
-        EXPECT_EQ(document->getPage(page)->getAnnotations().at(0)->getSubtype(), page == 1 ? "Square" : "Circle");
+    for (const CEDLString type : {"/Type /Page", ""}) { // Pages without a type are looked for one by one.
+        const CEDLString page = "<< " + type + " /Parent 2 0 R /Annots [<< /Rect [0 0 9 9] /Subtype ";
+        const shared_ptr<IDocument> document =
+            open(with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 9 0 R 5 0 R 6 0 R] /Count 4 >>"},
+                                {5, page + "/Square >>] >>"},
+                                {6, page + "/Circle >>] >>"}}));
+        EXPECT_EQ(document->getPage(3)->getAnnotations().at(0)->getSubtype(), "Circle") << type;
+        EXPECT_EQ(document->getPage(2)->getAnnotations().at(0)->getSubtype(), "Square") << type;
+    }
 }
 
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {

@@ -13,6 +13,7 @@
 #include "dom/nodes/dompath.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/stringconversion.h"
 
@@ -69,17 +70,6 @@ CEDLString findShownText(IForm& form, const shared_ptr<IWidgetAnnotation>& widge
             text = option.text;
     }
     return text;
-}
-
-// Text that no field aligns is aligned as the form says.
-void completeQuadding(const shared_ptr<IWidgetAnnotation>& copy, IForm& form) {
-    const auto hasQuadding = [](const auto& holder) { return holder->getQuadding().has_value(); };
-    if (hasQuadding(copy) || std::ranges::any_of(form.getParentFields(copy), hasQuadding))
-        return;
-    const shared_ptr<IPDFObjectStore> store = form.getObjectStore();
-    const auto given = dynamicCast<IPDFInteger>(resolveIn(*store, asDictionary(store->getRoot())->get("Q")));
-    if (given && given->getValue() >= IFieldEntries::eLeft && given->getValue() <= IFieldEntries::eRight)
-        copy->setQuadding(IFieldEntries::eQuadding(given->getValue()));
 }
 
 double pixelsPerUnit(IWidgetAnnotation& widget) { return pointsToPageUnits * widget.getUserUnit(); }

@@ -383,7 +383,7 @@ bool pdf_is_dangling(const pdf_document* doc, ps_value value) {
     if (reference->number < 0 || static_cast<size_t>(reference->number) >= doc->xref.size())
         return true;
     const xref_entry& entry = doc->xref[static_cast<size_t>(reference->number)];
-    return entry.offset < 0 || entry.type == xref_type::free;
+    return entry.type == xref_type::free;
 }
 
 ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dict* dict, ps_value key) {
