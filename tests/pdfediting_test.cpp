@@ -123,6 +123,9 @@ TEST_P(PDFEditing, annotationsFieldsAndDestinationsFollowTheirPages) {
     document->getForm()->getFields()[0]->setValue({"new"});
     document->removePage(last);
     document->insertPage(last, 0);
+    const shared_ptr<IPage> filledIn = document->getPage(2);
+    document->removePage(filledIn);
+    document->appendPage(filledIn);
 
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
@@ -291,7 +294,7 @@ TEST_P(PDFEditing, fieldsBringAlongWhatTheirFormSaysForAll) {
         });
     };
     const auto source =
-        openForm("/DA (/A 9 Tf 1 0 0 rg) /DR << /Font << /A 5 0 R /B 5 0 R >> >> /NeedAppearances true");
+        openForm("/Q 1 /DA (/A 9 Tf 1 0 0 rg) /DR << /Font << /A 5 0 R /B 5 0 R >> >> /NeedAppearances true");
     constexpr const char* listDefaults = R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 objects = json.load(sys.stdin)["qpdf"][1]
@@ -299,15 +302,16 @@ def get(value):
     return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
 form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
 fonts = get(get(form["/DR"])["/Font"])
-print(form.get("/DA"), form.get("/NeedAppearances"), *(get(field).get("/DA") for field in get(form["/Fields"])))
+print(form.get("/DA"), form.get("/NeedAppearances"), *(get(field).get(key) for field in get(form["/Fields"]) for key in ("/DA", "/Q")))
 for name in sorted(fonts):
     font = get(fonts[name])
     print(name, font["/BaseFont"], get(font["/Encoding"])["/Differences"])
 ')";
     for (const auto& [defaults, expected] :
-         {std::pair{"", "None True None u:/A 9 Tf 1 0 0 rg\n/A /Courier [65, \'/B\']\n/B /Courier [65, \'/B\']\n"},
+         {std::pair{"",
+                    "None True None None u:/A 9 Tf 1 0 0 rg 1\n/A /Courier [65, \'/B\']\n/B /Courier [65, \'/B\']\n"},
           {"/DA (/A 5 Tf) /DR << /Font << /A << /BaseFont /Own /Encoding << /Differences [] >> >> >> >>",
-           "u:/A 5 Tf True None u:/A 9 Tf 1 0 0 rg\n/A /Own []\n/B /Courier [65, \'/B\']\n"}}) {
+           "u:/A 5 Tf True None None u:/A 9 Tf 1 0 0 rg 1\n/A /Own []\n/B /Courier [65, \'/B\']\n"}}) {
         const shared_ptr<IDocumentAssembly> assembly = openForm(defaults);
         assembly->getDocument(0)->appendPage(source->getDocument(0)->getPage(0)->clone(), source->getDocument(0));
         const PDFFile file = write(assembly);

@@ -3,6 +3,7 @@
 #include "pdftext.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
 #include "dom/paint/dombrush.h"
@@ -120,9 +121,10 @@ protected:
     shared_ptr<IDocumentAssembly> open(const std::string& file) const {
         return IInput::create(root, eFormatPDF)->open(streamOf(file));
     }
-    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {}) const {
+    PDFFile write(const shared_ptr<IDocumentAssembly>& assembly, const Settings& settings = {},
+                  eFormat format = eFormatPDF) const {
         const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
-        const shared_ptr<IOutput> output = IOutput::create(root, eFormatPDF);
+        const shared_ptr<IOutput> output = IOutput::create(root, format);
         for (const auto& [key, value] : settings)
             key == "preset" ? output->setPreset(value) : output->setParameter(key, value);
         output->writeAssembly(assembly, file->createWriter());
@@ -140,7 +142,8 @@ protected:
         }
     }
     // A page with one run in a font that came as a file.
-    PDFFile writeRun(const std::string& program, const std::function<void(IDOMGlyphs&)>& edit) const {
+    PDFFile writeRun(const std::string& program, const std::function<void(IDOMGlyphs&)>& edit,
+                     eFormat format = eFormatPDF) const {
         IDOMFontOpenType::Data font;
         font.fontSource = IDOMFontSourceFromStream::create(root.get(), streamOf(program));
         font.embedded = true;
@@ -153,7 +156,7 @@ protected:
         const shared_ptr<IDocumentAssembly> assembly = open(documentOf({""}));
         const shared_ptr<IPage> page = assembly->getDocument(0)->getPage(0);
         page->editContent()->appendChild(run);
-        return write(assembly);
+        return write(assembly, {}, format);
     }
 
     const shared_ptr<IDrunVexa> root = IDrunVexa::create();
@@ -425,6 +428,35 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
     const std::string simple = documentOf({"BT /S 9 Tf (a) Tj ET"}, restricted);
     EXPECT_EQ(fontsOf(write(open(simple))), ""); // The text has become a picture.
     EXPECT_EQ(fontsOf(write(open(simple), {{"allowrestrictedfonts", "true"}})), "Mono TrueType yes;");
+}
+
+TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript})
+        for (const bool invisible : {false, true}) {
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            writeRun(
+                "no font", [&](IDOMGlyphs& run) { run.setInvisible(invisible); }, format);
+            if (!invisible)
+                EXPECT_EQ(losses.describe(), std::vector<std::string>{"Something could not be drawn as it should be "
+                                                                      "(text without a usable font)"})
+                    << format;
+        }
+
+    // A font may do without its rights.
+    std::string empty = trueType;
+    empty.replace(empty.find("OS/2") + 12, 4, 4, '\0');
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    writeRun(
+        empty, [](IDOMGlyphs&) {}, eFormatXPS);
+    EXPECT_TRUE(losses.isEmpty());
+
+    // The limits of a TrueType font can be made anew.
+    const std::string source = documentOf({"BT /S 20 Tf 9 9 Td (a) Tj ET"}, trueTypeWith("maxp", 0, "\7"));
+    const std::string package = write(open(source), {}, eFormatXPS).bytes;
+    const shared_ptr<IDocumentAssembly> written = IInput::create(root, eFormatXPS)->open(streamOf(package));
+    EXPECT_EQ(wordsOf(write(written)), "a ");
 }
 
 TEST_F(PDFOutputText, runsOfOtherSources) {

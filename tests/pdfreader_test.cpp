@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <gtest/gtest.h>
 #include <random>
+#include <regex>
 #include <string>
 #include <vector>
 
@@ -164,10 +165,18 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"no table", good.substr(0, good.find("xref\n")), repaired},
         {"offset of the table", replace("startxref\n", "startxref\n9"), repaired},
         {"bytes before the header", "junk\n" + good, repaired},
+        {"no header", good.substr(good.find('\n') + 1), repaired},
         {"length too small", replace("/Length 12", "/Length 02"), ""},
         {"length too large", replace("/Length 12", "/Length 99"), ""},
         {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},
         {"an object elsewhere", replace("%PDF-1.7\n", "%PDF-1.7\n%%%%"), repaired},
+        {"comments about objects", replace("xref\n", "% not 4 0 obj null endobj\nxref\n"), repaired},
+        {"objects that are called free", std::regex_replace(good, std::regex("00000 n"), "00000 f"), ""},
+        {"references with a wrong generation", replace("[3 0 R]", "[3 9 R]"), ""},
+        {"an object at offset 0", replace(last, "0000000000" + last.substr(10)), ""},
+        {"no end of a dictionary", std::regex_replace(good, std::regex(">>\nendobj"), "  \nendobj"), ""},
+        {"a bracket too many", replace("/Count 1 ", "/Count 1]"), ""},
+        {"no end of a stream", replace("endstream", "         "), ""},
         {"entry of an object", replace(last, "x" + last.substr(1)),
          "%%[ Warning: Could not load xref object 4 ]%%\n%%[ Attempting recovery... ]%%\n"},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
@@ -214,6 +223,17 @@ TEST_F(PdfReader, opensEncryptedFiles) {
     }
 }
 
+TEST_F(PdfReader, contentGoesOnBehindStrayDelimiters) {
+    for (const std::string damage : {"} { ", "/P << /MCID 0 BDC ", "[(a) 1 (b) TJ ", "<1x> "})
+        EXPECT_TRUE(draw(PdfText(onePage(damage + square)).withTable()).ends_with(squarePicture)) << damage;
+}
+
+TEST_F(PdfReader, streamsMayHaveTheShortKeysOfInlineImages) {
+    auto objects = onePage("");
+    objects[3] = stream("/F /AHx", "322031203320322072652066>");
+    EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture);
+}
+
 TEST_F(PdfReader, pagesInheritFromTheTree) {
     const std::string pdf =
         PdfText({"<< /Pages 2 0 R >>",
@@ -236,7 +256,8 @@ TEST_F(PdfReader, findsThePagesBehindADamagedOne) {
     const std::string pdf = PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>", "] /Page",
                                      "<< /Type /Page /MediaBox [0 0 8 4] >>"})
                                 .withTable();
-    EXPECT_EQ(run(pdf, "pdf 1 PDFpagebbox 4 array astore =="), "[ 0 0 8 4 ] \n");
+    EXPECT_EQ(run(pdf, "pdf 2 PDFpagebbox 4 array astore == { pdf 1 PDFpagebbox } stopped { (lost) = } if"),
+              "[ 0 0 8 4 ] \nlost\n");
 }
 
 TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {

@@ -10,6 +10,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "drunvexa/outputfile.h"
+#include "platform/file.h"
 
 #include <algorithm>
 
@@ -39,8 +40,14 @@ public:
 protected:
     void begin() override {
         m_file.emplace(m_root, m_image.fileName);
-        const shared_ptr<IOutputStream>& output = m_file->getStream();
-        const shared_ptr<IInputStream> input = IInputStream::createFromFile(m_root.get(), m_file->getTemporaryPath());
+        shared_ptr<IOutputStream> output = m_file->getStream();
+        shared_ptr<IInputStream> input = IInputStream::createFromFile(m_root.get(), m_file->getTemporaryPath());
+        // A TIFF file is completed at its beginning, which has left a pipe by then.
+        if (m_type == OutputType::tiff && platform::is_special_file(m_image.fileName)) {
+            const shared_ptr<IEDLTempStoreObject> whole = m_root->getTempStore()->createTempObject();
+            output = whole->createWriter();
+            input = m_whole = whole->createReader(false);
+        }
         switch (m_type) {
         case OutputType::png:
             IDOMPNGImage::createWriterAndImage(m_root.get(), m_writer, m_image.colorSpace, m_image.width,
@@ -84,6 +91,8 @@ protected:
     void end() override {
         m_writer->flush();
         m_writer.reset();
+        if (m_whole)
+            IInputStream::copyTo(m_whole, m_file->getStream());
         m_file->commit();
     }
 
@@ -106,6 +115,7 @@ protected:
 private:
     const OutputType m_type;
     std::optional<COutputFile> m_file;
+    shared_ptr<IInputStream> m_whole; // The file's content, when it can't be written in place.
     shared_ptr<IImageFrameWriter> m_writer;
 };
 

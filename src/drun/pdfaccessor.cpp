@@ -559,8 +559,8 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
         // As many kids as pages are pages all, mostly: thousands of them needn't be looked at for one.
         int64_t count;
         const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
-        if (ps_get_integer(given.get(), &count) && count == kids->length && page - first < kids->length &&
-            isPageObject(referenceAt(page - first))) {
+        const bool countsKids = ps_get_integer(given.get(), &count) && count == kids->length;
+        if (countsKids && page - first < kids->length && isPageObject(referenceAt(page - first))) {
             if (m_pages.size() < first + kids->length)
                 m_pages.resize(first + kids->length);
             for (uint64_t i = 0; i < kids->length; ++i)
@@ -570,8 +570,11 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
         node = CDrunPtr();
         for (uint64_t i = 0; i < kids->length && !node; ++i) {
             const CDrunPtr kid = resolveCached(kids->items[i]);
-            if (!ps_is_dict(kid.get()))
+            if (!ps_is_dict(kid.get())) {
+                if (countsKids && first++ == page) // A lost page keeps its number where it was counted.
+                    throwError(errPageNotFound);
                 continue;
+            }
             if (!isTreeNode(kid.dictionary())) {
                 if (first++ == page)
                     return referenceAt(i);

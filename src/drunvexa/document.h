@@ -134,6 +134,8 @@ private:
     // Widgets lie on pages, while their fields are in the document's form. These keep the two in step.
     void attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source);
     void detachWidgetsLocked(const shared_ptr<IPage>& page);
+    // Returns the fields above a widget that has left with its page, nearest first.
+    std::vector<shared_ptr<IFormField>> getFieldsOfRemoved(const IAnnotationReference& widget);
 
     // The init functions set these, and nothing changes them later.
     shared_ptr<IDrunVexa> m_root;
@@ -153,6 +155,9 @@ private:
     std::vector<shared_ptr<IPage>> m_pages;
     // These were asked for before the pages in front of them.
     std::map<uint32_t, shared_ptr<IPage>> m_pagesAhead;
+    // Pages are moved by removing and inserting them, and their fields must not lose their names and values by that.
+    struct CRemovedWidgets;
+    std::shared_ptr<CRemovedWidgets> m_removedWidgets;
 };
 
 } // namespace DrunVexa

@@ -133,11 +133,27 @@ private:
         add(maxp);
     }
 
+    // For fonts that don't tell their limits. They only say how much memory a reader needs.
+    static Font::TTMaxpTable makeGenerousLimits() {
+        Font::TTMaxpTable limits;
+        limits.version = 0x10000;
+        limits.maxPoints = limits.maxContours = limits.maxCompositePoints = limits.maxCompositeContours = INT16_MAX;
+        limits.maxZones = 2;
+        limits.maxTwilightPoints = limits.maxStorage = limits.maxFunctionDefs = limits.maxInstructionDefs = 1024;
+        limits.maxStackElements = 4096;
+        limits.maxSizeOfInstructions = INT16_MAX;
+        limits.maxComponentElements = 256;
+        limits.maxComponentDepth = 16;
+        return limits;
+    }
+
     // The index is made anew, since those who cut subsets leave it short, out of order or pointing past the outlines.
     void addTrueTypeOutlines(Font::TTHeadTable& head) {
-        Font::TTMaxpTable maxp;
-        if (!read(maxp) || m_parts.outlines.size() != getNumGlyphs())
+        if (m_parts.outlines.size() != getNumGlyphs())
             throwError(errFontProcessing);
+        Font::TTMaxpTable maxp;
+        if (!read(maxp) || maxp.version != 0x10000)
+            maxp = makeGenerousLimits();
         maxp.numGlyphs = getNumGlyphs();
         maxp.maxZones = std::clamp<uint16_t>(maxp.maxZones, 1, 2);
         add(maxp);

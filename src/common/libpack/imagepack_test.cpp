@@ -250,7 +250,7 @@ TEST_F(ImagePacks, cutPNGsWithAlphaShowWhatTheyHave) {
     const auto readNext = [&] { frame->readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size()); };
     while (read < picture.height && errorOf(readNext) == 0)
         EXPECT_EQ(row, picture.rows[read++]);
-    EXPECT_GE(read, 35u);
+    EXPECT_GE(read, 49u);
     EXPECT_LE(read, 50u);
     EXPECT_EQ(errorOf(readNext), errCorruptPNG);
 }

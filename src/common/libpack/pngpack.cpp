@@ -126,6 +126,8 @@ public:
         png_infop info = m_state.info;
         png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
         png_set_read_fn(png, stream.get(), pngRead);
+        // What libpng can't read whole is lost, so a file that ends too early costs no more than a piece.
+        png_set_compression_buffer_size(png, 256);
         png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
         png_read_info(png, info);
 

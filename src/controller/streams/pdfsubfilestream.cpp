@@ -1,5 +1,5 @@
 // This stream delivers the data of a PDF stream object. The length that the file declares counts only if "endstream"
-// stands behind it.
+// stands behind it, or "endobj" where a writer has forgotten that.
 #include "controller/hostservices.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/streams/sourcestream.h"
@@ -128,6 +128,9 @@ private:
             m_length = near + int64_t(offset) - m_start;
             return true;
         }
+        end = readAt(m_start + m_length);
+        if (end.substr(std::min(end.find_first_not_of(" \r\n"), end.size())).starts_with("endobj"))
+            return true;
 
         // The keyword may stand anywhere behind the start. Each piece begins with the end of the one before.
         if (!source.seek(m_start))

@@ -219,6 +219,29 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     EXPECT_NEAR(values[2], 1, 1e-3);
 }
 
+TEST_F(GradientTest, aGradientInInkHasNoMoreStopsThanReadersTake) {
+    IDOMSampledFunction::Data table;
+    table.numInputs = 1;
+    table.numOutputs = 4;
+    table.domain = {0, 1};
+    table.range = table.decode = {0, 1, 0, 1, 0, 1, 0, 1};
+    table.size = {256};
+    table.encode = {0, 255};
+    table.bitsPerSample = 8;
+    for (int i = 0; i < 256; ++i)
+        for (const int sample : {0, i, i / 2, 0})
+            table.samples.push_back(uint8_t(sample));
+    IDOMShadingPatternType2Brush::Data data;
+    data.colorSpace = IDOMColorSpaceDeviceCMYK::create(factory);
+    data.function = IDOMSampledFunction::create(factory, table);
+    const auto brush =
+        createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
+    const auto stops = dynamicCast<IDOMGradientBrush>(brush->getEquivalentGradientBrush(factory, 255))->getStops();
+    EXPECT_LE(stops.size(), 100u);
+    EXPECT_GE(stops.size(), 6u) << "the blend is a curve in RGB";
+    EXPECT_EQ(stops[0]->getColor()->getColorSpace(), data.colorSpace);
+}
+
 TEST_F(GradientTest, meshesAreUnpackedAndPacked) {
     IDOMShadingPatternType4567Brush::Data data;
     data.bitsPerFlag = 2;

@@ -143,6 +143,23 @@ std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t output
     return corners;
 }
 
+// The same samples as a reader blends them.
+std::vector<float> convertTosRGB(IEDLClassFactory* factory, const std::vector<float>& samples,
+                                 const shared_ptr<IDOMColorSpace>& space) {
+    const shared_ptr<IDOMColorSpace> target = IDOMColorSpacesRGB::create(factory);
+    const uint32_t components = space->getNumComponents();
+    std::vector<float> converted;
+    CEDLVector<float> values(components);
+    for (size_t i = 0; i < samples.size(); i += components) {
+        std::copy_n(&samples[i], components, values.data());
+        const shared_ptr<IDOMColor> color = IDOMColor::createFromVector(factory, space, 1, values);
+        color->convertToColorSpace(target, space->getRenderingIntent(), eBPCDefault, factory);
+        for (uint32_t c = 0; c < 3; ++c)
+            converted.push_back(color->getComponentValue(c));
+    }
+    return converted;
+}
+
 // True if two stops are enough: between t0 and t1 the function is a straight line that no range cuts off.
 bool isStraightBlend(const IDOMFunction& function, float t0, float t1, const IDOMColorSpace& space) {
     const auto* blend = dynamic_cast<const IDOMExponentialFunction*>(&function);
@@ -186,7 +203,8 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     const int32_t kind = space->getColorSpaceType();
     const bool blendsStraight = kind == eColorSpaceDeviceRGB || kind == eColorSpacesRGB ||
                                 kind == eColorSpaceDeviceGray || kind == eColorSpacesGray;
-    const std::vector<bool> needed = blendsStraight ? findCorners(samples, outputs) : std::vector<bool>(count, true);
+    const std::vector<bool> needed =
+        blendsStraight ? findCorners(samples, outputs) : findCorners(convertTosRGB(factory, samples, space), 3);
 
     IDOMGradientBrush::Stops stops;
     CEDLVector<float> values(outputs);

@@ -219,7 +219,9 @@ public:
         return m_accessor;
     }
     uint16_t getFsType(uint32_t faceIndex) override {
-        auto table = readTableBlob(getFontOpenTypeTableAccessor(faceIndex), tagOf(Signature::eOS2));
+        const shared_ptr<IFontOpenTypeTableAccessor> accessor = getFontOpenTypeTableAccessor(faceIndex);
+        const uint32_t tag = tagOf(Signature::eOS2);
+        const auto table = accessor->getTableLength(tag) > 0 ? readTableBlob(accessor, tag) : nullptr;
         return table && table->getPackedSize() >= 10 ? dizReadUInt16(table->getStorage() + 8, dizBigEndian) : 0;
     }
     bool isEmbeddingRestricted(uint32_t faceIndex) override {

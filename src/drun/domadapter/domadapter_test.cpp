@@ -555,19 +555,26 @@ TEST_F(DOMAdapterTest, paintsText) {
     EXPECT_EQ(m_messages, "");
 }
 
-TEST_F(DOMAdapterTest, textWithoutAFontIsLeftOutAndTold) {
-    const auto page = IDOMFixedPage::create(factory, 4, 2);
-    IDOMGlyphs::Data text;
-    text.unicodeString = u"A";
-    text.fontRenderingEmSize = 2;
-    text.fill = rgb(0, 0, 0);
-    page->appendChild(createFromRecord<IDOMGlyphs>(factory, classid::CDOMGlyphs, text));
-    page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,2 0,2 Z"), rgb(0, 0, 0)));
-    CLossReport report;
-    const CLossScope scope(&report);
-    EXPECT_EQ(draw(page), "#...\n#...\n");
-    EXPECT_EQ(report.describe(),
-              std::vector<std::string>{"Something could not be drawn as it should be (text without a usable font)"});
+TEST_F(DOMAdapterTest, textThatCannotBeDrawnIsLeftOutAndTold) {
+    for (const bool hasFont : {false, true}) {
+        const auto page = IDOMFixedPage::create(factory, 4, 2);
+        IDOMGlyphs::Data text;
+        if (hasFont)
+            text.font = loadSans();
+        text.indices = ";;;";
+        text.unicodeString = u"A";
+        text.fontRenderingEmSize = 2;
+        text.fill = rgb(0, 0, 0);
+        page->appendChild(createFromRecord<IDOMGlyphs>(factory, classid::CDOMGlyphs, text));
+        page->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,2 0,2 Z"), rgb(0, 0, 0)));
+        CLossReport report;
+        const CLossScope scope(&report);
+        EXPECT_EQ(draw(page), "#...\n#...\n");
+        EXPECT_EQ(
+            report.describe(),
+            std::vector<std::string>{CEDLString("Something could not be drawn as it should be (") +
+                                     (hasFont ? "text with faulty glyph indices)" : "text without a usable font)")});
+    }
 }
 
 TEST_F(DOMAdapterTest, tellsOfCapsThatLettersCannotHave) {

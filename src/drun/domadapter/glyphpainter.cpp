@@ -156,10 +156,12 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     try {
         return run.getBounds(true, true);
     } catch (const IEDLError& error) {
-        if (m_page.output || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
+        reportLoss({"Something could not be drawn as it should be", nullptr}, error.getErrorCode() == errInvalidGlyphs
+                                                                                  ? "text with faulty glyph indices"
+                                                                                  : "text without a usable font");
     }
-    reportMissing("text without a usable font");
     return std::nullopt;
 }
 

@@ -128,7 +128,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
 }
 
 CPaintTask CPainter::writeInvisibleGlyphs(IDOMGlyphs& run) {
-    if (run.getFontRenderingEmSize() == 0)
+    if (run.getFontRenderingEmSize() == 0 || !boundsOf(run))
         co_return;
     const CPlace place = enter(run.getRenderTransform(), run.getClip());
     if (state().ctm_inv_det != 0)

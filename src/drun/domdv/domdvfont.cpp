@@ -86,7 +86,7 @@ shared_ptr<IDOMFontOpenType::CCIDMap> makeCIDMap(const rip::pdf_font_data& font,
         !dizGetEnv("VEXA_DONT_GENERATE_OTF_CIDMAP").empty())
         return nullptr;
     CEDLVector<uint16_t> glyphs;
-    const size_t count = font.cid_to_gid.empty() ? glyphCount : std::min<size_t>(font.cid_to_gid.size() / 2, 0x10000);
+    const size_t count = std::min<size_t>(std::max<size_t>(font.cid_to_gid.size() / 2, glyphCount), 0x10000);
     for (uint32_t cid = 0; cid < count; ++cid) {
         const uint32_t glyph = rip::pdf_glyph_of_cid(font.cid_to_gid, cid);
         glyphs.push_back(uint16_t(glyph < glyphCount ? glyph : 0));

@@ -218,6 +218,18 @@ shared_ptr<IFormField> findOrAddField(IForm& form, IFieldHolder& holder, const s
 
 } // namespace
 
+struct CDoc::CRemovedWidgets {
+    std::map<CPDFFarReference, IForm::Fields> fields;
+};
+
+std::vector<shared_ptr<IFormField>> CDoc::getFieldsOfRemoved(const IAnnotationReference& widget) {
+    CEDLLock lock(m_lock);
+    if (!m_removedWidgets)
+        return {};
+    const auto found = m_removedWidgets->fields.find(widget.getIdentity());
+    return found != m_removedWidgets->fields.end() ? found->second : IForm::Fields();
+}
+
 void CDoc::attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source) {
     const IForm::Widgets widgets = getWidgets(m_pages[pageIndex]);
     if (widgets.empty())
@@ -232,8 +244,8 @@ void CDoc::attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& 
     for (const shared_ptr<IAnnotationReference>& widget : widgets) {
         // Files may have widgets that their forms don't know: they belong to no field.
         IForm::Fields above;
-        if (theirs)
-            theirs->hasWidget(widget, &above);
+        if (!theirs || !theirs->hasWidget(widget, &above))
+            above = (other ? *other : *this).getFieldsOfRemoved(*widget);
         IFieldHolder* holder = form.get();
         for (auto field = above.rbegin(); field != above.rend(); ++field)
             holder = findOrAddField(*form, *holder, *field).get();
@@ -254,10 +266,14 @@ void CDoc::detachWidgetsLocked(const shared_ptr<IPage>& page) {
         IForm::Fields above;
         if (!form->hasWidget(widget, &above))
             continue;
-        if (above.empty())
+        if (above.empty()) {
             form->removeWidget(widget);
-        else
-            above.front()->removeWidget(widget);
+            continue;
+        }
+        above.front()->removeWidget(widget);
+        if (!m_removedWidgets)
+            m_removedWidgets = std::make_shared<CRemovedWidgets>();
+        m_removedWidgets->fields[widget->getIdentity()] = above;
     }
 }
 

@@ -11,7 +11,8 @@ namespace {
 
 using enum ePxlAttribute;
 
-constexpr size_t deepestClip = 4096;
+// Each item of a clip becomes a group, and pages can only be nested so deeply.
+constexpr size_t mostClipItems = 900;
 
 bool takeIsExterior(CPxlParser& parser) {
     constexpr uint32_t exterior = 1;
@@ -23,11 +24,39 @@ Rect getPageRect(const CPxlParser& parser) {
     return {0, 0, size.width, size.height};
 }
 
+// Several paths are intersected as areas of whole pixels, which are as fine as the session's units.
+CPxlPath getClipOutline(CPxlParser& parser, const CPxlClipItem& clip) {
+    constexpr double coarsestGrid = 72, finestGrid = 1200;
+    IEDLClassFactory* factory = parser.getFactory();
+    const auto resolution = float(std::clamp(parser.session.unitsPerInch.x, coarsestGrid, finestGrid));
+    const shared_ptr<IDOMShape> area = IDOMShape::create(factory, getPageRect(parser), resolution);
+    for (const CPxlClipItem* item = &clip; item; item = item->outer.get()) {
+        if (item->path.hasCurrentPoint())
+            area->intersectWith(item->path.makeGeometry(factory, item->fillRule)->getShape(factory, {}, resolution));
+    }
+    CPxlPath outline;
+    if (area->isEmpty())
+        return outline;
+    const shared_ptr<IDOMPathGeometry> geometry = area->getPathGeometry(factory);
+    const Rect bounds = geometry->getBounds(true);
+    outline.moveTo({bounds.x, bounds.y}, Matrix());
+    outline.addOutline(*geometry, Matrix());
+    return outline;
+}
+
+// Makes one item of all, for jobs that intersect the clip again and again.
+void joinClipItems(CPxlParser& parser, CPxlGraphicsState& state) {
+    CPxlClipItem joined{nullptr, 0, getClipOutline(parser, *state.clip), eFillNonZero};
+    if (!joined.path.hasCurrentPoint()) // an empty path would clip nothing instead of everything
+        joined.path.addRectangle({-2, -2}, {-1, -1}, Matrix());
+    state.clip = std::make_shared<const CPxlClipItem>(std::move(joined));
+}
+
 void intersectClip(CPxlParser& parser, const CPxlPath& path, bool exterior) {
     CPxlGraphicsState& state = parser.state();
+    if (state.clip && state.clip->depth + 1 == mostClipItems)
+        joinClipItems(parser, state);
     CPxlClipItem item{state.clip, state.clip ? state.clip->depth + 1 : 0, path, state.clipRule};
-    if (item.depth >= deepestClip)
-        parser.fail("SetClipIntersect: InsufficientMemory");
     if (exterior) {
         const Rect page = getPageRect(parser);
         item.path = {};
@@ -82,26 +111,6 @@ void setClipMode(CPxlParser& parser) {
     CPxlClipItem changed = *state.clip;
     changed.fillRule = state.clipRule;
     state.clip = std::make_shared<const CPxlClipItem>(std::move(changed));
-}
-
-// Several paths are intersected as areas of whole pixels, which are as fine as the session's units.
-CPxlPath getClipOutline(CPxlParser& parser, const CPxlClipItem& clip) {
-    constexpr double coarsestGrid = 72, finestGrid = 1200;
-    IEDLClassFactory* factory = parser.getFactory();
-    const auto resolution = float(std::clamp(parser.session.unitsPerInch.x, coarsestGrid, finestGrid));
-    const shared_ptr<IDOMShape> area = IDOMShape::create(factory, getPageRect(parser), resolution);
-    for (const CPxlClipItem* item = &clip; item; item = item->outer.get()) {
-        if (item->path.hasCurrentPoint())
-            area->intersectWith(item->path.makeGeometry(factory, item->fillRule)->getShape(factory, {}, resolution));
-    }
-    CPxlPath outline;
-    if (area->isEmpty())
-        return outline;
-    const shared_ptr<IDOMPathGeometry> geometry = area->getPathGeometry(factory);
-    const Rect bounds = geometry->getBounds(true);
-    outline.moveTo({bounds.x, bounds.y}, Matrix());
-    outline.addOutline(*geometry, Matrix());
-    return outline;
 }
 
 void setPathToClip(CPxlParser& parser) {

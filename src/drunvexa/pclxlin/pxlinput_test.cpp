@@ -102,6 +102,10 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
     const std::string interior = u8(ClipRegion, 0), evenOddClip = op(ePOSetClipMode, u8(ClipMode, 1));
     const std::string twoClips = op(ePOSetClipRectangle, interior + box(1, 0, 4, 1)) + rectangles({box(2, 0, 9, 9)}) +
                                  op(ePOSetClipIntersect, interior);
+    // Groups can't be nested as deeply as this.
+    std::string thousandClips;
+    for (int i = 0; i < 1000; ++i)
+        thousandClips += rectangles({box(0, 0, 9, 9)}) + op(ePOSetClipIntersect, interior);
     expectPictures({
         {"brush", brush(red) + fill(1, 0, 3, 1), ".rr./...."},
         {"no brush", op(ePOSetBrushSource, u8(NullBrush, 0)) + all, ".."},
@@ -134,6 +138,9 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
          op(ePOSetPageOrigin, xy(PageOrigin, 0, 2)) + op(ePOSetPageRotation, s16(PageAngle, 90)) + fill(0, 0, 2, 1),
          "#./#./.."},
         {"two clips", twoClips + all, "..##./....."},
+        {"a thousand clips", twoClips + thousandClips + all, "..##./....."},
+        {"a thousand clips that leave nothing",
+         twoClips + rectangles({box(5, 5, 9, 9)}) + op(ePOSetClipIntersect, interior) + thousandClips + all, ".."},
         {"path of the clip", twoClips + op(ePOSetPathToClip) + op(ePOPaintPath), "..##./....."},
         {"exterior", evenOddClip + op(ePOSetClipRectangle, u8(ClipRegion, 1) + box(1, 0, 2, 1)) + all, "#.#/###"},
         {"saved state", op(ePOPushGS) + brush(green) + twoClips + all + op(ePOPopGS) + op(ePOPopGS) + fill(0, 0, 1, 1),
@@ -362,7 +369,10 @@ TEST_F(PxlInput, textGetsBolderAndFullWidthGlyphsTurn) {
     constexpr int em = 2048;
     const CPicture plain = draw(em, "");
     const std::string twentieth = std::string{'\xC5'} + bytes({0xCD, 0xCC, 0x4C, 0x3D}) + named(CharBold);
-    EXPECT_GT(countInk(draw(em, op(ePOSetCharBoldValue, twentieth))), countInk(plain) * 3 / 2);
+    const uint32_t bold = countInk(draw(em, op(ePOSetCharBoldValue, twentieth)));
+    EXPECT_GT(bold, countInk(plain) * 3 / 2);
+    const std::string another = at(60, 50) + text("l", 0);
+    EXPECT_EQ(countInk(draw(em, op(ePOSetCharBoldValue, twentieth) + another)), 2 * bold);
     const std::string vertical = op(ePOSetCharAttributes, u8(WritingMode, 1));
     EXPECT_EQ(draw(em / 2, vertical).countDifferences(plain), 0u);
     const CPicture turned = draw(em, vertical);

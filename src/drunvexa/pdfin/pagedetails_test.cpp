@@ -102,17 +102,31 @@ TEST_F(PageDetails, fieldsThatPrintNameTheirFontsAsTheFontsDo) {
 
 TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     const shared_ptr<IDocument> document =
-        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] /Q 2 >> >>"},
                             {3, "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>"},
                             {5, "<< /FT /Tx /V (old) /Kids [6 0 R] >>"},
                             {6, "<< /Subtype /Widget /Parent 5 0 R /F 4 /Rect [0 0 20 10] >>"}}));
     const auto print = [&] {
-        return textOf(
-            extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0))));
+        const std::vector<shared_ptr<ITextRun>> runs =
+            extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0)));
+        EXPECT_GT(runs.at(0)->getBounds(false).x, 5) << "the form sets its text at the right";
+        return textOf(runs);
     };
     EXPECT_EQ(print(), "old|");
     document->getForm()->getFields().at(0)->setValue("new");
     EXPECT_EQ(print(), "new|");
+}
+
+TEST_F(PageDetails, aPageThatTheFileLacksLeavesTheOthersTheirAnnotations) {
+    for (const CEDLString type : {"/Type /Page", ""}) { // Pages without a type are looked for one by one.
+        const CEDLString page = "<< " + type + " /Parent 2 0 R /Annots [<< /Rect [0 0 9 9] /Subtype ";
+        const shared_ptr<IDocument> document =
+            open(with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 9 0 R 5 0 R 6 0 R] /Count 4 >>"},
+                                {5, page + "/Square >>] >>"},
+                                {6, page + "/Circle >>] >>"}}));
+        EXPECT_EQ(document->getPage(3)->getAnnotations().at(0)->getSubtype(), "Circle") << type;
+        EXPECT_EQ(document->getPage(2)->getAnnotations().at(0)->getSubtype(), "Square") << type;
+    }
 }
 
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {

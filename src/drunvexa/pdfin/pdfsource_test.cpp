@@ -267,3 +267,11 @@ TEST_F(PDFSource, revisionsOpenAsTheyWere) {
         EXPECT_EQ(input->openRevision(streamOf(second), i)->getDocument(0)->getPage(0)->getWidth(), widths[i]) << i;
     EXPECT_THROW(input->openRevision(streamOf(second), 2), IEDLError);
 }
+
+TEST_F(PDFSource, pagesBeyondAllMeasureAreToldAsSuch) {
+    for (const char* box : {"[0 0 2147483648 9]", "[0 0 9 9000000000]", "[0 0 1000000000 10]"}) {
+        const auto page =
+            open(with(onePage, {{3, CEDLString("<< /Type /Page /Parent 2 0 R /MediaBox ") + box + " >>"}}))->getPage(0);
+        EXPECT_EQ(errorOf([&] { page->getContent(); }), errPageTooLarge) << box;
+    }
+}

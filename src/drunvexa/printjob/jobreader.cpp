@@ -56,11 +56,6 @@ public:
         m_position = position;
         return true;
     }
-    uint8_t getByte() override {
-        uint8_t byte = 0;
-        read(&byte, 1);
-        return byte;
-    }
     int64_t skip(int64_t count) override {
         count = std::clamp<int64_t>(count, 0, m_length - m_position);
         m_position += count;

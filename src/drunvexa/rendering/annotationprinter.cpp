@@ -13,6 +13,7 @@
 #include "dom/nodes/dompath.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/stringconversion.h"
 
@@ -262,7 +263,8 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
     addFrame(m_root.get(), *copy);
 }
 
-// The copy's default appearance may change, because it has to tell the size of the text, and so may its value.
+// The copy's default appearance may change, because it has to tell the size of the text, and so may its value and its
+// quadding.
 void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
     const IFieldEntries::eFieldType type = form->getFieldType(copy);
     if (type == IFieldEntries::eButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
@@ -274,8 +276,10 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     if (text.empty() && !hasBox)
         return;
     if (type == IFieldEntries::eButton) {
+        // The value names one radio button of several, and none has a name of its own here.
+        const bool isRadio = form->getFieldFlags(copy) & IFieldEntries::eFieldRadio;
         if (copy->getAppearanceState().empty())
-            copy->setAppearanceState(text.empty() ? "Off" : text);
+            copy->setAppearanceState(text.empty() || isRadio ? "Off" : text);
         const CEDLString state = copy->getAppearanceState();
         if (state != "Off" || hasBox)
             copy->createBasicAppearances(form, state == "Off" ? "On" : state, nullptr, 0, 0);
@@ -285,6 +289,7 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
         asDictionary(copy->getObjectStore()->getRoot())->put("FT", IPDFName::create(m_root.get(), "Tx"));
     if (isComboBox(*form, copy))
         copy->setValue(text);
+    completeQuadding(copy, *form);
     const CEDLString appearance = form->getDefaultAppearance(copy);
     const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(findFontName(*form, named.name), text);

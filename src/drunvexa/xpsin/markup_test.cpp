@@ -115,6 +115,16 @@ TEST_F(XPSMarkup, aFaultyElementIsLeftOutAndTold) {
                                                            "1 colour is unknown and was drawn black (Red)"}));
 }
 
+TEST_F(XPSMarkup, aGeometryNamesItsFillRule) {
+    for (const auto& [attribute, inside] :
+         {std::pair{"", 0xffffffu}, {"FillRule='EvenOdd'", 0xffffffu}, {"FillRule='NonZero'", 0u}}) {
+        const auto page =
+            firstPage(TestPackage::ofPage(CEDLString("<Path Fill='#000000'><Path.Data><PathGeometry ") + attribute +
+                                          " Figures='M0,0 H40 V40 H0 Z M10,10 H30 V30 H10 Z'/></Path.Data></Path>"));
+        EXPECT_EQ(draw(page).at(20, 20), inside) << attribute;
+    }
+}
+
 TEST_F(XPSMarkup, theInnermostResourceOfAKeyCounts) {
     const auto square = [](const char* size) {
         return CEDLString("<PathGeometry x:Key='g' Figures='M0,0 H1 V1 Z' Transform='") + size + " 0 0 1 0 0'/>";

@@ -5,6 +5,7 @@
 #include "drunvexa/xpsout/resources.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "common/support/glyphsclusters.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/dombrush.h"
@@ -180,12 +181,19 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
             setUpright(m_context.factory, static_cast<IDOMGlyphs&>(*part));
         return serializeNodes({parts.get(), state});
     }
+    CEDLString fontURI;
+    try {
+        fontURI = m_context.resources.addFont(staticCast<IDOMFontOpenType>(font), glyphs.getFontFaceIndex());
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
+            throw;
+        return reportLoss({"Something could not be drawn as it should be", nullptr}, "text without a usable font");
+    }
     const Matrix transform = glyphs.getRenderTransform();
     state.matrix = concat(transform, state.matrix);
 
     m_xml.startElement("Glyphs");
-    m_xml.attribute("FontUri",
-                    m_context.resources.addFont(staticCast<IDOMFontOpenType>(font), glyphs.getFontFaceIndex()));
+    m_xml.attribute("FontUri", fontURI);
     m_xml.attribute("OriginX", glyphs.getOriginX());
     m_xml.attribute("OriginY", glyphs.getOriginY());
     m_xml.attribute("FontRenderingEmSize", glyphs.getFontRenderingEmSize());

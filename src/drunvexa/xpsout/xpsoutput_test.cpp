@@ -495,7 +495,6 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     }
 }
 
-// A package holds them as WAV files, or as they are when WAV knows no such samples.
 TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     const struct {
         const char *view, *expected;
@@ -523,6 +522,7 @@ TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     }
 }
 
+// A package holds them as WAV files, or as they are when WAV knows no such samples.
 TEST_F(XPSOutput, soundsKeepTheirSamples) {
     for (const char* format : {"", "/B 16/E/Signed", "/B 24/E/Signed", "/B 12", "/E/ALaw", "/E/muLaw"}) {
         const Assembly source = openPDF({
@@ -544,9 +544,10 @@ TEST_F(XPSOutput, soundsKeepTheirSamples) {
 TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     const Assembly source = openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[11 0 R]/DA(/Helv 12 Tf)>>>>"},
-        {3, "<</Type/Page/Parent 2 0 R/Rotate 90/Annots[10 0 R]>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Rotate 90/UserUnit 2/Annots[10 0 R 12 0 R]>>"},
         {10, "<</Subtype/Widget/Rect[0 0 72 18]/F 4/Parent 11 0 R/MK<</BG[1 0 0]>>>>"},
         {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
+        {12, "<</Subtype/FreeText/Rect[0 0 72 18]/DA(1 g /Helv 4.5 Tf)>>"},
     });
     const auto hasText = [&](const shared_ptr<IDOMFixedPage>& content) {
         return containsNode(*content, [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; });
@@ -559,6 +560,9 @@ TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     EXPECT_TRUE(hasText(CAnnotationPrinter(root).takeContent(*kept->getDocument(0), *pageOf(kept))));
     const auto field = dynamicCast<IWidgetAnnotation>(pageOf(kept)->getAnnotations().at(0));
     EXPECT_EQ(field->getAppearanceCharacteristics()->getRotation(), 270);
+    EXPECT_EQ(field->getDefaultAppearance(), "/Helv 24 Tf") << "XPS has no units of a page's own";
+    const auto note = pageOf(kept)->getAnnotations().at(1)->getObjectStore()->getRoot();
+    EXPECT_EQ(readText(dynamicCast<IPDFDictionary>(note)->get("DA")), "1 g /Helv 9 Tf");
 }
 
 TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {

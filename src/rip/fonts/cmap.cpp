@@ -90,6 +90,8 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
     const code_map* spaces = this;
     while (spaces->codespace.empty() && spaces->parent)
         spaces = spaces->parent.get();
+    // Makers forget the codespace: the codes that are mapped tell their lengths, too.
+    const std::vector<range>& codespace = spaces->codespace.empty() ? cids : spaces->codespace;
     mapped_code result{0, 0, 0, 0, rip_status::ok};
     // The shortest code that a range holds. Else as many bytes as the range has that holds most of them.
     uint32_t code = 0;
@@ -97,7 +99,7 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
     const auto most = static_cast<uint8_t>(std::min<size_t>(text.size(), 4));
     for (uint8_t n = 1; n <= most && !length; ++n) {
         code = code << 8 | text[n - 1U];
-        for (const range& r : spaces->codespace)
+        for (const range& r : codespace)
             if (r.nbytes >= n && within(r, code, n)) {
                 if (r.nbytes == n) {
                     length = n;
@@ -115,14 +117,14 @@ mapped_code code_map::next(std::span<const uint8_t> text) const {
         const auto lies_between = [n, whole](const range& r) {
             return r.nbytes == n && whole >= r.low && whole <= r.high;
         };
-        if (std::ranges::any_of(spaces->codespace, lies_between)) {
+        if (std::ranges::any_of(codespace, lies_between)) {
             code = whole;
             length = n;
         }
     }
     if (!length) {
         if (!nearest)
-            for (const range& r : spaces->codespace)
+            for (const range& r : codespace)
                 nearest = nearest ? std::min(nearest, r.nbytes) : r.nbytes;
         result.nbytes = std::clamp<uint8_t>(nearest, 1, std::max<uint8_t>(most, 1));
         for (uint8_t n = 0; n < result.nbytes; ++n)

@@ -577,12 +577,18 @@ static ps_value string_collect(rip_context* ctx, scan_state& state) {
         }
     }
     f->take(p - start);
+    if (state.ended && state.closes) {
+        state.cut = true;
+        ps_value token = string_deliver(ctx, state, text);
+        text.clear();
+        return token;
+    }
     if (state.ended)
         return scan_syntax_error(ctx, "(" + text);
     return text.size() > longest_token ? rip_status::limitcheck : scan_more;
 }
 
-// A string with anything but digits in it is read to its end before it fails.
+// A string with anything but digits in it is read to its end before it fails, unless damage is passed over.
 constexpr int bad_digit = -2;
 
 static ps_value hex_collect(rip_context* ctx, scan_state& state) {
@@ -609,7 +615,7 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
             state.text.clear();
             return token;
         }
-        if (digit == bad_digit && state.pdf && state.depth && ctx->params.repair_broken_pdf)
+        if (digit == bad_digit && state.pdf && ctx->params.repair_broken_pdf)
             continue;
         if (state.value == bad_digit || digit == bad_digit)
             state.value = bad_digit;
@@ -865,6 +871,28 @@ static ps_value scan_greater(rip_context* ctx, scan_state& state) {
     return state.pdf ? dict_close(ctx, state) : scan_deliver(ctx, state, ">>"_xn);
 }
 
+// Closes the innermost array or dictionary, whose own end is missing.
+static ps_value close_unfinished(rip_context* ctx, scan_state& state) {
+    const ps_value* mark = ctx->op;
+    while (mark >= ctx->ostack && *mark != ps_mark && *mark != ps_dict_mark)
+        --mark;
+    if (mark < ctx->ostack)
+        return rip_status::syntaxerror;
+    return *mark == ps_mark ? array_close(ctx, state, false) : dict_close(ctx, state);
+}
+
+// Does an operator of a content stream begin here? None can be part of an array or a dictionary, so it ends those.
+static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* end) {
+    const uint8_t* const start = p;
+    while (p != end && ctx->scanner->classes[*p] == char_class::regular)
+        ++p;
+    const std::string_view word(reinterpret_cast<const char*>(start), static_cast<size_t>(p - start));
+    if (word.size() > 3 || word == "R")
+        return false;
+    const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n), name = ps_name_intern(ctx, word);
+    return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name);
+}
+
 static ps_value next_token(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     const char_class* classes = ctx->scanner->classes;
@@ -878,6 +906,10 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
             return scan_more;
         if (state.depth == 0)
             return rip_status::ok;
+        if (state.closes) {
+            state.cut = true;
+            return close_unfinished(ctx, state);
+        }
         while (state.depth > 0) { // what is open stays on the stack
             ps_value array = array_close(ctx, state, !state.pdf);
             if (array.is_error() && array != scan_go_on)
@@ -939,12 +971,20 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         return refuse(ctx, state, "]");
     case '{':
         f->take(1);
-        return state.pdf && state.depth ? refuse(ctx, state, "{") : open_construct(ctx, state, ps_mark);
+        if (state.pdf && (state.depth || ctx->params.repair_broken_pdf)) // PDF has no procedures there.
+            return refuse(ctx, state, "{");
+        return open_construct(ctx, state, ps_mark);
     case '}':
         f->take(1);
         return state.depth && !state.pdf ? array_close(ctx, state, true) : refuse(ctx, state, "}");
     default:
         break;
+    }
+    if (state.content && state.depth && ctx->params.repair_broken_pdf && classes[c] == char_class::regular) {
+        if (end - p < 4 && !state.ended)
+            return scan_more;
+        if (operator_follows(ctx, p, end))
+            return close_unfinished(ctx, state);
     }
     if (classes[c] == char_class::regular && !(state.pdf && c == 127))
         return name_begin(ctx, state, kind_executable);
@@ -1254,6 +1294,7 @@ ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode) {
         return rip_status::VMerror;
     state->file = file;
     state->pdf = mode != scan_mode::postscript;
+    state->content = mode == scan_mode::pdf_content;
     state->skip_comments = true;
     const ps_value token = mode == scan_mode::pdf_content ? scan_at_once(ctx, *state) : scan_cleanly(ctx, *state);
     state_free(ctx, state);
@@ -1328,7 +1369,13 @@ ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_
     state->security = number == -1 ? nullptr : security;
     state->number = number;
     state->generation = generation;
-    const ps_value token = scan_cleanly(ctx, *state);
+    state->closes = bounded && ctx->params.repair_broken_pdf;
+    ps_value token = scan_cleanly(ctx, *state);
+    // An object that the file's end cuts off is no use: an older one of its number may be whole.
+    if (state->cut && ps_file_length(ctx, file) == 0) {
+        ps_unref(ctx, token);
+        token = rip_status::syntaxerror;
+    }
     state_free(ctx, state);
     if (check_stream && token.is_object(type_pdf_stream))
         if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {

@@ -81,6 +81,9 @@ struct scan_state {
     bool skip_comments = false; // CommentDict is not asked about comments.
     bool executes = false;      // Binary object sequences run at once.
     bool ended = false;         // No data will follow what is buffered.
+    bool content = false;       // The tokens are those of a PDF content stream.
+    bool closes = false;        // What is open at the end of the data is closed there, since only its end is missing.
+    bool cut = false;           // Something was.
     int depth = 0;              // This many procedures, arrays and dictionaries are open.
 
     std::string text;

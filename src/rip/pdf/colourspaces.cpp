@@ -409,7 +409,11 @@ ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space,
     if (space.is_name()) {
         const ps_value found =
             look_up ? pdf_resource_lookup(state.resources, resource_category::color_space, space) : ps_no_value;
-        return found == ps_no_value ? space : apply_defaults(ctx, state, found, false, remembered);
+        if (found != ps_no_value)
+            return apply_defaults(ctx, state, found, false, remembered);
+        // Some writers use the short names of inline images everywhere.
+        const ps_value whole = ctx->params.repair_broken_pdf ? pdf_colorspace_name_expand(ctx, space) : space;
+        return whole == space ? space : apply_defaults(ctx, state, whole, false, remembered);
     }
     if (!ps_is_array(space))
         return space.is_error() ? space : ps_value(rip_status::typecheck);

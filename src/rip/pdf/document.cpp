@@ -277,6 +277,30 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
     return true;
 }
 
+// Some writers use the short keys of inline images for streams, too. `F` usually names a file that has the data.
+static void complete_keys(rip_context* ctx, ps_dict* dict) {
+    static constexpr std::pair<ps_value, ps_value> keys[] = {
+        {"F"_n, "Filter"_n},
+        {"DP"_n, "DecodeParms"_n},
+        {"W"_n, "Width"_n},
+        {"H"_n, "Height"_n},
+        {"BPC"_n, "BitsPerComponent"_n},
+        {"CS"_n, "ColorSpace"_n},
+        {"IM"_n, "ImageMask"_n},
+        {"D"_n, "Decode"_n},
+    };
+    const bool image = ps_dict_get(dict, "Subtype"_n) == "Image"_n;
+    for (const auto& [short_key, key] : keys) {
+        const ps_value value = ps_dict_get(dict, short_key);
+        if (value == ps_no_value || ps_dict_get(dict, key) != ps_no_value)
+            continue;
+        const bool names_filters = value.is_name() || (ps_is_array(value) && value.as<ps_array>()->length > 0 &&
+                                                       value.as<ps_array>()->items[0].is_name());
+        if (key == "Filter"_n ? names_filters : image || key == "DecodeParms"_n)
+            static_cast<void>(ps_dict_give(ctx, dict, key, ps_ref(value)));
+    }
+}
+
 ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation) {
     if (number < 0 || static_cast<size_t>(number) >= doc->xref.size())
         return ps_null;
@@ -291,14 +315,18 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
     }
     ps_file* file = ps_as_file(doc->file);
     int64_t found;
-    if (generation != entry.generation) {
-        // Some writers give a wrong generation in the table only.
-        if (!ctx->params.repair_broken_pdf || entry.type != xref_type::offset ||
-            !find_object(ctx, file, entry.offset, number, found) || found != generation)
+    if (entry.type == xref_type::offset && entry.offset == 0 && rebuild_table(ctx, doc))
+        return pdf_object_read(ctx, doc, number, generation);
+    if (generation != entry.generation || entry.type == xref_type::free) {
+        // Some writers give a wrong generation, in the table or in references, or call an object free that they use.
+        if (ctx->params.repair_broken_pdf && entry.offset > 0 && find_object(ctx, file, entry.offset, number, found))
+            entry = {entry.offset, static_cast<int32_t>(found), xref_type::offset};
+        else if (generation != entry.generation)
             return ps_no_value;
-        entry.generation = generation;
+        generation = entry.generation; // The object is encrypted with its own.
     }
-    if (entry.type == xref_type::free || entry.offset <= 0)
+    // Without a header, the first object that a repair finds may begin the file.
+    if (entry.type == xref_type::free || entry.offset < (doc->flags & pdf_repaired ? 0 : 1))
         return ps_null;
     if (!find_object(ctx, file, entry.offset, number, found)) {
         if (rebuild_table(ctx, doc))
@@ -308,6 +336,8 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
     }
     const ps_value value = pdf_scan_object(ctx, file, doc->encrypted() ? &doc->security : nullptr, number, generation,
                                            true, doc->flags & pdf_repaired);
+    if (pdf_is_stream(value) && ctx->params.repair_broken_pdf)
+        complete_keys(ctx, value.as<pdf_stream>()->dictionary);
     return value == rip_status::ok ? ps_no_value : value;
 }
 
@@ -353,9 +383,7 @@ bool pdf_is_dangling(const pdf_document* doc, ps_value value) {
     if (reference->number < 0 || static_cast<size_t>(reference->number) >= doc->xref.size())
         return true;
     const xref_entry& entry = doc->xref[static_cast<size_t>(reference->number)];
-    constexpr int32_t not_loaded = -1;
-    return entry.type == xref_type::free || (entry.type == xref_type::offset && entry.generation != not_loaded &&
-                                             entry.generation != reference->generation);
+    return entry.type == xref_type::free;
 }
 
 ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dict* dict, ps_value key) {

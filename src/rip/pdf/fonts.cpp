@@ -113,7 +113,8 @@ uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid) {
     if (cid_to_gid.empty())
         return cid;
     const size_t at = size_t{cid} * 2;
-    return at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : 0;
+    // Behind a map that is too short, CIDs are glyph numbers.
+    return at + 1 < cid_to_gid.size() ? static_cast<uint32_t>(cid_to_gid[at] << 8 | cid_to_gid[at + 1]) : cid;
 }
 
 // Returns the character that shows the text as one glyph, or 0 if there is none.

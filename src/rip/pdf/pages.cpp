@@ -168,9 +168,12 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
             const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, i);
             if (!ps_is_dict(kid)) {
                 const rip_status fault = kid.is_error() ? kid.status() : rip_status::typecheck;
-                if (pdf_is_tolerated(ctx, fault))
-                    continue; // This page is lost, but not those behind it.
-                return fault;
+                if (!pdf_is_tolerated(ctx, fault))
+                    return fault;
+                // This page is lost, but not those behind it. They keep their numbers where its own was counted.
+                if (node_count(ctx, doc, parent) == array->length && first++ == page)
+                    return rip_status::rangecheck;
+                continue;
             }
             if (pdf_is_ref(reference))
                 RETURN_IF_FAILED(pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid));

@@ -16,8 +16,10 @@ namespace {
 
 // What writers leave out has an obvious meaning.
 rip_status complete_tiling(rip_context* ctx, pdf_document* doc, ps_dict* dict) {
-    for (ps_value key : {"TilingType"_n, "PaintType"_n})
-        if (const ps_value given = ps_dict_get(dict, key); !given.is_int() || given.integer() < 1)
+    const std::pair<ps_value, int32_t> types[] = {{"TilingType"_n, 3}, {"PaintType"_n, 2}};
+    for (const auto& [key, last] : types)
+        if (const ps_value given = ps_dict_get(dict, key);
+            !given.is_int() || given.integer() < 1 || given.integer() > last)
             RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, ps_value::of_int(1)));
     float box[4];
     if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "BBox"_n), box))

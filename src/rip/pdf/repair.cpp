@@ -89,6 +89,17 @@ private:
         return value;
     }
 
+    // Comments and strings may speak of objects. Binary data may stand before a header on the same line.
+    static bool may_begin_after(std::string_view before) {
+        if (before.ends_with('%'))
+            return true;
+        while (before.ends_with(' ') || before.ends_with('\t'))
+            before.remove_suffix(1);
+        if (before.empty() || before.ends_with("%%EOF") || before.ends_with("endobj"))
+            return true;
+        return !before.starts_with('%') && !before.ends_with('(');
+    }
+
     void found_object(const std::string& line, int64_t after) {
         // Backwards from `obj`: the generation, then the number.
         size_t at = line.size() - 3;
@@ -108,7 +119,7 @@ private:
             value = std::stoll(line.substr(at, end - at));
         }
         const auto [generation, number] = values;
-        if (number > highest_number || generation > 65535)
+        if (number > highest_number || generation > 65535 || !may_begin_after(std::string_view(line).substr(0, at)))
             return;
         const int64_t offset = after - static_cast<int64_t>(line.size() - at);
 

@@ -18,8 +18,8 @@ rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value
         id = id.as<ps_array>()->items[0];
     if (ps_is_string(id))
         security.id = ps_ref(id);
-    else if (ctx->params.pdf_decrypt_id)
-        return rip_status::invalidaccess;
+    else if (ctx->params.pdf_decrypt_id && ps_dict_get(encrypt.as<ps_dict>(), "V"_n) != ps_value::of_int(5))
+        return rip_status::invalidaccess; // From version 5 on the keys don't depend on it.
     if (password.is_name()) {
         const std::string_view text = ps_name_chars(ctx, password);
         security.password.assign(text.begin(), text.end());

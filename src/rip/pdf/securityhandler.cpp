@@ -116,6 +116,9 @@ private:
         if (given && v != 1)
             if (rip_status status = integer(length.get(), bits); failed(status))
                 return status;
+        // Some writers give bytes. From version 4 on the crypt filters tell the method, and with it the length.
+        if (ctx->params.repair_broken_pdf && bits >= 5 && bits <= 32)
+            bits *= 8;
         switch (v) {
         case 1:
             break;

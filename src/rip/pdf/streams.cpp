@@ -52,12 +52,16 @@ ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dic
     return "Identity"_n;
 }
 
-// Does the keyword stand where Length says that the data ends?
+// Does the keyword stand where Length says that the data ends? Some writers forget it, and end only the object.
 bool ends_there(rip_context* ctx, ps_file* file, int64_t end) {
-    if (failed(ps_file_seek(ctx, file, end)))
-        return false;
-    skip_blanks(ctx, file);
-    return take_word(ctx, file, "endstream");
+    for (std::string_view keyword : {"endstream", "endobj"}) {
+        if (failed(ps_file_seek(ctx, file, end)))
+            return false;
+        skip_blanks(ctx, file);
+        if (take_word(ctx, file, keyword))
+            return true;
+    }
+    return false;
 }
 
 } // namespace

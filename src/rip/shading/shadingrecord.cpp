@@ -85,13 +85,14 @@ rip_status read_axial_radial(rip_context* ctx, const ps_dict* dict, const shadin
     d.domain[0] = domain[0];
     d.domain[1] = domain[1] - domain[0];
     if (const entry extend(ctx, dict, "Extend"_n); !extend.absent()) {
-        if (!ps_is_array(extend.value) || extend.value.as<ps_array>()->length != 2)
+        const bool repairs = ctx->params.repair_broken_pdf; // What isn't told as it should be is false.
+        const auto* sides = ps_is_array(extend.value) ? extend.value.as<ps_array>() : nullptr;
+        if (!repairs && (!sides || sides->length != 2))
             return extend.wrong();
-        for (int i = 0; i < 2; ++i) {
-            const ps_value v = extend.value.as<ps_array>()->items[i];
-            if (!v.is_bool())
+        for (uint32_t i = 0; i < 2 && sides && i < sides->length; ++i) {
+            if (!repairs && !sides->items[i].is_bool())
                 return extend.wrong();
-            d.extend[i] = v.is_true();
+            d.extend[i] = sides->items[i].is_true();
         }
     }
     const entry coords(ctx, dict, "Coords"_n);

@@ -251,6 +251,11 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
     const CPicture theirs = render(pagesOf("\033%0BSD2,1,4,12,7,16602;" + label).at(0));
     EXPECT_EQ(ours.countDifferences(theirs), 0u);
     EXPECT_GT(countInk(ours), 20u);
+
+    // The download has no M to measure, but its labels are as large as they should be.
+    const std::string large = "SP1;SI2,3;PA500,200;LBR\3";
+    const double inkOfOurs = countInk(render(pagesOf(copied + "\033%0BFI1;" + large).at(0)));
+    EXPECT_NEAR(inkOfOurs / countInk(render(pagesOf("\033%0BSD2,1,7,16602;" + large).at(0))), 1, 0.1);
 }
 
 TEST_F(Pcl5Fonts, verticalTextTurnsFullWidthGlyphs) {

@@ -150,6 +150,13 @@ double CLabelFont::getLineSpacing() const {
     return (inColumns ? proportions.columnSpacing : proportions.lineSpacing) * m_size * (1 + m_info->extraSpace.y);
 }
 
+// Downloads often have only the letters that their job prints, and no M to measure.
+double CLabelFont::getCapHeight() const {
+    constexpr double usualCapHeight = 0.7; // ems
+    const double height = getBox('M').height;
+    return height < tolerance ? usualCapHeight * m_size : height;
+}
+
 double CLabelFont::getOriginOffset() const { return getProportions(m_strokeFont).originOffset * m_size; }
 
 Rect CLabelFont::getBox(uint16_t code) const {

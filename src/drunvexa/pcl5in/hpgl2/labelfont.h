@@ -36,7 +36,7 @@ public:
     double getLineSpacing() const;
     // Returns the box around the marks of a character that stands at the origin.
     Rect getBox(uint16_t code) const;
-    double getCapHeight() const { return getBox('M').height; }
+    double getCapHeight() const;
     // Returns how far the label origins 11 to 19 keep the label away from the pen.
     double getOriginOffset() const;
 

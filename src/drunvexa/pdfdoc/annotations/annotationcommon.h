@@ -4,6 +4,7 @@
 
 #include "drunvexa/pdfdoc/annotations/annotationappearance.h"
 #include "drunvexa/pdfdoc/annotations/annotationgeometry.h"
+#include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/edlerror.h"
@@ -125,6 +126,9 @@ public:
         dictionary->put("Rect", space.makeRectArray(m_rect));
         writeBorderStyle(this->getFactory(), placed, m_border, getType());
         m_geometry.write(placed);
+        if (userUnit != m_userUnit && this->getObject("DA")) // It gives the text's size in units of the page.
+            dictionary->put("DA", IPDFString::createTextString(
+                                      scaleDefaultAppearanceFont(this->getTextString("DA"), m_userUnit / userUnit)));
         writeParent(*dictionary, parent);
         store->markRootDirty();
         return store;

@@ -92,19 +92,19 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     for (const char* key : inheritedKeys)
         copyEntry(*copy, key, findInheritedFieldEntry(*m_source, *annotation, key), store);
     if (copy->get("V") || copy->get("Opt") || copy->get("MK"))
-        completeDefaultAppearance(*copy, store);
+        completeFromForm(*copy, store);
     return store;
 }
 
-void CPrintingAnnotationUnpacker::completeDefaultAppearance(IPDFDictionary& copy,
-                                                            const shared_ptr<IPDFObjectStore>& store) {
+void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const shared_ptr<IPDFObjectStore>& store) {
     const shared_ptr<IPDFDictionary> trailer = m_source->getTrailer();
     const auto catalog = trailer ? m_source->resolveCachedDictionary(trailer->get("Root")) : nullptr;
     const auto form = catalog ? m_source->resolveCachedDictionary(catalog->get("AcroForm")) : nullptr;
     if (!form)
         return;
-    if (!copy.get("DA"))
-        copyEntry(copy, "DA", form->get("DA"), store);
+    for (const char* key : {"DA", "Q"})
+        if (!copy.get(key))
+            copyEntry(copy, key, form->get(key), store);
     const CEDLString appearance = readText(resolveIn(*store, copy.get("DA")));
     const std::optional<CDefaultAppearanceFont> font = parseDefaultAppearanceFont(appearance);
     if (!font)

@@ -23,9 +23,9 @@ private:
     shared_ptr<IPDFObjectStore> unpackAnnotation(const shared_ptr<IPDFObject>& value);
     // Returns no value if the annotation has no normal appearance, and null if it has none for its current state.
     std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation);
-    // The copy of a widget has no form to ask for its text's font and colour. It names the font as the font itself
-    // does.
-    void completeDefaultAppearance(IPDFDictionary& copy, const shared_ptr<IPDFObjectStore>& store);
+    // The copy of a widget has no form to ask for its text's font, colour and alignment. It names the font as the font
+    // itself does.
+    void completeFromForm(IPDFDictionary& copy, const shared_ptr<IPDFObjectStore>& store);
     void copyEntry(IPDFDictionary& copy, const CEDLString& key, const shared_ptr<IPDFObject>& value,
                    const shared_ptr<IPDFObjectStore>& store);
 

@@ -1,5 +1,6 @@
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 
+#include "common/support/numberformat.h"
 #include "common/support/unicodetext.h"
 #include "controller/edlerror.h"
 
@@ -37,6 +38,18 @@ std::optional<double> parseNumber(std::string_view token) {
     return number;
 }
 
+// The operands of the first Tf operator. The name has its slash.
+struct CFontOperands {
+    std::string_view name, size;
+};
+std::optional<CFontOperands> findFontOperands(std::string_view appearance) {
+    const std::vector<std::string_view> tokens = splitIntoTokens(appearance);
+    for (size_t i = 0; i + 2 < tokens.size(); ++i)
+        if (tokens[i].starts_with('/') && parseNumber(tokens[i + 1]) && tokens[i + 2].starts_with("Tf"))
+            return CFontOperands{tokens[i], tokens[i + 1]};
+    return std::nullopt;
+}
+
 void appendCharacter(CFieldLine& line, char32_t character, float advance) {
     line.text += character;
     line.width += advance;
@@ -46,13 +59,20 @@ void appendCharacter(CFieldLine& line, char32_t character, float advance) {
 } // namespace
 
 std::optional<CDefaultAppearanceFont> parseDefaultAppearanceFont(std::string_view appearance) {
-    const std::vector<std::string_view> tokens = splitIntoTokens(appearance);
-    for (size_t i = 0; i + 2 < tokens.size(); ++i) {
-        const std::optional<double> size = parseNumber(tokens[i + 1]);
-        if (tokens[i].starts_with('/') && size && tokens[i + 2].starts_with("Tf"))
-            return CDefaultAppearanceFont{CEDLString(tokens[i].substr(1)), float(*size)};
-    }
-    return std::nullopt;
+    const std::optional<CFontOperands> font = findFontOperands(appearance);
+    if (!font)
+        return std::nullopt;
+    return CDefaultAppearanceFont{CEDLString(font->name.substr(1)), float(*parseNumber(font->size))};
+}
+
+CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double factor) {
+    const std::optional<CFontOperands> font = findFontOperands(appearance);
+    if (!font)
+        return appearance;
+    CEDLString size;
+    dizDoubleToString(*parseNumber(font->size) * factor, 6, size);
+    CEDLString scaled = appearance;
+    return scaled.replace(size_t(font->size.data() - appearance.data()), font->size.size(), size);
 }
 
 std::vector<double> parseDefaultAppearanceColor(std::string_view appearance) {

@@ -12,6 +12,9 @@ namespace DrunVexa {
 // operator or it lacks operands.
 std::vector<double> parseDefaultAppearanceColor(std::string_view appearance);
 
+// Returns the default appearance with another size of its text.
+CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double factor);
+
 // Returns the name of the font that the form's resources have under this name, or nothing if they have none.
 CEDLString findFieldFontName(const IPDFDictionary& form, const CEDLString& resourceName, const PDFResolver& resolve);
 

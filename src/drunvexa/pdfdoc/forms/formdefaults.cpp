@@ -76,7 +76,21 @@ private:
     std::vector<shared_ptr<IPDFObject>> m_waiting; // These are copies whose values are still those of the first store.
 };
 
+IFieldEntries::eQuadding getDefaultQuadding(IForm& form) {
+    const shared_ptr<IPDFObjectStore> store = form.getObjectStore();
+    const auto given = dynamicCast<IPDFInteger>(resolveIn(*store, asDictionary(store->getRoot())->get("Q")));
+    const int32_t value = given ? given->getValue() : 0;
+    return value == IFieldEntries::eCentred || value == IFieldEntries::eRight ? IFieldEntries::eQuadding(value)
+                                                                              : IFieldEntries::eLeft;
+}
+
 } // namespace
+
+void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
+    const auto hasQuadding = [](const auto& holder) { return holder->getQuadding().has_value(); };
+    if (!hasQuadding(widget) && std::ranges::none_of(form.getParentFields(widget), hasQuadding))
+        widget->setQuadding(getDefaultQuadding(form));
+}
 
 void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page) {
     const shared_ptr<IPDFObjectStore> own = form.getObjectStore(), theirs = source.getObjectStore();
@@ -92,13 +106,18 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
         form.setNeedAppearances(true);
 
     const CEDLString appearance = readText(resolveIn(*theirs, from->get("DA")));
-    if (appearance.empty() || appearance == readText(resolveIn(*own, root->get("DA"))))
+    const bool looksDifferent = !appearance.empty() && appearance != readText(resolveIn(*own, root->get("DA")));
+    const bool alignsDifferently = getDefaultQuadding(source) != getDefaultQuadding(form);
+    if (!looksDifferent && !alignsDifferently)
         return;
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
-        if (widget && source.hasWidget(widget) &&
-            source.getDefaultAppearance(widget) != form.getDefaultAppearance(widget))
+        if (!widget || !source.hasWidget(widget))
+            continue;
+        if (looksDifferent && source.getDefaultAppearance(widget) != form.getDefaultAppearance(widget))
             widget->setDefaultAppearance(appearance);
+        if (alignsDifferently)
+            completeQuadding(widget, source);
     }
 }
 

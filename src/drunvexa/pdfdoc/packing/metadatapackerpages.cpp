@@ -5,6 +5,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/attempt.h"
+#include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/pagelabels.h"
 #include "drunvexa/pdfmeta/annotationimport.h"
@@ -167,6 +168,15 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
+    // The fields above the widget, and the form, may give its text a size for pages with other units.
+    if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
+        widget && !dictionary->get("DA") && widget->getUserUnit() != double(page.boxes.userUnit) && m_document->form &&
+        m_document->form->hasWidget(widget)) {
+        const CEDLString appearance = m_document->form->getDefaultAppearance(widget);
+        if (!appearance.empty())
+            dictionary->put("DA", IPDFString::createTextString(scaleDefaultAppearanceFont(
+                                      appearance, widget->getUserUnit() / double(page.boxes.userUnit))));
+    }
     if (!parent && annotation.getType() == IAnnotation::eWidget)
         m_topFields.emplace_back(annotation.getReference()->getIdentity(), reference->getValue());
     return reference;

@@ -219,6 +219,12 @@ private:
 rip_status read_format(rip_context* ctx, ps_value params, row_format& format) {
     constexpr int32_t most = 0x7fffffff;
     rip_status status = filter_param(ctx, params, "Predictor"_n, format.predictor, 1, 15);
+    if (ctx->params.repair_broken_pdf &&
+        (status == rip_status::rangecheck || (format.predictor > 2 && format.predictor < 10))) {
+        rip_warn(ctx, "Unknown predictor ignored");
+        format.predictor = 1;
+        return rip_status::ok;
+    }
     if (!failed(status) && format.predictor > 2 && format.predictor < 10) {
         ps_set_errorinfo(ctx, "Predictor"_n, ps_value::of_int(format.predictor));
         status = rip_status::typecheck;
