@@ -126,6 +126,9 @@ const struct {
     {"/length 5 def /index 6 def /dict 7 def /get 8 def /findresource { pop findfont } def /Courier-Bold findfont type "
      "=",
      "dicttype\n"},
+    {"/Resources 5 def /EncodingDirectory 6 def /Mine [ /a ] /Encoding defineresource pop /Mine findencoding 0 get = "
+     "/Times-Bold findfont type = Resources =",
+     "a\ndicttype\n5\n"},
     {"/initgraphics { (own) = } def << >> setpagedevice showpage", ""},
     {"/exec { exec } bind def /loop { loop } bind def /cvs { cvs } bind def /exit { exit } bind def /begin { begin } "
      "bind def "
