@@ -105,7 +105,7 @@ double getFrameWidth(IWidgetAnnotation& widget) {
 void moveTextOffFrame(IWidgetAnnotation& widget, IFieldEntries::eQuadding quadding) {
     const double thickness = std::max(getFrameWidth(widget) - 1, 0.0);
     const auto text = dynamicCast<IDOMGroup>(findNormalAppearance(widget)->getForm()->getFirstChild()->getLastChild());
-    text->setRenderTransform({1, 0, 0, 1, thickness * (1 - quadding) - quadding, 0});
+    text->setRenderTransform({1, 0, 0, 1, thickness * (1 - int(quadding)) - int(quadding), 0});
 }
 
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.

@@ -881,7 +881,24 @@ static ps_value close_unfinished(rip_context* ctx, scan_state& state) {
     return *mark == ps_mark ? array_close(ctx, state, false) : dict_close(ctx, state);
 }
 
-// Does an operator of a content stream begin here? None can be part of an array or a dictionary, so it ends those.
+// Is the next bracket outside strings one that closes an array?
+static bool is_array_closed(const uint8_t* p, const uint8_t* end) {
+    int parentheses = 0;
+    for (; p < end; ++p) {
+        if (*p == '\\')
+            ++p;
+        else if (*p == '(')
+            ++parentheses;
+        else if (*p == ')')
+            --parentheses;
+        else if (parentheses <= 0 && (*p == '[' || *p == ']'))
+            return *p == ']';
+    }
+    return false;
+}
+
+// Does an operator of a content stream begin here that ends an unfinished array or dictionary? Operators may also stand
+// by mistake among the elements of an array that has its end.
 static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* end) {
     const uint8_t* const start = p;
     while (p != end && ctx->scanner->classes[*p] == char_class::regular)
@@ -890,7 +907,8 @@ static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* 
     if (word.size() > 3 || word == "R")
         return false;
     const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n), name = ps_name_intern(ctx, word);
-    return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name);
+    return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name) &&
+           !is_array_closed(p, end);
 }
 
 static ps_value next_token(rip_context* ctx, scan_state& state) {

@@ -3,6 +3,7 @@
 #include "drunvexa/annotation.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/losses.h"
 
