@@ -39,30 +39,12 @@ void writeBase64(CXMLWriter& xml, std::string_view bytes) {
 
 // The samples under a WAV header; null for what is no sound that a WAV file can hold.
 shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStream& sound) {
-    const auto getNumber = [&](const char* key, double otherwise) {
-        double value = otherwise;
-        if (const auto entry = storage.get(sound, key))
-            entry->getDouble(value);
-        return int32_t(std::clamp(value, 0.0, 1e9));
-    };
-    const auto encoding = storage.get<IPDFName>(sound, "E");
-    IDOMAudioFile::Data data;
-    data.sampleRate = getNumber("R", 0);
-    data.channels = getNumber("C", 1);
-    data.bitsPerSample = getNumber("B", 8);
-    constexpr std::string_view encodings[] = {"Raw", "Signed", "ALaw", "muLaw"};
-    const auto found = std::ranges::find(encodings, encoding ? encoding->getValue() : "Raw");
-    const bool hasWavSamples = data.bitsPerSample == 8 || data.bitsPerSample == 16 || data.bitsPerSample == 32;
-    if (found == std::end(encodings) || !hasWavSamples || data.sampleRate == 0 || sound.get("CO"))
+    std::optional<IDOMAudioFile::Data> data =
+        readSoundStream(sound, [&](const shared_ptr<IPDFObject>& any) { return storage.resolve(any); });
+    if (!data || data->encoding == IDOMAudioFile::eEncodingNone || data->sampleRate == 0 || sound.get("CO") ||
+        (data->bitsPerSample != 8 && data->bitsPerSample != 16 && data->bitsPerSample != 32))
         return nullptr;
-    data.encoding = IDOMAudioFile::eEncoding(IDOMAudioFile::eEncodingRaw + (found - encodings));
-    const shared_ptr<IRAInputStream> samples = sound.getRAInputStream();
-    samples->open();
-    data.length = samples->getLength();
-    samples->close();
-    data.stream = samples;
-    data.addHeader = true;
-    const auto file = createInstance<IDOMAudioFile>(storage.getFactory(), classid::CDOMAudioFile, &data);
+    const auto file = createInstance<IDOMAudioFile>(storage.getFactory(), classid::CDOMAudioFile, &*data);
     if (!file)
         throwError(errGeneral, "Could not make audio resource");
     return file->getStream();
