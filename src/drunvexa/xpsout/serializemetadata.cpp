@@ -53,7 +53,7 @@ shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStr
 } // namespace
 
 CMetadataSerializer::CMetadataSerializer(CXMLWriter& xml, const shared_ptr<CPDFDocumentStorage>& storage,
-                                         std::vector<Matrix> pageMatrices, CXPSResources& resources)
+                                         std::vector<CPageMatrices> pageMatrices, CXPSResources& resources)
     : m_xml(xml), m_storage(storage), m_pageMatrices(std::move(pageMatrices)), m_resources(resources) {
     for (int32_t number = 0; const CPDFReference& page : storage->getPageList())
         m_pageNumbers.emplace(page, ++number);
@@ -110,11 +110,13 @@ CMetadataSerializer::Object CMetadataSerializer::resolveDestination(std::string_
         found = all->get(static_cast<IPDFName&>(*name).getValue());
     if (const auto holder = dynamicCast<IPDFDictionary>(m_storage->resolve(found)))
         found = holder->get("D");
-    return placeDestination(found ? found : value);
+    return found ? placeDestination(found, &CPageMatrices::fromStorage)
+                 : placeDestination(value, &CPageMatrices::fromSource);
 }
 
 // A destination tells which part of its page to show. The page has been cropped and turned since.
-CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& value) const {
+CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& value,
+                                                                  Matrix CPageMatrices::*from) const {
     const auto destination = dynamicCast<IPDFArray>(m_storage->resolve(value));
     const uint32_t length = destination ? destination->getLength() : 0;
     const auto page = length > 2 ? dynamicCast<IPDFReference>(destination->get(0)) : nullptr;
@@ -122,7 +124,7 @@ CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& 
     const auto number = kind ? m_pageNumbers.find(page->getValue()) : m_pageNumbers.end();
     if (number == m_pageNumbers.end())
         return value;
-    const Matrix& matrix = m_pageMatrices.at(size_t(number->second - 1));
+    const Matrix& matrix = m_pageMatrices.at(size_t(number->second - 1)).*from;
     const bool swapsAxes = std::abs(matrix.a) < std::abs(matrix.b);
 
     const shared_ptr<IPDFArray> placed = IPDFArray::create(0);
