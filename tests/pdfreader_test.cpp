@@ -335,7 +335,6 @@ TEST_F(PdfReader, drawsContent) {
     }
 }
 
-// Fonts: /T draws a square of one unit for `a` and moves by two; /D is a font of the machine whose `n` is a square.
 TEST_F(PdfReader, operatorsOfAFormTakeNoOperandFromItsCaller) {
     for (const std::string name : {"BMC", "ri", "Do"})
         EXPECT_EQ(draw(PdfText(onePage("/F Do", "/XObject << /F 5 0 R >>", "",
@@ -344,6 +343,7 @@ TEST_F(PdfReader, operatorsOfAFormTakeNoOperandFromItsCaller) {
                   "%%[ Warning: PDF operator " + name + " ignored: typecheck ]%%\n" + squarePicture);
 }
 
+// Fonts: /T draws a square of one unit for `a` and moves by two; /D is a font of the machine whose `n` is a square.
 TEST_F(PdfReader, showsText) {
     const struct {
         const char *content, *picture;
