@@ -197,8 +197,11 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation,
                                                const shared_ptr<IForm>& editedForm) {
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
-    if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0)
+    if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0) {
+        if (annotation->getAppearances().empty() && dynamicCast<IMarkupAnnotation>(annotation))
+            reportLoss(lossUndrawnAnnotation);
         return nullptr;
+    }
     shared_ptr<IDOMGroup> group;
     try {
         if (const Appearance appearance = findAppearance(annotation, editedForm, document))

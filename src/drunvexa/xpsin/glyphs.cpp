@@ -36,7 +36,10 @@ bool attr_string(const char* text, CEDLString& value) {
 
 // Every entry must name its glyph or stand for one character.
 bool hasSoundIndices(const IDOMGlyphs::Data& data) {
-    if (data.indices.empty())
+    // Nearly all runs have at most one entry for each character, which needs no closer look.
+    const auto characters =
+        std::ranges::count_if(data.unicodeString, [](char16_t unit) { return (unit & 0xfc00) != 0xdc00; });
+    if (data.indices.find('(') == data.indices.npos && std::ranges::count(data.indices, ';') < characters)
         return true;
     try {
         const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create(data.unicodeString, data.indices);

@@ -1,5 +1,6 @@
 #include "drunvexa/xpsin/links.h"
 
+#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/xpsin/jobtree.h"
 #include "drunvexa/xpsin/makeobject.h"
 
@@ -36,20 +37,25 @@ DOMid CXPSLinks::registerName(const CEDLString& documentName, std::string_view n
 }
 
 const CXPSLinks::Place* CXPSLinks::findPlace(const CEDLString& key) {
-    for (; !m_places.contains(key); ++m_indexedDocuments) {
-        const std::optional<CEDLString> document = m_tree.getDocumentName(m_indexedDocuments);
+    while (!m_places.contains(key)) {
+        std::optional<CEDLString> document;
+        // A document that can't be read has no places. That is an error when its turn comes, not one of the link.
+        DrunVexa::attempt([&] {
+            const uint32_t index = m_indexedDocuments++;
+            document = m_tree.getDocumentName(index);
+            for (uint32_t i = 0; const auto page = m_tree.getPage(index, i); ++i) {
+                const Place place{*document, ++m_indexedPages};
+                if (i == 0) {
+                    m_places.emplace(xpsPartKey(m_tree.getPackage().startPart), place);
+                    m_places.emplace(xpsPartKey(*document), place);
+                }
+                m_places.emplace(xpsPartKey(page->name), place);
+                for (const CEDLString& target : page->linkTargets)
+                    m_places.emplace("#" + target, place);
+            }
+        });
         if (!document)
             return nullptr;
-        for (uint32_t i = 0; const auto page = m_tree.getPage(m_indexedDocuments, i); ++i) {
-            const Place place{*document, ++m_indexedPages};
-            if (i == 0) {
-                m_places.emplace(xpsPartKey(m_tree.getPackage().startPart), place);
-                m_places.emplace(xpsPartKey(*document), place);
-            }
-            m_places.emplace(xpsPartKey(page->name), place);
-            for (const CEDLString& target : page->linkTargets)
-                m_places.emplace("#" + target, place);
-        }
     }
     return &m_places.at(key);
 }

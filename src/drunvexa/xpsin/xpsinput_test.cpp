@@ -139,6 +139,7 @@ TEST_F(XPSInput, aStreamIsReadOnlyAsFarAsTheQuestionsGo) {
 
 TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
     package.parts["/1/1.fpage"] = package.page("<Path Opacity='2'/>");
+    package.parts["/1/2.fpage"] = package.page(numbered(2) + "<Path FixedPage.NavigateUri='/3/1.fpage'/>");
     package.parts.erase("/3/1.fpage");
     EXPECT_EQ(pagesOf(open(package)), "(1008)2||(1003)4|");
 

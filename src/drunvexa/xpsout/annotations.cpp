@@ -59,18 +59,20 @@ CPagePlacement getPlacement(IEDLClassFactory* factory, CPage& page) {
         page.getRotate()};
 }
 
-// Leads from the space of a PDF page to the points of the page of XPS that it has become.
-Matrix getMatrixFromSource(const CPageBoxes& source, const CPagePlacement& placement) {
-    const CPDFPageSpace space = CPDFPageSpace::ofBoxInPoints(source.mediaBox, source.userUnit);
+Matrix getMatrixToModel(const CPDFPageSpace& space) {
     const Point origin = space.fromPdfPoint({0, 0});
     const double unit = space.fromPdfLength(1);
+    return {unit, 0, 0, -unit, origin.x, origin.y};
+}
+
+// Leads from the model of a page, before it was cropped, to the points of the page of XPS that it has become.
+Matrix getMatrixFromModel(const CPageBoxes& source, const CPagePlacement& placement) {
     Rect crop = source.cropBox;
-    intersectRect(crop, {0, 0, space.fromPdfLength(space.mediaBox.width), space.fromPdfLength(space.mediaBox.height)});
+    intersectRect(crop, {0, 0, source.mediaBox.width * pointsToPageUnits, source.mediaBox.height * pointsToPageUnits});
     if (crop.isEmpty())
         crop = {};
-    const Matrix toModel{unit, 0, 0, -unit, origin.x - crop.x, origin.y - crop.y};
     const Matrix toPoints{0.75, 0, 0, -0.75, 0, 0.75 * placement.height};
-    return concat(concat(toModel, placement.getMatrix()), toPoints);
+    return concat(concat(Matrix{1, 0, 0, 1, -crop.x, -crop.y}, placement.getMatrix()), toPoints);
 }
 
 // Where an annotation lies on its page of XPS.
@@ -93,10 +95,13 @@ struct CAnnotationPlace {
     int quarterTurns = 0;
 };
 
-std::vector<Matrix> getPageMatrices(const std::vector<CAnnotatedPage>& pages) {
-    std::vector<Matrix> matrices;
-    for (const CAnnotatedPage& page : pages)
-        matrices.push_back(page.fromSource);
+std::vector<CMetadataSerializer::CPageMatrices> getPageMatrices(const CPDFDocumentStorage& storage,
+                                                                const std::vector<CAnnotatedPage>& pages) {
+    std::vector<CMetadataSerializer::CPageMatrices> matrices;
+    for (const CAnnotatedPage& page : pages) {
+        const CPDFPageSpace space = storage.findPage(storage.getPageList().at(matrices.size()))->getSpace();
+        matrices.push_back({page.fromSource, concat(getMatrixToModel(space), page.fromModel)});
+    }
     return matrices;
 }
 
@@ -105,7 +110,7 @@ public:
     CAnnotationsPartWriter(CXMLWriter& xml, const CXPSDOMNodeSerializer::CContext& context, CMetadataPacker& packer,
                            const std::vector<CAnnotatedPage>& pages)
         : m_xml(xml), m_context(context), m_packer(packer), m_storage(packer.getStorage()),
-          m_fields(xml, m_storage, getPageMatrices(pages), context.resources) {}
+          m_fields(xml, m_storage, getPageMatrices(*m_storage, pages), context.resources) {}
 
     void writeForm() {
         const auto form = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "AcroForm");
@@ -286,7 +291,8 @@ void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& pa
 
 CAnnotatedPage::CAnnotatedPage(IEDLClassFactory* factory, CPage& page, const CPageBoxes& source)
     : metadata(page.getEditablePageLevelMetadata()), placement(getPlacement(factory, page)),
-      fromSource(getMatrixFromSource(source, placement)) {
+      fromModel(getMatrixFromModel(source, placement)),
+      fromSource(concat(getMatrixToModel(CPDFPageSpace::ofBoxInPoints(source.mediaBox, source.userUnit)), fromModel)) {
     metadata->boxes.userUnit = 1;
 }
 

@@ -31,7 +31,8 @@ struct CAnnotatedPage {
 
     shared_ptr<CPageLevelMetadata> metadata;
     CPagePlacement placement;
-    DIZ::Matrix fromSource; // from the space of the PDF page to the points of the page of XPS
+    // These lead to the points of the page of XPS, from the model and from the own space of the page that it was.
+    DIZ::Matrix fromModel, fromSource;
 };
 
 // Writes the form and the annotations of the document that has this index in the sequence, and returns the part.

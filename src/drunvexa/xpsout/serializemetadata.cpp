@@ -39,30 +39,12 @@ void writeBase64(CXMLWriter& xml, std::string_view bytes) {
 
 // The samples under a WAV header; null for what is no sound that a WAV file can hold.
 shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStream& sound) {
-    const auto getNumber = [&](const char* key, double otherwise) {
-        double value = otherwise;
-        if (const auto entry = storage.get(sound, key))
-            entry->getDouble(value);
-        return int32_t(std::clamp(value, 0.0, 1e9));
-    };
-    const auto encoding = storage.get<IPDFName>(sound, "E");
-    IDOMAudioFile::Data data;
-    data.sampleRate = getNumber("R", 0);
-    data.channels = getNumber("C", 1);
-    data.bitsPerSample = getNumber("B", 8);
-    constexpr std::string_view encodings[] = {"Raw", "Signed", "ALaw", "muLaw"};
-    const auto found = std::ranges::find(encodings, encoding ? encoding->getValue() : "Raw");
-    const bool hasWavSamples = data.bitsPerSample == 8 || data.bitsPerSample == 16 || data.bitsPerSample == 32;
-    if (found == std::end(encodings) || !hasWavSamples || data.sampleRate == 0 || sound.get("CO"))
+    std::optional<IDOMAudioFile::Data> data =
+        readSoundStream(sound, [&](const shared_ptr<IPDFObject>& any) { return storage.resolve(any); });
+    if (!data || data->encoding == IDOMAudioFile::eEncodingNone || data->sampleRate == 0 || sound.get("CO") ||
+        (data->bitsPerSample != 8 && data->bitsPerSample != 16 && data->bitsPerSample != 32))
         return nullptr;
-    data.encoding = IDOMAudioFile::eEncoding(IDOMAudioFile::eEncodingRaw + (found - encodings));
-    const shared_ptr<IRAInputStream> samples = sound.getRAInputStream();
-    samples->open();
-    data.length = samples->getLength();
-    samples->close();
-    data.stream = samples;
-    data.addHeader = true;
-    const auto file = createInstance<IDOMAudioFile>(storage.getFactory(), classid::CDOMAudioFile, &data);
+    const auto file = createInstance<IDOMAudioFile>(storage.getFactory(), classid::CDOMAudioFile, &*data);
     if (!file)
         throwError(errGeneral, "Could not make audio resource");
     return file->getStream();
@@ -71,7 +53,7 @@ shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStr
 } // namespace
 
 CMetadataSerializer::CMetadataSerializer(CXMLWriter& xml, const shared_ptr<CPDFDocumentStorage>& storage,
-                                         std::vector<Matrix> pageMatrices, CXPSResources& resources)
+                                         std::vector<CPageMatrices> pageMatrices, CXPSResources& resources)
     : m_xml(xml), m_storage(storage), m_pageMatrices(std::move(pageMatrices)), m_resources(resources) {
     for (int32_t number = 0; const CPDFReference& page : storage->getPageList())
         m_pageNumbers.emplace(page, ++number);
@@ -128,11 +110,13 @@ CMetadataSerializer::Object CMetadataSerializer::resolveDestination(std::string_
         found = all->get(static_cast<IPDFName&>(*name).getValue());
     if (const auto holder = dynamicCast<IPDFDictionary>(m_storage->resolve(found)))
         found = holder->get("D");
-    return placeDestination(found ? found : value);
+    return found ? placeDestination(found, &CPageMatrices::fromStorage)
+                 : placeDestination(value, &CPageMatrices::fromSource);
 }
 
 // A destination tells which part of its page to show. The page has been cropped and turned since.
-CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& value) const {
+CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& value,
+                                                                  Matrix CPageMatrices::*from) const {
     const auto destination = dynamicCast<IPDFArray>(m_storage->resolve(value));
     const uint32_t length = destination ? destination->getLength() : 0;
     const auto page = length > 2 ? dynamicCast<IPDFReference>(destination->get(0)) : nullptr;
@@ -140,7 +124,7 @@ CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& 
     const auto number = kind ? m_pageNumbers.find(page->getValue()) : m_pageNumbers.end();
     if (number == m_pageNumbers.end())
         return value;
-    const Matrix& matrix = m_pageMatrices.at(size_t(number->second - 1));
+    const Matrix& matrix = m_pageMatrices.at(size_t(number->second - 1)).*from;
     const bool swapsAxes = std::abs(matrix.a) < std::abs(matrix.b);
 
     const shared_ptr<IPDFArray> placed = IPDFArray::create(0);

@@ -24,9 +24,15 @@ public:
     };
     using SkipRows = std::span<const CSkipRow>;
 
-    // For each page of the storage, `pageMatrices` lead from the PDF page that it was to the points of the page of XPS.
+    // These lead to the points of a page of XPS: from the space of the PDF page that it was, and from that of the page
+    // in the storage, which has fitted the named destinations to it.
+    struct CPageMatrices {
+        DIZ::Matrix fromSource, fromStorage;
+    };
+
+    // There must be matrices for each page of the storage.
     CMetadataSerializer(DIZ::CXMLWriter& xml, const shared_ptr<DIZ::CPDFDocumentStorage>& storage,
-                        std::vector<DIZ::Matrix> pageMatrices, CXPSResources& resources);
+                        std::vector<CPageMatrices> pageMatrices, CXPSResources& resources);
 
     // Writes the entries into the element that is open.
     void serializeDictionary(const shared_ptr<IPDFObject>& dictionary, SkipRows skipRows);
@@ -53,11 +59,11 @@ private:
     void serializeStream(std::string_view name, IPDFStream& stream, int32_t level);
     CEDLString writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value);
     Object resolveDestination(std::string_view key, const Object& value) const;
-    Object placeDestination(const Object& value) const;
+    Object placeDestination(const Object& value, DIZ::Matrix CPageMatrices::*from) const;
 
     DIZ::CXMLWriter& m_xml;
     const shared_ptr<DIZ::CPDFDocumentStorage> m_storage;
-    const std::vector<DIZ::Matrix> m_pageMatrices;
+    const std::vector<CPageMatrices> m_pageMatrices;
     CXPSResources& m_resources;
     std::map<CPDFReference, int32_t> m_pageNumbers;
     std::map<CPDFReference, CEDLString> m_annotationNames;

@@ -498,27 +498,32 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
 TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     const struct {
         const char *view, *expected;
-    } cases[] = {{"XYZ 10 100 null", "XYZ 90 42 null"},
+    } cases[] = {{"XYZ 10 100 0", "XYZ 90 42 0"},
                  {"XYZ null 100 2", "XYZ 90 null 2"},
                  {"FitR 10 20 30 60", "FitR 10 22 50 42"},
                  {"FitH 100", "FitV 90"},
                  {"FitBV 10", "FitBH 42"},
                  {"Fit", "Fit"}};
     for (const auto& [view, expected] : cases) {
+        const CEDLString place = CEDLString("[3 0 R/") + view + "]";
         const Assembly source = openPDF({
-            {3, "<</Type/Page/Parent 2 0 R/CropBox[0 10 52 144]/Rotate 90/Annots[10 0 R]>>"},
-            {10, CEDLString("<</Subtype/Link/Rect[9 9 36 18]/Dest[3 0 R/") + view + "]>>"},
+            {1, "<</Type/Catalog/Pages 2 0 R/Names<</Dests<</Names[(name)" + place + "]>>>>>>"},
+            {3, "<</Type/Page/Parent 2 0 R/CropBox[0 10 52 144]/Rotate 90/Annots[10 0 R 11 0 R]>>"},
+            {10, "<</Subtype/Link/Rect[9 9 36 18]/Dest" + place + ">>"},
+            {11, "<</Subtype/Link/Rect[9 9 36 18]/Dest(name)>>"},
         });
         const Assembly written = read(write(source, {{"generateannotations", "true"}}));
-        const auto link =
-            dynamicCast<IPDFDictionary>(pageOf(written)->getAnnotations().at(0)->getObjectStore()->getRoot());
-        const auto destination = dynamicCast<IPDFArray>(link->get("Dest"));
-        CEDLString text = dynamicCast<IPDFName>(destination->get(1))->getValue();
-        for (uint32_t i = 2; i < destination->getLength(); ++i) {
-            double number = 0;
-            text += destination->get(i)->getDouble(number) ? " " + std::to_string(std::lround(number)) : " null";
+        ASSERT_EQ(pageOf(written)->getAnnotations().size(), 2u);
+        for (const shared_ptr<IAnnotation>& annotation : pageOf(written)->getAnnotations()) {
+            const auto link = dynamicCast<IPDFDictionary>(annotation->getObjectStore()->getRoot());
+            const auto destination = dynamicCast<IPDFArray>(link->get("Dest"));
+            CEDLString text = dynamicCast<IPDFName>(destination->get(1))->getValue();
+            for (uint32_t i = 2; i < destination->getLength(); ++i) {
+                double number = 0;
+                text += destination->get(i)->getDouble(number) ? " " + std::to_string(std::lround(number)) : " null";
+            }
+            EXPECT_EQ(text, expected) << view;
         }
-        EXPECT_EQ(text, expected) << view;
     }
 }
 

@@ -98,10 +98,11 @@ public:
         if (!m_characters.empty()) {
             const Point start = pen + getFirstFont().toPlotter(getStartOffset(origin));
             CPcl5Path strokes;
-            for (const CPlaced& placed : m_characters) {
+            for (size_t i = 0; i < m_characters.size(); ++i) {
+                const CPlaced& placed = m_characters[i];
                 const CLabelFont& font = m_fonts[placed.font];
                 font.draw(placed.code, start + placed.position + getOffsetInCell(placed), strokes);
-                if (&placed == &m_characters.back() || (&placed)[1].font != placed.font)
+                if (i + 1 == m_characters.size() || m_characters[i + 1].font != placed.font)
                     font.drawStrokes(std::exchange(strokes, {}));
             }
         }

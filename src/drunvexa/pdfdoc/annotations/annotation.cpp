@@ -199,25 +199,11 @@ private:
         const auto stream = dynamicCast<IPDFStream>(dictionary);
         if (!stream)
             return nullptr;
-        IDOMAudioFile::Data sound;
-        const shared_ptr<IRAInputStream> samples = stream->getRAInputStream();
-        const double rate = readNumber(stream->get("R"), getResolver()).value_or(-1);
-        sound.channels = getInteger("C", 1, stream);
-        sound.bitsPerSample = getInteger("B", 8, stream);
-        if (!samples || rate < 0 || rate >= INT32_MAX || sound.channels < 1 || sound.bitsPerSample < 1)
+        std::optional<IDOMAudioFile::Data> sound = readSoundStream(*stream, getResolver());
+        if (!sound)
             throwError(errUndefined);
-        sound.sampleRate = int32_t(rate + 0.5);
-        constexpr std::string_view encodings[] = {"Raw", "Signed", "ALaw", "muLaw"};
-        const auto encoding = std::ranges::find(encodings, getNameEntry("E", "Raw", stream));
-        if (encoding != std::end(encodings))
-            sound.encoding = IDOMAudioFile::eEncoding(IDOMAudioFile::eEncodingRaw + (encoding - encodings));
-        sound.addHeader = true;
-        sound.stream = samples;
-        samples->open();
-        sound.length = samples->getLength();
-        samples->close();
         const auto file = createInstance<IDOMAudioFile>(getFactory(), classid::CDOMAudioFile);
-        if (!file || !file->init(&sound))
+        if (!file || !file->init(&*sound))
             throwError(errCreateDOMObject);
         return file;
     }

@@ -210,4 +210,32 @@ shared_ptr<IPDFDictionary> makeWidgetLookDictionary(IEDLClassFactory* factory, c
     return dictionary;
 }
 
+// ----- sounds
+
+std::optional<IDOMAudioFile::Data> readSoundStream(IPDFStream& sound, const PDFResolver& resolve) {
+    const auto getInteger = [&](const char* key, int32_t otherwise) {
+        const auto number = dynamicCast<IPDFInteger>(resolve(sound.get(key)));
+        return number ? number->getValue() : otherwise;
+    };
+    IDOMAudioFile::Data data;
+    const shared_ptr<IRAInputStream> samples = sound.getRAInputStream();
+    const double rate = readNumber(sound.get("R"), resolve).value_or(-1);
+    data.channels = getInteger("C", 1);
+    data.bitsPerSample = getInteger("B", 8);
+    if (!samples || rate < 0 || rate >= INT32_MAX || data.channels < 1 || data.bitsPerSample < 1)
+        return std::nullopt;
+    data.sampleRate = int32_t(rate + 0.5);
+    constexpr std::string_view encodings[] = {"Raw", "Signed", "ALaw", "muLaw"};
+    const auto name = dynamicCast<IPDFName>(resolve(sound.get("E")));
+    const auto encoding = std::ranges::find(encodings, name ? name->getValue() : "Raw");
+    if (encoding != std::end(encodings))
+        data.encoding = IDOMAudioFile::eEncoding(IDOMAudioFile::eEncodingRaw + (encoding - encodings));
+    data.addHeader = true;
+    data.stream = samples;
+    samples->open();
+    data.length = samples->getLength();
+    samples->close();
+    return data;
+}
+
 } // namespace DrunVexa

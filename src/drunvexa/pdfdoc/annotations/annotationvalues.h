@@ -7,6 +7,7 @@
 #include "drunvexa/pdfpagespace.h"
 
 #include "dom/paint/domcolor.h"
+#include "dom/resources/domresources.h"
 
 #include <span>
 
@@ -50,5 +51,9 @@ CPDFWidgetLook readWidgetLook(DIZ::IEDLClassFactory* factory, const IPDFDictiona
                               const PDFResolver& resolve);
 // Entries that have their default values are left out.
 shared_ptr<IPDFDictionary> makeWidgetLookDictionary(DIZ::IEDLClassFactory* factory, const CPDFWidgetLook& look);
+
+// Returns the samples and their format, for a file with a header, or no value where a number of the format is missing
+// or impossible. An encoding that PDF doesn't know is none.
+std::optional<DIZ::IDOMAudioFile::Data> readSoundStream(IPDFStream& sound, const PDFResolver& resolve);
 
 } // namespace DrunVexa
