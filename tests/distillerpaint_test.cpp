@@ -657,41 +657,40 @@ TEST(DistilledPDFPages, keepTheirProfilesBesideThatOfDeviceColours) {
     EXPECT_EQ(countOf(file.text(), "/Alternate /DeviceRGB"), 2);
 }
 
-TEST(DistilledPDFPages, keepTheTextOfGlyphsWithoutNames) {
-    std::string font = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
-    font.replace(font.find("post"), 4, "none");
+// What pdftotext finds on a distilled page whose TrueType font has codes of two bytes. Without a map, the codes are
+// the numbers of the glyphs.
+std::string textOfCodes(const std::string& content, const std::string& font, const std::string& characters,
+                        const std::string& glyphs = "") {
     const std::string pdf =
-        PdfText(onePage("BT /F 20 Tf 1 1 Td <002400250026> Tj ET",
+        PdfText(onePage("BT /F 20 Tf 1 1 Td " + content + " ET",
                         "/Font << /F << /Type /Font /Subtype /Type0 /BaseFont /Sans /Encoding /Identity-H "
                         "/ToUnicode 7 0 R /DescendantFonts [8 0 R] >> >>",
                         "/MediaBox [0 0 60 40]",
                         {stream("", font), "<< /Type /FontDescriptor /FontName /Sans /Flags 4 /FontFile2 5 0 R >>",
-                         stream("", "begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfchar "
-                                    "<0024> <0041> <0025> <006600660069> endbfchar endcmap"),
+                         stream("", "begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange " + characters +
+                                        " endcmap"),
                          "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Sans /CIDSystemInfo << /Registry (Adobe) "
-                         "/Ordering (Identity) /Supplement 0 >> /DW 700 /FontDescriptor 6 0 R >>"}))
+                         "/Ordering (Identity) /Supplement 0 >> /DW 700 /FontDescriptor 6 0 R /CIDToGIDMap " +
+                             std::string(glyphs.empty() ? "/Identity >>" : "9 0 R >>"),
+                         stream("", glyphs)}))
             .withTable();
     const PDFFile file = distil(jobOfPDF(pdf));
-    EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 4), "Affi");
+    return file.messages + file.run("pdftotext $F - | tr -d '\\n\\f'");
+}
+
+TEST(DistilledPDFPages, keepTheTextOfGlyphsWithoutNames) {
+    std::string font = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    font.replace(font.find("post"), 4, "none");
+    const std::string characters = "2 beginbfchar <0024> <0041> <0025> <006600660069> endbfchar";
+    EXPECT_EQ(textOfCodes("<002400250026> Tj", font, characters).substr(0, 4), "Affi"); // nobody knows the last one
 }
 
 // Scanned pages have their text in a font whose characters are all the same blank.
 TEST(DistilledPDFPages, keepTheTextOfScannedPages) {
     const std::string font = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
-    const std::string pdf =
-        PdfText(onePage("BT 3 Tr /F 20 Tf 1 1 Td <000200010003> Tj <0002> Tj ET",
-                        "/Font << /F << /Type /Font /Subtype /Type0 /BaseFont /Blank /Encoding /Identity-H "
-                        "/ToUnicode 7 0 R /DescendantFonts [8 0 R] >> >>",
-                        "/MediaBox [0 0 60 40]",
-                        {stream("", font), "<< /Type /FontDescriptor /FontName /Blank /Flags 4 /FontFile2 5 0 R >>",
-                         stream("", "begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfrange "
-                                    "<0001> <0003> <0041> endbfrange endcmap"),
-                         "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Blank /CIDSystemInfo << /Registry (Adobe) "
-                         "/Ordering (Identity) /Supplement 0 >> /DW 500 /FontDescriptor 6 0 R /CIDToGIDMap 9 0 R >>",
-                         stream("", std::string("\0\3\0\3\0\3\0\3", 8))}))
-            .withTable();
-    const PDFFile file = distil(jobOfPDF(pdf));
-    EXPECT_EQ(file.messages + file.run("pdftotext $F - | tr -d '\\n'").substr(0, 4), "BACB");
+    EXPECT_EQ(textOfCodes("3 Tr <000200010003> Tj <0002> Tj", font, "1 beginbfrange <0001> <0003> <0041> endbfrange",
+                          std::string("\0\3\0\3\0\3\0\3", 8)),
+              "BACB");
 }
 
 TEST(DistilledPDFPages, keepOutlinedTextAsText) {

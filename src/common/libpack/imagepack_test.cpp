@@ -22,7 +22,6 @@
 #include <cstdlib>
 #include <jpeglib.h>
 #include <png.h>
-#include <png.h>
 #include <random>
 #include <tiffio.h>
 
@@ -46,6 +45,31 @@ struct Picture {
         rows.back().back() = char(rows.back().back() & 0xFF << (rowSize() * 8 - rowBits()));
     }
 };
+
+// A PNG file of a gray or RGB picture with 8 bits, made without our encoder.
+std::string packedByLibpng(const Picture& picture, int interlacing) {
+    std::string bytes;
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop info = png_create_info_struct(png);
+    png_set_write_fn(
+        png, &bytes,
+        [](png_structp to, png_bytep data, size_t size) {
+            static_cast<std::string*>(png_get_io_ptr(to))->append(reinterpret_cast<const char*>(data), size);
+        },
+        nullptr);
+    png_set_compression_level(png, 6);
+    png_set_IHDR(png, info, picture.width, picture.height, 8,
+                 picture.space->getNumComponents() == 1 ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_RGB, interlacing,
+                 PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    png_write_info(png, info);
+    std::vector<png_bytep> rows;
+    for (const CEDLString& row : picture.rows)
+        rows.push_back(reinterpret_cast<png_bytep>(const_cast<char*>(row.data())));
+    png_write_image(png, rows.data());
+    png_write_end(png, info);
+    png_destroy_write_struct(&png, &info);
+    return bytes;
+}
 
 class ImagePacks : public DOMTest {
 protected:
@@ -181,25 +205,7 @@ TEST_F(ImagePacks, pngFiltersAreThoseOfLibpng) {
         auto file = memory();
         write(picture, *createPNGImageEncoder(file)->createFrameWriter());
         const CEDLString ours = bytesOf(file);
-
-        std::string plain;
-        png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
-        png_infop info = png_create_info_struct(png);
-        png_set_write_fn(
-            png, &plain,
-            [](png_structp to, png_bytep data, size_t size) {
-                static_cast<std::string*>(png_get_io_ptr(to))->append(reinterpret_cast<const char*>(data), size);
-            },
-            nullptr);
-        png_set_compression_level(png, 6);
-        png_set_IHDR(png, info, picture.width, picture.height, 8,
-                     components == 1 ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
-                     PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
-        png_write_info(png, info);
-        for (const CEDLString& row : picture.rows)
-            png_write_row(png, reinterpret_cast<png_const_bytep>(row.data()));
-        png_write_end(png, info);
-        png_destroy_write_struct(&png, &info);
+        const std::string plain = packedByLibpng(picture, PNG_INTERLACE_NONE);
         EXPECT_TRUE(ours.substr(ours.find("IDAT")) == plain.substr(plain.find("IDAT"))) << components;
     }
 }
@@ -257,37 +263,26 @@ TEST_F(ImagePacks, cutPNGsWithAlphaShowWhatTheyHave) {
 
 // Every pass of an interlaced file has something of all rows.
 TEST_F(ImagePacks, cutInterlacedPNGsAreCoarser) {
-    constexpr png_uint_32 side = 400;
-    std::vector<uint8_t> pixels(side * side);
-    for (size_t i = 0; i < pixels.size(); ++i)
-        pixels[i] = uint8_t((i % side + i / side) / 4 + (uint32_t(i * i) * 2654435761u >> 28));
-    std::string whole;
-    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
-    png_infop info = png_create_info_struct(png);
-    png_set_write_fn(
-        png, &whole,
-        [](png_structp to, png_bytep data, size_t length) {
-            static_cast<std::string*>(png_get_io_ptr(to))->append(reinterpret_cast<char*>(data), length);
-        },
-        nullptr);
-    png_set_IHDR(png, info, side, side, 8, PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_ADAM7, PNG_COMPRESSION_TYPE_DEFAULT,
-                 PNG_FILTER_TYPE_DEFAULT);
-    png_write_info(png, info);
-    std::vector<png_bytep> rows(side);
-    for (png_uint_32 y = 0; y < side; ++y)
-        rows[y] = pixels.data() + y * side;
-    png_write_image(png, rows.data());
-    png_write_end(png, info);
-    png_destroy_write_struct(&png, &info);
+    constexpr uint32_t side = 400;
+    Picture picture{gray, side, side, 8, eECNone, 96, 96, {}};
+    for (uint32_t y = 0; y < side; ++y) {
+        CEDLString row(side, '\0');
+        for (uint32_t x = 0; x < side; ++x) {
+            const uint32_t i = y * side + x;
+            row[x] = char((x + y) / 4 + (i * i * 2654435761u >> 28));
+        }
+        picture.addRow(row.data());
+    }
+    const std::string whole = packedByLibpng(picture, PNG_INTERLACE_ADAM7);
 
     CLossReport losses;
     {
         const CLossScope scope(&losses);
         const auto stream = memory(whole.substr(0, whole.size() / 2));
-        const Picture picture = read(*createPNGImageDecoder(factory, stream, nullptr)->openFrame(0));
+        const Picture half = read(*createPNGImageDecoder(factory, stream, nullptr)->openFrame(0));
         for (uint32_t y = 0; y < side; y += 37)
             for (uint32_t x = 0; x < side; x += 41)
-                ASSERT_NEAR(uint8_t(picture.rows[y][x]), pixels[y * side + x], 16) << x << " " << y;
+                ASSERT_NEAR(uint8_t(half.rows[y][x]), uint8_t(picture.rows[y][x]), 16) << x << " " << y;
     }
     EXPECT_EQ(losses.describe().size(), 1u);
 }
