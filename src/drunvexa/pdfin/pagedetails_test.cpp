@@ -129,6 +129,18 @@ TEST_F(PageDetails, aPageThatTheFileLacksLeavesTheOthersTheirAnnotations) {
     }
 }
 
+TEST_F(PageDetails, pagesHaveTheirAnnotationsWhateverTheTreeCounts) {
+    for (const CEDLString count : {"", "/Count 0", "/Count -1", "/Count 7"}) {
+        const CEDLString node = "<< /Type /Pages /Parent 2 0 R " + count + " /Kids ";
+        const shared_ptr<IDocument> document =
+            open(with(onePage, {{2, "<< /Type /Pages /Kids [6 0 R 7 0 R] /Count 2 >>"},
+                                {5, "<< /Type /Page /Parent 7 0 R /Annots [<< /Rect [0 0 9 9] /Subtype /Square >>] >>"},
+                                {6, node + "[3 0 R] >>"},
+                                {7, node + "[5 0 R] >>"}}));
+        EXPECT_EQ(document->getPage(1)->getAnnotations().at(0)->getSubtype(), "Square") << count;
+    }
+}
+
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {
     const CEDLString font = "/Resources << /Font << /F " + helvetica + " >> >>";
     CEDLString annotations, expected;
