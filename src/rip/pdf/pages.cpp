@@ -93,8 +93,11 @@ private:
         const ps_holder first(ctx, array->length ? pdf_resolve(ctx, doc, array->items[0]) : ps_no_value);
         int64_t count;
         if (ps_get_integer(told.get(), &count) && count == array->length &&
-            !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>())))
+            !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>()))) {
+            if (number)
+                doc->pages_below[number] = count;
             return count;
+        }
         if (number)
             doc->pages_below[number] = 0;
         open.push_back({ps_ref(ps_value(node)), kids.release(), number});
