@@ -158,11 +158,15 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
-        reportLoss({"Something could not be drawn as it should be", nullptr}, error.getErrorCode() == errInvalidGlyphs
-                                                                                  ? "text with faulty glyph indices"
-                                                                                  : "text without a usable font");
+        reportLostText(error);
     }
     return std::nullopt;
+}
+
+void CPainter::reportLostText(const IEDLError& reason) {
+    reportLoss({"Something could not be drawn as it should be", nullptr}, reason.getErrorCode() == errInvalidGlyphs
+                                                                              ? "text with faulty glyph indices"
+                                                                              : "text without a usable font");
 }
 
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
