@@ -126,6 +126,12 @@ const struct {
     {"/length 5 def /index 6 def /dict 7 def /get 8 def /findresource { pop findfont } def /Courier-Bold findfont type "
      "=",
      "dicttype\n"},
+    {"[ /true /false /null /systemdict /userdict /$error /errordict /FontDirectory /exch ] { { (own) = 7 } def } "
+     "forall "
+     "/Courier-Oblique 5 selectfont currentfont /FontName get = /Times-Italic findfont type = "
+     "(Standard*) { = } 40 string /Encoding resourceforall { /None /ProcSet findresource } stopped = nix",
+     "Courier-Oblique\ndicttype\nStandardEncoding\ntrue\n%%[ Error: undefined; OffendingCommand: nix ]%%\n"
+     "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
     {"/Resources 5 def /EncodingDirectory 6 def /Mine [ /a ] /Encoding defineresource pop /Mine findencoding 0 get = "
      "/Times-Bold findfont type = Resources =",
      "a\ndicttype\n5\n"},

@@ -69,6 +69,9 @@ protected:
 // them.
 void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IProgressMonitor>& monitor,
                     const std::function<shared_ptr<IOutputWriter>()>& openWriter);
+// Visits the document's pages in order. A damaged file may count pages that it doesn't have: they are told as a loss,
+// but without a single page that is there this throws errPageNotFound.
+void visitPages(IDocument& document, const std::function<void(const shared_ptr<IPage>&)>& visit);
 // Writers prepare the content of a page's copy. A page that was made without a size becomes a sheet of A4.
 shared_ptr<DIZ::IDOMFixedPage> editForOutput(IPage& copy);
 // The monitor may be null.

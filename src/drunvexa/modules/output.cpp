@@ -7,6 +7,7 @@
 #include "drunvexa/stringconversion.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/messages/litemessage.h"
 #include "dom/documents/domsecurity.h"
 #include "dom/nodes/dompage.h"
@@ -16,6 +17,9 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
+
+constexpr CLossKind lossPage{"page is missing from the file and was left out",
+                             "pages are missing from the file and were left out"};
 
 // Another writer, and the file that it writes to.
 class CFileWriter : public IOutputWriter {
@@ -90,12 +94,30 @@ void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_
     for (uint32_t i = 0; assembly->documentExists(i); ++i) {
         const shared_ptr<IDocument> document = assembly->getDocument(i);
         writer->beginDocument(document);
-        for (uint32_t page = 0; document->pageExists(page); ++page)
-            writer->writePage(document->getPage(page));
+        visitPages(*document, [&](const shared_ptr<IPage>& page) { writer->writePage(page); });
         writer->endDocument();
     }
     throwIfAborted(monitor);
     writer->finish();
+}
+
+void visitPages(IDocument& document, const std::function<void(const shared_ptr<IPage>&)>& visit) {
+    uint32_t missing = 0, index = 0;
+    for (; document.pageExists(index); ++index) {
+        const shared_ptr<IPage> page = document.getPage(index);
+        try {
+            page->getWidth(); // The first question finds out.
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errPageNotFound)
+                throw;
+            reportLoss(lossPage, std::to_string(index + 1));
+            ++missing;
+            continue;
+        }
+        visit(page);
+    }
+    if (missing && missing == index)
+        throwError(errPageNotFound);
 }
 
 shared_ptr<IDOMFixedPage> editForOutput(IPage& copy) {

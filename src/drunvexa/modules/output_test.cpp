@@ -1,8 +1,16 @@
 #include "drunvexa/output.h"
 
-#include <gtest/gtest.h>
+#include "drunvexa/pdfin/pdftest.h"
 
+#include "controller/losses.h"
+#include "controller/streams/tempstore.h"
+#include "controller/testerrors.h"
+#include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
+
+using namespace DIZ;
 using namespace DrunVexa;
+using namespace DrunVexa::pdftest;
 
 TEST(Output, permissionsOfSecuredDocuments) {
     struct {
@@ -21,4 +29,41 @@ TEST(Output, permissionsOfSecuredDocuments) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(isPermitted(c.requested, c.granted, c.revision), c.permitted) << c.requested << ' ' << c.revision;
+}
+
+using OutputOfPDF = PDFFileTest;
+
+TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
+    const Objects lacking =
+        with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /Outlines 6 0 R >>"},
+                       {2, "<< /Type /Pages /Kids [3 0 R 9 0 R 5 0 R] /Count 3 /MediaBox [0 0 72 144] >>"},
+                       {5, "<< /Type /Page /Parent 2 0 R >>"},
+                       {6, "<< /First 7 0 R /Last 7 0 R >>"},
+                       {7, "<< /Title (Here) /Parent 6 0 R /Dest [5 0 R /Fit] >>"}});
+    const Objects empty = with(onePage, {{3, "null"}});
+    for (const eFormat format : {eFormatPDF, eFormatXPS}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const shared_ptr<IOutput> output = IOutput::create(root, format);
+        if (format == eFormatXPS)
+            output->setParameter("usepagelinksforoutlines", "true");
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        open(lacking);
+        output->writeAssembly(m_assembly, file->createWriter());
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (2)"});
+
+        const auto written = IInput::create(root, format)->open(file->createReader(false))->getDocument(0);
+        ASSERT_EQ(written->getNumPages(), 2U);
+        const auto target = written->getOutline()->getTree()->getRoot()->getChild(0)->getValue()->getTarget();
+        if (const auto place = dynamicCast<IDOMPageRectTarget>(target))
+            EXPECT_EQ(place->getPageID(), written->getPage(1)->getDOMid());
+        else
+            EXPECT_EQ(dynamicCast<IDOMPageTarget>(target)->getPageIndex(), 2U);
+
+        open(empty);
+        EXPECT_EQ(errorOf([&] {
+                      output->writeAssembly(m_assembly, root->getTempStore()->createTempObject()->createWriter());
+                  }),
+                  errPageNotFound);
+    }
 }

@@ -167,13 +167,14 @@ CPDFInputJob& CPDFSource::engineLocked() {
     return *m_engine;
 }
 
-// After an error the engine is in no state to go on. The next call starts another one.
+// After an error the engine is in no state to go on. The next call starts another one. Only a search for a page that
+// the file lacks leaves the engine as it was.
 template<class F> auto CPDFSource::withEngine(F&& call) {
     CEDLLock lock(m_engineLock);
     try {
         return call(engineLocked());
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errPanic)
+        if (error.getErrorCode() != errPanic && error.getErrorCode() != errPageNotFound)
             m_engine.reset();
         throw;
     }

@@ -158,10 +158,10 @@ void CXPSOutputWriter::planDocuments() {
     for (uint32_t i = 0; m_assembly->documentExists(i); ++i) {
         CPlannedDocument plan;
         plan.document = asOwn<CDoc>(m_assembly->getDocument(i));
-        for (uint32_t page = 0; plan.document->pageExists(page); ++page) {
+        visitPages(*plan.document, [&](const shared_ptr<IPage>& page) {
             throwIfAborted(m_monitor);
-            plan.pages.push_back({asOwn<CPage>(plan.document->getPage(page)), {nullptr, ++pageCount}});
-        }
+            plan.pages.push_back({asOwn<CPage>(page), {nullptr, ++pageCount}});
+        });
         // A fixed document must have pages.
         if (plan.pages.empty())
             continue;

@@ -41,6 +41,17 @@ rip_status op_definefont(rip_context* ctx, ps_object*) {
     return hook.is_name() && ps_dict_find(ctx->systemdict, hook) ? ps_exec(ctx, hook.executable()) : rip_status::ok;
 }
 
+// Runs a procedure of these borrowed elements.
+rip_status run_procedure(rip_context* ctx, std::initializer_list<ps_value> elements) {
+    ps_array* procedure = ps_array_new(ctx, elements.size(), 0);
+    if (!procedure)
+        return rip_status::VMerror;
+    procedure->attributes |= attr_exec | attr_procedure;
+    const ps_holder held(ctx, procedure);
+    std::ranges::transform(elements, procedure->items, [](ps_value element) { return ps_ref(element); });
+    return ps_exec_guarded(ctx, ps_value(procedure));
+}
+
 rip_status op_findfont(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -52,14 +63,7 @@ rip_status op_findfont(rip_context* ctx, ps_object*) {
         return rip_status::ok;
     }
     // The built-in findresource: a job's own may come back to findfont.
-    ps_array* program = ps_array_new(ctx, 2, 0);
-    if (!program)
-        return rip_status::VMerror;
-    program->attributes |= attr_exec | attr_procedure;
-    const ps_holder held(ctx, program);
-    program->items[0] = "Font"_n;
-    program->items[1] = ps_ref(ps_dict_get(ctx->systemdict, "findresource"_n));
-    return ps_exec_guarded(ctx, ps_value(program));
+    return run_procedure(ctx, {"Font"_n, ps_dict_get(ctx->systemdict, "findresource"_n)});
 }
 
 // A scale, or a matrix.
@@ -128,7 +132,9 @@ rip_status op_selectfont(rip_context* ctx, ps_object*) {
     if (const ps_value found = find_font(ctx, key); found != ps_no_value)
         return select_font(ctx, found);
     // The program finds one in its own way.
-    return ps_exec_guarded(ctx, "exch findfont exch selectfoundfont");
+    const ps_value exch = ps_dict_get(ctx->systemdict, "exch"_n);
+    return run_procedure(
+        ctx, {exch, "findfont"_xn, exch, ps_dict_get(ctx->systemdict, ps_name_find(ctx, "selectfoundfont"))});
 }
 
 // font scale-or-matrix selectfoundfont -: the second half of selectfont

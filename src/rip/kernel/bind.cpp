@@ -472,7 +472,42 @@ static rip_status seal_nested(rip_context* ctx, ps_array* array) {
     return rip_status::ok;
 }
 
+// Pushes what systemdict has under the operator's name.
+static rip_status push_system_entry(rip_context* ctx, ps_object* self) {
+    return ps_push_ref(ctx, ps_dict_get(ctx->systemdict, static_cast<ps_operator*>(self)->name));
+}
+
+// True while a file of the library is read. Its idiom sets are left out, since they are compared with what jobs bind.
+static bool in_library_file(rip_context* ctx) {
+    const ps_value file = ps_current_file(ctx);
+    if (!ps_is_file(file))
+        return false;
+    const std::string_view name = ps_as_file(file)->body->file_name;
+    return name.starts_with("%lib%") || name.starts_with("%resource%Category") || name.starts_with("%resource%ProcSet");
+}
+
+// Returns what takes the place of a name in a procedure (the caller's reference), or ps_no_value if the name stays.
+// These names stand for no operators, but jobs may use them for something else, and the library must not notice.
+static ps_value bound_name(rip_context* ctx, ps_value name, bool in_library) {
+    const ps_value* value = ps_dstack_lookup(ctx->dstack, name);
+    if (value && ps_is_operator(*value) && value->object()->attributes & attr_operator)
+        return ps_ref(*value);
+    if (!in_library)
+        return ps_no_value;
+    const ps_value key = name.literal();
+    if (key == "true"_n || key == "false"_n || key == "null"_n)
+        return ps_dict_get(ctx->systemdict, key);
+    for (const ps_value dictionary :
+         {"systemdict"_n, "userdict"_n, "globaldict"_n, "$error"_n, "errordict"_n, "statusdict"_n, "FontDirectory"_n})
+        if (key == dictionary) { // The context and the VM mode decide which one it is.
+            ps_operator* made = ps_operator_make(ctx, key, push_system_entry, -1, rip_status::ok);
+            return made ? ps_value(made) : ps_value(rip_status::VMerror);
+        }
+    return ps_no_value;
+}
+
 rip_status ps_bind_procedure(rip_context* ctx, ps_array* procedure) {
+    const bool in_library = in_library_file(ctx);
     array_list list{ctx};
     if (may_bind(procedure) && !list.add(procedure))
         return rip_status::VMerror;
@@ -482,13 +517,17 @@ rip_status ps_bind_procedure(rip_context* ctx, ps_array* procedure) {
         for (uint32_t k = 0; k < array->length; ++k) {
             ps_value element = array->items[k];
             if (element.is_exec_name()) {
-                const ps_value* value = ps_dstack_lookup(ctx->dstack, element);
-                if (!value || !ps_is_operator(*value) || !(value->object()->attributes & attr_operator))
+                const ps_value bound = bound_name(ctx, element, in_library);
+                if (bound == ps_no_value)
                     continue;
+                if (bound.is_error())
+                    return bound.status();
                 if (!std::exchange(prepared, true))
-                    if (rip_status error = vm_array_prepare_write(ctx, array); failed(error))
+                    if (rip_status error = vm_array_prepare_write(ctx, array); failed(error)) {
+                        ps_unref(ctx, bound);
                         return error;
-                array->items[k] = ps_ref(*value);
+                    }
+                array->items[k] = bound;
             } else if (ps_is_array(element) && element.object()->attributes & attr_procedure &&
                        may_bind(element.as<ps_array>()) && !list.add(element.as<ps_array>()))
                 return rip_status::VMerror;

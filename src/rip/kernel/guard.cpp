@@ -130,15 +130,6 @@ rip_status ps_exec_guarded(rip_context* ctx, ps_value program) {
     return rip_status::again;
 }
 
-rip_status ps_exec_guarded(rip_context* ctx, const char* program) {
-    ps_string* text = ps_string_from(ctx, program, 0);
-    if (!text)
-        return rip_status::VMerror;
-    text->attributes |= attr_exec;
-    const ps_holder held(ctx, text);
-    return ps_exec_guarded(ctx, ps_value(text));
-}
-
 const operator_row guard_operators[] = {{".guarded", op_guarded}, {".operator", op_operator}, {}};
 
 } // namespace rip

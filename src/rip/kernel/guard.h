@@ -25,6 +25,5 @@ void ps_restore_stacks(rip_context* ctx, const stack_state& before, std::span<co
 
 // Executes the program as an operator: when it fails or stops, the stacks are put back before the error goes on.
 rip_status ps_exec_guarded(rip_context* ctx, ps_value program);
-rip_status ps_exec_guarded(rip_context* ctx, const char* program);
 
 } // namespace rip
