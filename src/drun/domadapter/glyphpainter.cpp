@@ -164,9 +164,8 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
 }
 
 void CPainter::reportLostText(const IEDLError& reason) {
-    reportLoss({"Something could not be drawn as it should be", nullptr}, reason.getErrorCode() == errInvalidGlyphs
-                                                                              ? "text with faulty glyph indices"
-                                                                              : "text without a usable font");
+    reportLoss(lossOfLook, reason.getErrorCode() == errInvalidGlyphs ? "text with faulty glyph indices"
+                                                                     : "text without a usable font");
 }
 
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
