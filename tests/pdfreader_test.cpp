@@ -123,6 +123,14 @@ TEST_F(PdfReader, dictionariesDoWithoutWhatIsWrongInThem) {
     }
 }
 
+TEST_F(PdfReader, objectsMaySpeakOfTheirEnd) {
+    for (const char* right : {"/A (an endobj) ", "/endobj 1 ", "/A (endobj) % endobj\n /B (endobj) "}) {
+        std::vector<std::string> objects = onePage(square);
+        objects[2].insert(objects[2].find("<<") + 2, right);
+        EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture) << right;
+    }
+}
+
 // The first part of a linearized file names the last one's cross-references, and the last one names the first.
 TEST_F(PdfReader, aLinearizedFileIsOneRevision) {
     for (const bool linearized : {true, false}) {

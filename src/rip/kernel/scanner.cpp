@@ -16,6 +16,7 @@ namespace rip {
 static constexpr size_t longest_name = 1024;
 static constexpr size_t longest_number = size_t{64} * 1024; // a procedure may repeat the same digits for ever
 static constexpr size_t longest_token = size_t{1} << 30;    // a string that never ends must not take all memory
+static constexpr int64_t longest_search = int64_t{1} << 20; // for the end of a PDF object, behind the first `endobj`
 
 // ----- characters
 
@@ -367,6 +368,8 @@ static ps_value pdf_keyword(rip_context* ctx, scan_state& state, std::string_vie
         return scan_deliver(ctx, state, ps_value::of_bool(text == "true"));
     if (text == "null")
         return scan_deliver(ctx, state, ps_null);
+    if (text == "endobj" && state.depth && state.bounded)
+        return scan_syntax_error(ctx, text);
     if (text == "R" && state.depth) {
         if (!ps_has_operands(ctx, 2) || !ctx->op->is_int() || !ctx->op[-1].is_int())
             return refuse(ctx, state, "Indirect reference");
@@ -1368,33 +1371,49 @@ static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_strea
 
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
                          bool bounded, bool check_stream) {
-    ps_value reader = file;
-    ps_ref(file);
-    if (bounded) {
-        reader = subfile_decode_new(ctx, file, 0, "endobj");
+    bool cut = false;
+    const auto read = [&](ps_value reader, bool closes) {
         if (reader.is_error()) {
             ps_unref(ctx, file);
             return reader;
         }
+        const ps_holder held(ctx, reader);
+        scan_state* state = state_new(ctx);
+        if (!state)
+            return ps_value(rip_status::VMerror);
+        state->file = ps_as_file(reader);
+        state->pdf = true;
+        state->skip_comments = true;
+        state->security = number == -1 ? nullptr : security;
+        state->number = number;
+        state->generation = generation;
+        state->closes = closes;
+        state->bounded = bounded;
+        const ps_value token = scan_cleanly(ctx, *state);
+        cut = state->cut;
+        state_free(ctx, state);
+        return token;
+    };
+    const int64_t start = ps_file_tell(file);
+    ps_ref(file);
+    ps_value token = read(bounded ? subfile_decode_new(ctx, file, 0, "endobj") : ps_value(file),
+                          bounded && ctx->params.repair_broken_pdf);
+    if (bounded && (cut || token.is_error())) {
+        // An object that the file's end cuts off is no use: an older one of its number may be whole.
+        if (cut && ps_file_length(ctx, file) == 0) {
+            ps_unref(ctx, token);
+            token = rip_status::syntaxerror;
+        }
+        // The object may be whole, and one of its strings, names or comments speak of `endobj`.
+        if (!failed(ps_file_seek(ctx, file, start))) {
+            ps_ref(file);
+            const ps_value whole = read(subfile_decode_new(ctx, file, longest_search, ""), false);
+            if (whole.is_error() || !whole)
+                ps_unref(ctx, whole);
+            else
+                ps_unref(ctx, std::exchange(token, whole));
+        }
     }
-    ps_holder held(ctx, reader);
-    scan_state* state = state_new(ctx);
-    if (!state)
-        return rip_status::VMerror;
-    state->file = ps_as_file(reader);
-    state->pdf = true;
-    state->skip_comments = true;
-    state->security = number == -1 ? nullptr : security;
-    state->number = number;
-    state->generation = generation;
-    state->closes = bounded && ctx->params.repair_broken_pdf;
-    ps_value token = scan_cleanly(ctx, *state);
-    // An object that the file's end cuts off is no use: an older one of its number may be whole.
-    if (state->cut && ps_file_length(ctx, file) == 0) {
-        ps_unref(ctx, token);
-        token = rip_status::syntaxerror;
-    }
-    state_free(ctx, state);
     if (check_stream && token.is_object(type_pdf_stream))
         if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {
             ps_unref(ctx, token);
