@@ -166,6 +166,9 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         return text.replace(text.find(what), what.size(), by);
     };
     const std::string last = good.substr(good.find("trailer") - 20, 20);
+    auto withFile = onePage(square);
+    withFile.push_back(stream("", PdfText(onePage("")).withTable()));
+    const std::string enclosing = PdfText(withFile).withTable();
     struct {
         const char* damage;
         std::string text, said;
@@ -178,6 +181,8 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"length too large", replace("/Length 12", "/Length 99"), ""},
         {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},
         {"an object elsewhere", replace("%PDF-1.7\n", "%PDF-1.7\n%%%%"), repaired},
+        {"a lost line end", replace("%PDF-1.7\n", "%PDF-1.7 ").substr(0, good.find("xref\n")), repaired},
+        {"no table around another file", enclosing.substr(0, enclosing.rfind("xref\n0")), repaired},
         {"comments about objects", replace("xref\n", "% not 4 0 obj null endobj\nxref\n"), repaired},
         {"objects that are called free", std::regex_replace(good, std::regex("00000 n"), "00000 f"), ""},
         {"references with a wrong generation", replace("[3 0 R]", "[3 9 R]"), ""},

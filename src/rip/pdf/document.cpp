@@ -279,18 +279,8 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
 
 // Some writers use the short keys of inline images for streams, too. `F` usually names a file that has the data.
 static void complete_keys(rip_context* ctx, ps_dict* dict) {
-    static constexpr std::pair<ps_value, ps_value> keys[] = {
-        {"F"_n, "Filter"_n},
-        {"DP"_n, "DecodeParms"_n},
-        {"W"_n, "Width"_n},
-        {"H"_n, "Height"_n},
-        {"BPC"_n, "BitsPerComponent"_n},
-        {"CS"_n, "ColorSpace"_n},
-        {"IM"_n, "ImageMask"_n},
-        {"D"_n, "Decode"_n},
-    };
     const bool image = ps_dict_get(dict, "Subtype"_n) == "Image"_n;
-    for (const auto& [short_key, key] : keys) {
+    for (const auto& [short_key, key] : pdf_inline_image_keys) {
         const ps_value value = ps_dict_get(dict, short_key);
         if (value == ps_no_value || ps_dict_get(dict, key) != ps_no_value)
             continue;
@@ -383,7 +373,7 @@ bool pdf_is_dangling(const pdf_document* doc, ps_value value) {
     if (reference->number < 0 || static_cast<size_t>(reference->number) >= doc->xref.size())
         return true;
     const xref_entry& entry = doc->xref[static_cast<size_t>(reference->number)];
-    return entry.type == xref_type::free;
+    return entry.type == xref_type::free || entry.offset < 0;
 }
 
 ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dict* dict, ps_value key) {

@@ -11,11 +11,12 @@
 #include <array>
 #include <cstdint>
 #include <list>
+#include <span>
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
-#include <span>
 
 namespace rip {
 
@@ -225,6 +226,8 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 // Opens the streams of a page's /Contents array as one file, with a line end between each two.
 ps_value pdf_contents_open(rip_context* ctx, pdf_document* doc, ps_array* streams);
+// Says whether a stream's data may end at this offset, since its end is marked there. Moves the file.
+bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end);
 // Stops before the first filter of this name, so that its data is still encoded.
 ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value filter);
 // Opens an image's decoded data. A JPXDecode filter gets the image's dictionary as its parameters.
@@ -235,6 +238,13 @@ ps_value pdf_filters_apply(rip_context* ctx, pdf_document* doc, ps_value file, p
 ps_value pdf_stream_read_all(rip_context* ctx, pdf_document* doc, pdf_stream* stream, int64_t expected,
                              uint32_t global);
 ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, uint32_t global);
+// The keys of inline images: each as it is abbreviated, and in full.
+inline constexpr std::pair<ps_value, ps_value> pdf_inline_image_keys[] = {
+    {"D"_n, "Decode"_n},      {"F"_n, "Filter"_n},      {"H"_n, "Height"_n},
+    {"I"_n, "Interpolate"_n}, {"W"_n, "Width"_n},       {"DP"_n, "DecodeParms"_n},
+    {"IM"_n, "ImageMask"_n},  {"CS"_n, "ColorSpace"_n}, {"BPC"_n, "BitsPerComponent"_n},
+    {"Intent"_n, "Intent"_n},
+};
 // These replace the abbreviated names of inline images by the full ones, also within an array.
 ps_value pdf_filter_name_expand(rip_context* ctx, ps_value value);
 ps_value pdf_colorspace_name_expand(rip_context* ctx, ps_value value);

@@ -255,16 +255,6 @@ struct image_frame {
 
 // ----- ID
 
-struct abbreviation {
-    ps_value short_name, name;
-};
-constexpr abbreviation image_keys[] = {
-    {"D"_n, "Decode"_n},      {"F"_n, "Filter"_n},      {"H"_n, "Height"_n},
-    {"I"_n, "Interpolate"_n}, {"W"_n, "Width"_n},       {"DP"_n, "DecodeParms"_n},
-    {"IM"_n, "ImageMask"_n},  {"CS"_n, "ColorSpace"_n}, {"BPC"_n, "BitsPerComponent"_n},
-    {"Intent"_n, "Intent"_n},
-};
-
 rip_status op_begin_image(rip_context* ctx, ps_object*) { return ps_push(ctx, ps_mark); }
 
 rip_status op_image_data(rip_context* ctx, ps_object*) {
@@ -283,7 +273,7 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
         return rip_status::VMerror;
     ps_holder held(ctx, image);
     for (const ps_value* p = mark + 1; p < ctx->op; p += 2)
-        for (const auto& [short_name, name] : image_keys) {
+        for (const auto& [short_name, name] : pdf_inline_image_keys) {
             // When a key is given in both forms, the short one counts.
             if (!(p[0] == short_name) && !(p[0] == name && !ps_dict_find(image, name)))
                 continue;

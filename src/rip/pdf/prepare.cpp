@@ -381,10 +381,11 @@ private:
                  {"Width"_n, "Height"_n, "BitsPerComponent"_n, "Mask"_n, "SMask"_n, "Matte"_n, "Decode"_n,
                   "SMaskInData"_n, "ColorSpace"_n, "ImageMask"_n, "Interpolate"_n, "Intent"_n}) {
                 const bool is_mask = key == "Mask"_n || key == "SMask"_n;
-                if (is_mask && pdf_is_dangling(doc, ps_dict_get(dict, key)))
-                    rip_report_loss(ctx, loss_mask);
+                const ps_holder given(ctx, ps_ref(ps_dict_get(dict, key)));
                 const ps_value found =
                     (key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key);
+                if (is_mask && pdf_is_dangling(doc, given.get()))
+                    rip_report_loss(ctx, loss_mask);
                 const bool is_meaningless =
                     is_mask && ctx->params.repair_broken_pdf && !pdf_dict_of(found) && !ps_is_array(found);
                 if ((found == ps_no_value || is_meaningless) && ps_dict_get(dict, key) != ps_no_value)

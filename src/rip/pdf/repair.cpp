@@ -65,9 +65,8 @@ private:
             }
             line += static_cast<char>(c);
             if (c == 'j' && line.ends_with("obj") && !line.ends_with("endobj")) {
-                const int64_t after = ps_file_tell(file);
-                found_object(line, after);
-                if (rip_status status = ps_file_seek(ctx, file, after); failed(status))
+                const int64_t next = found_object(line, ps_file_tell(file));
+                if (rip_status status = ps_file_seek(ctx, file, next); failed(status))
                     return status;
             } else if (c == 'r' && line.ends_with("trailer")) {
                 const int64_t after = ps_file_tell(file);
@@ -89,18 +88,19 @@ private:
         return value;
     }
 
-    // Comments and strings may speak of objects. Binary data may stand before a header on the same line.
+    // Comments and strings may speak of objects. But a comment may also have lost its line end.
     static bool may_begin_after(std::string_view before) {
-        if (before.ends_with('%'))
-            return true;
+        const size_t length = before.size();
         while (before.ends_with(' ') || before.ends_with('\t'))
             before.remove_suffix(1);
-        if (before.empty() || before.ends_with("%%EOF") || before.ends_with("endobj"))
-            return true;
-        return !before.starts_with('%') && !before.ends_with('(');
+        if (before.ends_with('('))
+            return false;
+        return before.size() == length || !before.starts_with('%') || before.starts_with("%PDF-") ||
+               before.ends_with("%%EOF") || before.ends_with("endobj");
     }
 
-    void found_object(const std::string& line, int64_t after) {
+    // Returns where the search goes on. That is behind a stream's data: it may be a whole file with objects of its own.
+    int64_t found_object(const std::string& line, int64_t after) {
         // Backwards from `obj`: the generation, then the number.
         size_t at = line.size() - 3;
         int64_t values[2];
@@ -109,19 +109,20 @@ private:
             while (at && (line[at - 1] == ' ' || line[at - 1] == '\t'))
                 --at;
             if (at == blank && &value != values)
-                return;
+                return after;
             const size_t end = at;
             while (at && line[at - 1] >= '0' && line[at - 1] <= '9')
                 --at;
             if (at == end || end - at > 10 ||
                 (at && std::string_view("+-.").find(line[at - 1]) != std::string_view::npos))
-                return;
+                return after;
             value = std::stoll(line.substr(at, end - at));
         }
         const auto [generation, number] = values;
         if (number > highest_number || generation > 65535 || !may_begin_after(std::string_view(line).substr(0, at)))
-            return;
+            return after;
         const int64_t offset = after - static_cast<int64_t>(line.size() - at);
+        int64_t next = after;
 
         // Its type tells whether it matters here. Broken objects may make the scanner read far ahead each time.
         if (work < length * 16 + (1 << 20)) {
@@ -129,7 +130,13 @@ private:
             work += ps_file_tell(file) - after;
             const ps_holder held(ctx, object);
             if (object.is_error() || object == rip_status::ok)
-                return;
+                return after;
+            if (pdf_is_stream(object)) {
+                const auto* stream = object.as<pdf_stream>();
+                if (stream->length > 0 && stream->length < length - stream->offset &&
+                    pdf_stream_ends_at(ctx, file, stream->offset + stream->length))
+                    next = stream->offset + stream->length;
+            }
             if (const ps_dict* dict = pdf_dict_of(object)) {
                 const ps_value type = ps_dict_get(dict, "Type"_n);
                 if (type == "ObjStm"_n && pdf_is_stream(object))
@@ -146,6 +153,7 @@ private:
         xref_entry& entry = result.table[index];
         if (generation >= entry.generation)
             entry = {offset, static_cast<int32_t>(generation), xref_type::offset};
+        return next;
     }
 
     // Takes over the reference. The last one with a Root counts.

@@ -52,8 +52,10 @@ ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dic
     return "Identity"_n;
 }
 
-// Does the keyword stand where Length says that the data ends? Some writers forget it, and end only the object.
-bool ends_there(rip_context* ctx, ps_file* file, int64_t end) {
+} // namespace
+
+bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end) {
+    // Some writers forget the first keyword, and end only the object.
     for (std::string_view keyword : {"endstream", "endobj"}) {
         if (failed(ps_file_seek(ctx, file, end)))
             return false;
@@ -63,8 +65,6 @@ bool ends_there(rip_context* ctx, ps_file* file, int64_t end) {
     }
     return false;
 }
-
-} // namespace
 
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
     if (!doc)
@@ -82,11 +82,11 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
     }
     const int64_t rest = file_length(ctx, file) - stream->offset;
     int64_t start = stream->offset;
-    bool to_keyword = length < 0 || (repairs && (length > rest || !ends_there(ctx, file, start + length)));
+    bool to_keyword = length < 0 || (repairs && (length > rest || !pdf_stream_ends_at(ctx, file, start + length)));
     if (length == 0 && !to_keyword) {
         if (failed(ps_file_seek(ctx, file, start)))
             return rip_status::ioerror;
-        to_keyword = rest > 11 && !ends_there(ctx, file, start);
+        to_keyword = rest > 11 && !pdf_stream_ends_at(ctx, file, start);
         if (!to_keyword) { // the line end after `stream`, since a file of no bytes has no limit
             length = 1;
             --start;
