@@ -300,6 +300,15 @@ TEST_F(PDFOutputPaint, whatADamagedImageLacksIsWhite) {
     }
 }
 
+TEST_F(PDFOutputPaint, whatADamagedSoftMaskLacksIsHidden) {
+    const std::string gray = "/Width 4 /Height 3 /BitsPerComponent 8 /ColorSpace /DeviceGray ";
+    const CSource source{"8 0 0 2 0 0 cm /I Do",
+                         "/XObject << /I 5 0 R >>",
+                         {image(gray + "/SMask 6 0 R ", "twelve bytes"), image(gray, "only one")}};
+    const PDFFile written = write(open(source), {{"reencodeimages", "true"}});
+    EXPECT_PRED_FORMAT2(IsSubstring, "only one" + std::string(4, '\0'), written.text()) << written.messages;
+}
+
 TEST_F(PDFOutputPaint, anImageThatCannotBeReadCostsOnlyItself) {
     const CSource source{
         "8 0 0 2 0 0 cm /I Do",

@@ -31,6 +31,7 @@ inline constexpr CLossKind lossImageLeftOut{"image is damaged and was left out",
                                             "images are damaged and were left out"};
 inline constexpr CLossKind lossImageInPart{"image is damaged and was drawn in part",
                                            "images are damaged and were drawn in part"};
+inline constexpr CLossKind lossOfLook{"Something could not be drawn as it should be", nullptr};
 
 // Several threads may add to one report.
 class CLossReport {

@@ -272,19 +272,7 @@ shared_ptr<IDOMPDFSecurityInfo> CPDFInputJob::getSecurityInfo() {
     return make(data, classid::CDOMStandardPDFSecurityInfo);
 }
 
-shared_ptr<IDOMFixedPage> CPDFInputJob::getPage(uint32_t page) {
-    // Outputs place marks in pixels of 1/7200 inch, which have to be numbered.
-    constexpr float longestSide = float(INT32_MAX) / 100;
-    try {
-        const Rect box = getPageInfo(page).mediaBox;
-        if (!(box.width < longestSide && box.height < longestSide))
-            throwError(errPageTooLarge);
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errPageNotFound) // This is told when the page is run.
-            throw;
-    }
-    return runPage(page, pageProcedure);
-}
+shared_ptr<IDOMFixedPage> CPDFInputJob::getPage(uint32_t page) { return runPage(page, pageProcedure); }
 
 std::vector<shared_ptr<IDOMForm>>
 CPDFInputJob::getPageAnnotationForms(uint32_t page, const std::set<DrunVexa::CPDFReference>& streams) {

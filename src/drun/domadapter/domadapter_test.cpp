@@ -224,7 +224,6 @@ TEST_F(DOMAdapterTest, dashesWithoutLengthAreASolidLine) {
     EXPECT_EQ(m_messages, "");
 }
 
-// A corner of 13 degrees is within the limit, though not if the curve were the lines that follow it.
 TEST_F(DOMAdapterTest, onlyHairlinesNeedNoThickness) {
     for (const bool thin : {false, true}) {
         auto page = IDOMFixedPage::create(factory, 4, 1);
@@ -236,6 +235,7 @@ TEST_F(DOMAdapterTest, onlyHairlinesNeedNoThickness) {
     }
 }
 
+// A corner of 13 degrees is within the limit, though not if the curve were the lines that follow it.
 TEST_F(DOMAdapterTest, cornersAtCurvesKeepTheirPoints) {
     auto page = IDOMFixedPage::create(factory, 64, 32);
     const auto line =

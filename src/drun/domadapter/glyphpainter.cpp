@@ -158,9 +158,8 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
-        reportLoss({"Something could not be drawn as it should be", nullptr}, error.getErrorCode() == errInvalidGlyphs
-                                                                                  ? "text with faulty glyph indices"
-                                                                                  : "text without a usable font");
+        reportLoss(lossOfLook, error.getErrorCode() == errInvalidGlyphs ? "text with faulty glyph indices"
+                                                                        : "text without a usable font");
     }
     return std::nullopt;
 }

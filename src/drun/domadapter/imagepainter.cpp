@@ -222,43 +222,44 @@ public:
                                       narrow.data(), out.data(), 8, 8);
     }
 
-    // Writes pixels that look like paper.
-    void writeBlank(size_t count, std::vector<uint8_t>& out) const {
-        const std::vector<uint8_t> pixel = blankPixel();
+    // Writes pixels that look like paper, or in a soft mask hide what they mask.
+    void writeBlank(size_t count, bool inSoftMask, std::vector<uint8_t>& out) const {
+        const std::vector<uint8_t> pixel = blankPixel(inSoftMask);
         const size_t sampleBytes = isWide() ? 2 : 1;
         for (size_t i = 0; i < count * components() * sampleBytes; ++i)
             out[i] = pixel[i / sampleBytes % pixel.size()];
     }
 
 private:
-    std::vector<uint8_t> blankPixel() const {
+    std::vector<uint8_t> blankPixel(bool isBlack) const {
         if (m_space->getColorSpaceType() == eColorSpaceLAB)
-            return {255, middleOf(1), middleOf(2)};
+            return {uint8_t(isBlack ? 0 : 255), middleOf(1), middleOf(2)};
         if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(m_space))
-            return {lightestIndexOf(*indexed)};
-        return std::vector<uint8_t>(components(), isAdditive(*m_space) ? 255 : 0);
+            return {closestIndexOf(*indexed, isBlack)};
+        return std::vector<uint8_t>(components(), isAdditive(*m_space) != isBlack ? 255 : 0);
     }
     uint8_t middleOf(size_t component) const { // of a colour axis, where the value 0 lies
         return static_cast<uint8_t>(std::clamp(-m_ranges[2 * component] / m_ranges[2 * component + 1], 0.0f, 1.0f) *
                                     255);
     }
-    uint8_t lightestIndexOf(const IDOMColorSpaceIndexed& space) const {
+    // Returns the index of the lightest colour, or of the darkest.
+    uint8_t closestIndexOf(const IDOMColorSpaceIndexed& space, bool isBlack) const {
         const shared_ptr<IDOMColorSpace> base = space.getUnderlyingSpace();
         const bool lab = base->getColorSpaceType() == eColorSpaceLAB, additive = isAdditive(*base);
         std::vector<float> values(base->getNumComponents());
         float most = 0;
-        uint8_t lightest = 0;
+        uint8_t closest = 0;
         for (const uint8_t index : m_table) {
             const auto input = static_cast<float>(index);
             space.getMappingFunction()->evaluate(&input, values.data());
             const float sum = std::accumulate(values.begin(), lab ? values.begin() + 1 : values.end(), 0.0f);
-            const float light = lab || additive ? sum : -sum;
-            if (index == 0 || light > most) {
-                most = light;
-                lightest = index;
+            const float closeness = (lab || additive) != isBlack ? sum : -sum;
+            if (index == 0 || closeness > most) {
+                most = closeness;
+                closest = index;
             }
         }
-        return lightest;
+        return closest;
     }
 
     void keepIndices(const IDOMColorSpaceIndexed& space) {
@@ -551,12 +552,13 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
         }
         if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) {
-            if (!getPageContext(ctx)->output)
+            const CPageContext& page = *getPageContext(ctx);
+            if (!page.output)
                 break; // the rest stays unpainted
             // Written images are whole. What they miss is hidden by their masks, or white.
             std::ranges::fill(bits, uint8_t(0));
             if (image.has_row)
-                writer->writeBlank(width, samples);
+                writer->writeBlank(width, page.softMaskDepth > 0, samples);
         }
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }

@@ -161,7 +161,9 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
                                             static_cast<IRCObject*>(alternate->getOptionalContent().get())});
         }
     if (image.softMask) {
+        ++m_page.softMaskDepth;
         co_await writeImage(image.softMask, management, eImageRole::softMask, &image.softMaskNumber);
+        --m_page.softMaskDepth;
         if (image.softMaskNumber < 0)
             co_return; // it covers nothing
     }

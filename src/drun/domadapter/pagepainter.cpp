@@ -18,7 +18,6 @@
 #include "controller/losses.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -313,11 +312,7 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
 void CPainter::reportMissing(const char* kind) {
     if (m_page.output)
         throwError(errGeneral, CEDLString("Something could not be written as it should be: ") + kind);
-    for (const char* known : m_missing)
-        if (std::strcmp(known, kind) == 0)
-            return;
-    m_missing.push_back(kind);
-    reportLoss({"Something could not be drawn as it should be", nullptr}, kind);
+    reportLoss(lossOfLook, kind);
 }
 
 } // namespace DIZ::domadapter

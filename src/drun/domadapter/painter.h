@@ -233,7 +233,7 @@ private:
     Rect clipBounds() const;                      // The answer is in user space, too.
     Rect boundsInUserSpace(Rect device) const;    // The current transformation must have an inverse.
 
-    // Reports, once for each page, what can't be drawn. A job that writes fails instead.
+    // Reports what can't be drawn. A job that writes fails instead.
     void reportMissing(const char* kind);
 
     rip_context* m_ctx;
@@ -244,8 +244,7 @@ private:
     bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
     std::optional<Rect> m_paper;                     // This is the whole page, in device space.
-    std::vector<const char*> m_missing;
-    shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.
+    shared_ptr<IDOMColorSpace> m_lastSpace;          // This space was asked for last.
     CEngineColorSpace m_lastEngineSpace;
 };
 

@@ -48,7 +48,7 @@ bool hasPanoseEntries(const shared_ptr<IInputStream>& stream) {
 // An EPS file may tell its bounding box in its last comments, which is too late for the page. Returns the job with the
 // box in front as well, or as it is.
 shared_ptr<IInputStream> bringBoxForward(IEDLClassFactory* factory, const shared_ptr<IInputStream>& job) {
-    constexpr std::string_view comment = "%%BoundingBox:";
+    constexpr std::string_view comments[] = {"%%BoundingBox:", "%%HiResBoundingBox:"};
     constexpr int64_t searched = 1 << 14;
     const auto text = dynamicCast<IRAInputStream>(job);
     if (!text)
@@ -59,16 +59,19 @@ shared_ptr<IInputStream> bringBoxForward(IEDLClassFactory* factory, const shared
         return part;
     };
     text->open();
-    const CEDLString head = readFrom(0);
-    const size_t first = head.find(comment);
-    const size_t value = first == head.npos ? first : head.find_first_not_of(" \t", first + comment.size());
-    const bool isLate = value != head.npos && head.compare(value, 7, "(atend)") == 0;
+    CEDLString head = readFrom(0);
+    head.resize(std::min(head.find("%%EndComments"), head.size())); // Files within this one have boxes of their own.
+    const bool isLate = std::ranges::any_of(comments, [&head](std::string_view comment) {
+        const size_t first = head.find(comment);
+        const size_t value = first == head.npos ? first : head.find_first_not_of(" \t", first + comment.size());
+        return value != head.npos && head.compare(value, 7, "(atend)") == 0;
+    });
     const CEDLString tail = isLate ? readFrom(std::max<int64_t>(text->getLength() - searched, 0)) : CEDLString();
     text->close();
     const size_t trailer = std::min(tail.rfind("%%Trailer"), tail.size());
     CEDLString boxes;
-    for (const std::string_view each : {comment, std::string_view("%%HiResBoundingBox:")}) {
-        if (const size_t line = tail.find(each, trailer); line != tail.npos)
+    for (const std::string_view comment : comments) {
+        if (const size_t line = tail.find(comment, trailer); line != tail.npos)
             boxes += tail.substr(line, tail.find_first_of("\r\n", line) - line) + "\n";
     }
     if (boxes.empty())

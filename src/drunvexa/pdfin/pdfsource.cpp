@@ -211,6 +211,10 @@ shared_ptr<IDOMFixedPage> CPDFSource::getFixedPage(uint32_t document, uint32_t p
     checkPage(document, page);
     setUpDocument();
     const CPageBoxes boxes = getPageBoxes(document, page);
+    // Outputs place marks in pixels of 1/7200 inch, which have to be numbered.
+    constexpr double longestSide = INT32_MAX / 100;
+    if (!(boxes.mediaBox.width < longestSide && boxes.mediaBox.height < longestSide))
+        throwError(errPageTooLarge);
     shared_ptr<IDOMFixedPage> content = withEngine([page](CPDFInputJob& engine) { return engine.getPage(page); });
     restartIfTooFull();
     content->setCropBox(boxes.cropBox);

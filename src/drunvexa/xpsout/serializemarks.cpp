@@ -187,7 +187,7 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     } catch (const IEDLError& error) {
         if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
             throw;
-        return reportLoss({"Something could not be drawn as it should be", nullptr}, "text without a usable font");
+        return reportLoss(lossOfLook, "text without a usable font");
     }
     const Matrix transform = glyphs.getRenderTransform();
     state.matrix = concat(transform, state.matrix);
