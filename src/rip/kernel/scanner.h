@@ -84,7 +84,6 @@ struct scan_state {
     bool content = false;       // The tokens are those of a PDF content stream.
     bool closes = false;        // What is open at the end of the data is closed there, since only its end is missing.
     bool cut = false;           // Something was.
-    bool bounded = false;       // The word `endobj` ends the object, also when an array or a dictionary is still open.
     int depth = 0;              // This many procedures, arrays and dictionaries are open.
 
     std::string text;
