@@ -247,9 +247,9 @@ private:
                 for (m_rowsRead = 0; m_rowsRead < m_info.height; ++m_rowsRead)
                     png_read_row(m_state.png, nullptr, rows[m_rowsRead]); // fills what later passes refine
         } catch (const IEDLError& error) {
+            m_damage = std::current_exception();
             if (error.getErrorCode() != errCorruptPNG || (pass == 0 && m_rowsRead == 0))
                 throw;
-            m_damage = std::current_exception();
             m_coarse = pass > 0;
             if (m_coarse)
                 m_rowsRead = m_info.height; // Each pass has something of all rows.
