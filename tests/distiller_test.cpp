@@ -124,6 +124,10 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
         {"", "<< /OutputDevice (filepage;filename=%os%/tmp/x) >> setpagedevice showpage", "/Count 1"},
         {"", "0 0 1 1 rectfill nulldevice", "/Count 1"},
         {"", "<< /BeginPage { pop 0 0 1 1 rectfill } >> setpagedevice showpage", "/Count 1"},
+        {"",
+         "<< /Signature true /SignatureDetails << /Type 99 /MediaSize [9 9] /Matrices [matrix matrix] >> >> "
+         "setpagedevice 3 { showpage } repeat",
+         "/Count 2"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(c.job, c.parameters);

@@ -317,6 +317,10 @@ TEST(CompositeFonts, cmapRangesCountByRowsAndMayOverlap) {
                 "5 begincidchar <0004> 1 <0005> 1 <0006> 1 <0007> 1 <0008> 1 endcidchar",
                 "<0003 0004 0009>"),
             "A77 A104 A109"},
+           // More and fewer than announced
+           {job("1 begincidrange <0000> <0002> 5 <0003> <0004> 20 endcidrange 9 begincidchar <0005> 7 endcidchar",
+                "<0001 0004 0005>", "<0000> <0003> <0004> <00ff>"),
+            "A6 A21 A7"},
            // A base font's character is known by its own code, a CIDFont's by what the string says.
            {job("1 beginbfchar <0050> <07> endbfchar",
                 "dup setfont 0 0 moveto 5 0 7 <0050> widthshow currentpoint pop tell <0050>"),
