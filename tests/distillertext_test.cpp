@@ -271,6 +271,10 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",
          "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET"},
+        // Readers stroke text with a round pen.
+        {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont "
+         "[ 1 0 0 3 0 0 ] makefont setfont (l) show",
+         "q 0.57735 0 0 1.73205 0 0 cm"},
         {"3 dist_settextrendermode ( ) show 2 dist_settextrendermode (a) show", "9 9 Tm 3 Tr ( )Tj 2 Tr (a)Tj ET"},
         {"(l) false charpath 5 5 lineto stroke", " l S"},
         {"(l) false charpath [3] 0 setdash stroke", " re S"},
