@@ -262,6 +262,11 @@ TEST(ShowOperators, anythingExecutableServesAsProcedure) {
           fontTools);
 }
 
+TEST(ShowOperators, leaveTheCurrentPointFinite) {
+    check({{"/Courier 10 selectfont 0 0 moveto { 3e38 0 (aa) ashow } fails currentpoint tell tell", "rangecheck 0 0"}},
+          fontTools);
+}
+
 TEST(ShowOperators, proceduresAreFreedAfterTheyRan) {
     const std::string grows = "/used { vmstatus pop exch pop } def /grows { dup exec used exch exec used exch sub 1000 "
                               "gt = } def ";
