@@ -218,7 +218,7 @@ struct image_frame {
 
         pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
         if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
-            return rip_status::typecheck;
+            return rip_status::ok; // It is no colour of the image.
         std::vector<float> given(2 * components);
         colour_component_ranges(ctx, colour, given);
         static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, image, "Decode"_n), given));
