@@ -431,12 +431,15 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
 }
 
 TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
+    std::string withoutGlyphs = trueType;
+    withoutGlyphs[withoutGlyphs.find("maxp")] = '_';
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript})
         for (const bool invisible : {false, true}) {
             CLossReport losses;
             const CLossScope scope(&losses);
             writeRun(
-                "no font", [&](IDOMGlyphs& run) { run.setInvisible(invisible); }, format);
+                format == eFormatPDF ? withoutGlyphs : "no font", [&](IDOMGlyphs& run) { run.setInvisible(invisible); },
+                format);
             if (!invisible)
                 EXPECT_EQ(losses.describe(), std::vector<std::string>{"Something could not be drawn as it should be "
                                                                       "(text without a usable font)"})
@@ -450,6 +453,19 @@ TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
     const CLossScope scope(&losses);
     writeRun(
         empty, [](IDOMGlyphs&) {}, eFormatXPS);
+    EXPECT_TRUE(losses.isEmpty());
+
+    // Without glyph names, its character collection is looked for in the same table.
+    empty[empty.find("post") + 3] = '_';
+    EXPECT_EQ(wordsOf(writeRun(empty, [](IDOMGlyphs&) {})), "ab ");
+
+    // The engine refuses a font with too short a table, which can still be drawn.
+    std::string cut = trueType;
+    cut.replace(cut.find("maxp") + 12, 4, std::string("\0\0\0\4", 4));
+    const auto enlarge = [](IDOMGlyphs& run) { run.setFontRenderingEmSize(40); };
+    const PDFFile drawn = writeRun(cut, enlarge);
+    EXPECT_EQ(wordsOf(drawn), "ab ");
+    EXPECT_LT(countDifferences(drawn.picture(), writeRun(trueType, enlarge).picture()), 30) << "Only edges differ.";
     EXPECT_TRUE(losses.isEmpty());
 
     // The limits of a TrueType font can be made anew.
