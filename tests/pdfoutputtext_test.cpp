@@ -431,34 +431,30 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
 }
 
 TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
-    std::string withoutGlyphs = trueType;
-    withoutGlyphs[withoutGlyphs.find("maxp")] = '_';
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript})
         for (const bool invisible : {false, true}) {
             CLossReport losses;
             const CLossScope scope(&losses);
             writeRun(
-                format == eFormatPDF ? withoutGlyphs : "no font", [&](IDOMGlyphs& run) { run.setInvisible(invisible); },
-                format);
+                "no font", [&](IDOMGlyphs& run) { run.setInvisible(invisible); }, format);
             if (!invisible)
                 EXPECT_EQ(losses.describe(), std::vector<std::string>{"Something could not be drawn as it should be "
                                                                       "(text without a usable font)"})
                     << format;
         }
 
-    // A font may do without its rights.
-    std::string empty = trueType;
-    empty.replace(empty.find("OS/2") + 12, 4, 4, '\0');
+    const auto emptyTables = [](std::initializer_list<const char*> tags) {
+        std::string font = trueType;
+        for (const char* tag : tags)
+            font.replace(font.find(tag) + 12, 4, 4, '\0');
+        return font;
+    };
     CLossReport losses;
     const CLossScope scope(&losses);
-    writeRun(
-        empty, [](IDOMGlyphs&) {}, eFormatXPS);
-    EXPECT_TRUE(losses.isEmpty());
-
-    // Without glyph names, its character collection is looked for in the same table.
-    empty[empty.find("post") + 3] = '_';
-    EXPECT_EQ(wordsOf(writeRun(empty, [](IDOMGlyphs&) {})), "ab ");
-
+    // A font may do without its rights and names, but not without the number of its glyphs.
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript})
+        writeRun(
+            emptyTables({"OS/2", "post"}), [](IDOMGlyphs&) {}, format);
     // The engine refuses a font with too short a table, which can still be drawn.
     std::string cut = trueType;
     cut.replace(cut.find("maxp") + 12, 4, std::string("\0\0\0\4", 4));
@@ -467,6 +463,8 @@ TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
     EXPECT_EQ(wordsOf(drawn), "ab ");
     EXPECT_LT(countDifferences(drawn.picture(), writeRun(trueType, enlarge).picture()), 30) << "Only edges differ.";
     EXPECT_TRUE(losses.isEmpty());
+    writeRun(emptyTables({"maxp"}), [](IDOMGlyphs&) {});
+    EXPECT_FALSE(losses.isEmpty());
 
     // The limits of a TrueType font can be made anew.
     const std::string source = documentOf({"BT /S 20 Tf 9 9 Td (a) Tj ET"}, trueTypeWith("maxp", 0, "\7"));

@@ -2,7 +2,6 @@
 
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/gsubtable.h"
-#include "controller/edlerror.h"
 #include "dom/resources/domfontprogram.h"
 #include "dom/resources/domsfnt.h"
 #include "rip/fonts/cmap.h"
@@ -28,15 +27,11 @@ constexpr CCollection collections[] = {
 
 // Returns false when the font has no such table, or a damaged one.
 bool readTable(IDOMFontOpenType& font, Font::TTTable& table) {
-    try {
-        uint32_t tag = 0;
-        const auto bytes = table.getTag(tag) ? readTableBlob(font.getFontOpenTypeTableAccessor(0), tag) : nullptr;
-        return bytes && table.unpack(dizBigEndian, bytes->getStorage(), uint32_t(bytes->getPackedSize()));
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errBadFont)
-            throw;
-        return false;
-    }
+    const shared_ptr<IFontOpenTypeTableAccessor> accessor = font.getFontOpenTypeTableAccessor(0);
+    uint32_t tag = 0;
+    const bool hasBytes = table.getTag(tag) && accessor->getTableLength(tag) > 0;
+    const auto bytes = hasBytes ? readTableBlob(accessor, tag) : nullptr;
+    return bytes && table.unpack(dizBigEndian, bytes->getStorage(), uint32_t(bytes->getPackedSize()));
 }
 
 CCIDInfo domMakeCIDInfoForFontExplicit(const IDOMFontOpenType::CCIDMap& map) {

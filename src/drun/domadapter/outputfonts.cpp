@@ -529,18 +529,17 @@ COutputFont& COutputFonts::find(const shared_ptr<IDOMFont>& font, uint32_t faceI
         const auto outlines = dynamicCast<IDOMFontOpenType>(font);
         if (!outlines)
             return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, false);
-        std::unique_ptr<COutputFace> face;
         try {
-            face = std::make_unique<COutputFace>(m_ctx, m_page, outlines, faceIndex);
-        } catch (const IEDLError& error) { // The font library reads more damaged fonts than the engine does.
-            if (error.getErrorCode() != errFontProcessing)
+            auto face = std::make_unique<COutputFace>(m_ctx, m_page, outlines, faceIndex);
+            if (!face->isComposite())
+                return std::make_unique<CNamedOutlineFont>(m_ctx, m_page, std::move(face));
+            std::optional<CCIDInfo> collection = findCollection(m_ctx, *face, *outlines, faceIndex);
+            return std::make_unique<CCIDFont>(m_ctx, m_page, std::move(face), std::move(collection));
+        } catch (const IEDLError& error) { // The font library draws more damaged fonts than the engine can read.
+            if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
                 throw;
             return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, false);
         }
-        if (!face->isComposite())
-            return std::make_unique<CNamedOutlineFont>(m_ctx, m_page, std::move(face));
-        std::optional<CCIDInfo> collection = findCollection(m_ctx, *face, *outlines, faceIndex);
-        return std::make_unique<CCIDFont>(m_ctx, m_page, std::move(face), std::move(collection));
     });
 }
 

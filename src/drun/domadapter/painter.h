@@ -16,6 +16,7 @@ struct dist_form;
 namespace DIZ {
 class CEDLBuffer;
 class IDOMSoftMaskBrush;
+class IEDLError;
 } // namespace DIZ
 
 namespace DIZ::domadapter {
