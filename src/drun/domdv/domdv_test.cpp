@@ -383,7 +383,8 @@ TEST_F(DOMDeviceTest, placesImages) {
         "<</XObject<</G 6 0 R/S 7 0 R/M 8 0 R/E 10 0 R>>>>",
         "stream /Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray"
         "/Filter/ASCIIHexDecode\n01020304>",
-        "stream /Type/XObject/Subtype/Image/Width 8/Height 1/ImageMask true/Filter/ASCIIHexDecode\nF0>",
+        "stream /Type/XObject/Subtype/Image/Width 8/Height 1/ImageMask true/BitsPerComponent 8/Filter/ASCIIHexDecode"
+        "\nF0>",
         "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 9 0 R"
         "/Filter/ASCIIHexDecode\nAABBCC>",
         "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"

@@ -266,10 +266,13 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
     if (space && !hasSoftMask) // A soft mask takes the place of the keys.
         keys = getColourKeys(*dictionary, n);
     // Some filters know it themselves, and documents rely on that.
-    int32_t usualBits = filters.has(eImageJPEG) ? 8 : 0;
+    int32_t bits = filters.has(eImageJPEG) ? 8 : 0;
     if (stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2))
-        usualBits = 1;
-    const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, usualBits);
+        bits = 1;
+    if (isJPX)
+        bits = 0;
+    else if (!stencil || filters.has(eImageJPEG)) // Other stencils have single bits, whatever they say.
+        bits = getInt(dictionary, "BitsPerComponent"_n, bits);
     const int32_t width = getInt(dictionary, "Width"_n, 0), height = getInt(dictionary, "Height"_n, 0);
     if ((!isJPX && (bits < 1 || bits > 16)) || width < 1 || height < 1 || inData < 0 || inData > 2)
         throwError(errUndefined);
