@@ -400,7 +400,7 @@ TEST_F(DOMDeviceTest, placesImages) {
         {"10 0 0 20 0 0 cm /M Do", "fill masked <80> image <aabbcc> [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm /E Do", "fill masked <0f> image <77> [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI", "fill image <0f> [10 0 0 -20 0 20] R0,0 1,1"},
-        {"0.5 g 10 0 0 20 0 0 cm BI /W 8 /H 1 /IM true /F /AHx ID F0> EI",
+        {"0.5 g 10 0 0 20 0 0 cm BI /W 8 /H 1 /IM true /BPC 8 /F /AHx ID F0> EI",
          "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
     };
     for (const auto& c : cases) {
