@@ -380,7 +380,7 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     const bool hasSoftMask =
         !stencil && rip::pdf_is_stream(softMask.get()) && !(pdfImage && pdfImage->getSMaskInData() != 0);
     if (!isAlternate)
-        m_hasSoftMask = hasSoftMask;
+        m_hasOwnMask = hasSoftMask || (!stencil && rip::pdf_is_stream(mask.get()));
 
     shared_ptr<IDOMImageBrush> brush;
     if (stencil) {
@@ -443,19 +443,19 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
     }
     const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));
     const shared_ptr<IDOMNode> node = createImageNode(
-        brush, matrix, image.hasSoftMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
+        brush, matrix, image.hasOwnMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
     getTarget().appendChild(keepsTags() ? wrapTaggedImage(*m_device, node, stream) : node);
     return true;
 }
 
 shared_ptr<IDOMNode> CDomDvInstance::createImageNode(const shared_ptr<IDOMBrush>& brush, const Matrix& matrix,
-                                                     bool hasSoftMask, ps_value intent) {
+                                                     bool hasOwnMask, ps_value intent) {
     if (m_states.empty())
         throwError(errUndefined);
     shared_ptr<IDOMPathNode> node = IDOMPathNode::create(m_factory, m_device->getUnitSquare(), brush, matrix, nullptr,
                                                          1, eBlendNormal, eEdgeAliased);
     applyPathTransparency(*node);
-    if (hasSoftMask) // it takes the place of the graphics state's
+    if (hasOwnMask) // it takes the place of the graphics state's
         node->setOpacityMask(nullptr);
     applyOverprint(*node);
     applyGraphicsStateParameters(*node, intent);
