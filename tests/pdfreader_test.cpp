@@ -123,6 +123,19 @@ TEST_F(PdfReader, dictionariesDoWithoutWhatIsWrongInThem) {
     }
 }
 
+TEST_F(PdfReader, theWordThatEndsObjectsMayStandWithinThem) {
+    for (const char* entry : {"/A (an endobj 4 endobj)", "/endobj 1", "% endobj\n"}) {
+        std::vector<std::string> objects = onePage(square);
+        objects[2].insert(2, std::string(entry) + " ");
+        EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture) << entry;
+    }
+    // A string without its end doesn't take in the next object.
+    std::vector<std::string> objects = onePage(square);
+    objects[2].insert(objects[2].rfind(">>"), "/A (a ");
+    objects[3] = stream("/A b) /MediaBox [0 0 1 1]", square);
+    EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture);
+}
+
 // The first part of a linearized file names the last one's cross-references, and the last one names the first.
 TEST_F(PdfReader, aLinearizedFileIsOneRevision) {
     for (const bool linearized : {true, false}) {

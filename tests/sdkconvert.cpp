@@ -57,7 +57,8 @@ void configure(IOutput& output, const std::vector<std::string>& settings) {
             else
                 output.setParameter(key, value);
         } catch (const DIZ::IEDLError&) {
-            printMessage("This output doesn't take " + setting);
+            // The value may be a password, which no log should keep.
+            printMessage("This output has no setting " + key + ", or refuses its value");
             throw;
         }
     }

@@ -24,10 +24,12 @@ int main(int argc, char** argv) {
             const size_t equals = setting.find('=');
             if (equals == std::string::npos)
                 throw std::invalid_argument("Expected key=value: " + setting);
+            const std::string key = setting.substr(0, equals);
             try {
-                distiller->setParameter(setting.substr(0, equals), setting.substr(equals + 1));
+                distiller->setParameter(key, setting.substr(equals + 1));
             } catch (const DIZ::IEDLError&) {
-                printMessage("The distiller doesn't take " + setting);
+                // The value may be a password, which no log should keep.
+                printMessage("The distiller has no setting " + key + ", or refuses its value");
                 throw;
             }
         }

@@ -67,7 +67,8 @@ public:
             return -1;
         if (count == 0 || isAtEnd())
             return 0;
-        // Deflated data know their end, so a size that is stated too small doesn't cut them.
+        // Deflated data know their end. A size that is stated too small ends the reading, but cuts no read that begins
+        // before it.
         const int64_t most = m_facts.deflated ? count : m_facts.size - m_position;
         const int32_t delivered = m_source->read(buffer, int32_t(std::min<int64_t>(count, most)));
         if (delivered < 0)

@@ -1,5 +1,6 @@
 // The Glyphs element. The node itself interprets the indices.
 #include "drunvexa/xpsin/nodecontext.h"
+#include "drunvexa/xpsin/resources.h"
 
 #include "common/support/glyphsclusters.h"
 #include "controller/hostservices.h"
@@ -56,16 +57,20 @@ bool hasSoundIndices(const IDOMGlyphs::Data& data) {
     }
 }
 
-// The fragment chooses a face of a font collection.
-void loadFont(const char* uri, CXPSProcessor& processor, IDOMGlyphs::Data& data) {
-    data.font = dynamicCast<IDOMFont>(load_part_object(uri, processor));
-    if (!data.font) {
-        dizDebugMessagef("DIZ::xps_Glyphs_Start", "xps_in: unknown font %s encountered", uri);
-        throwError(errMissingResource, uri);
-    }
+// The fragment chooses a face of a font collection. Returns false if the font is damaged.
+bool loadFont(const char* uri, CXPSProcessor& processor, IDOMGlyphs::Data& data) {
     const char* fragment = std::strchr(uri, '#');
     if (int32_t face = 0; fragment && attr_positive_int(fragment + 1, face))
         data.fontFaceIndex = uint32_t(face);
+    data.font = processor.job.resources.getFont(xpsResolvePartName(processor.getPartName(), uri), data.fontFaceIndex);
+    if (data.font)
+        return true;
+    if (!dynamicCast<IDOMFont>(load_part_object(uri, processor))) {
+        dizDebugMessagef("DIZ::xps_Glyphs_Start", "xps_in: unknown font %s encountered", uri);
+        throwError(errMissingResource, uri);
+    }
+    reportLoss(lossOfLook, "text without a usable font");
+    return false;
 }
 
 XPSContext startGlyphs(CXPSProcessor& processor, CAttributeReader& attributes) {
@@ -91,7 +96,8 @@ XPSContext startGlyphs(CXPSProcessor& processor, CAttributeReader& attributes) {
 
     if (fill)
         data.fill = convert_brush_str(fill, names.Glyphs, processor, *run);
-    loadFont(font, processor, data);
+    if (!loadFont(font, processor, data))
+        return nullptr;
     return run;
 }
 

@@ -115,6 +115,19 @@ TEST_F(XPSMarkup, aFaultyElementIsLeftOutAndTold) {
                                                            "1 colour is unknown and was drawn black (Red)"}));
 }
 
+TEST_F(XPSMarkup, aDamagedFontCostsOnlyItsText) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    TestPackage package = TestPackage::ofPage(
+        "<Canvas Opacity='0.5'><Glyphs OriginX='0' OriginY='0' FontRenderingEmSize='9' FontUri='/a.otf' "
+        "UnicodeString='a' Fill='#000000'/><Path Data='M0,0 H40 V40 H0 Z' Fill='#000000'/></Canvas>");
+    package.parts["/a.otf"] = "no font";
+    EXPECT_EQ(draw(firstPage(package)).at(20, 20), 0x7f7f7fu);
+    EXPECT_EQ(losses.describe(),
+              (std::vector<std::string>{"Something could not be drawn as it should be (text without a usable font)",
+                                        "1 element is faulty and was left out"}));
+}
+
 TEST_F(XPSMarkup, aGeometryNamesItsFillRule) {
     for (const auto& [attribute, inside] :
          {std::pair{"", 0xffffffu}, {"FillRule='EvenOdd'", 0xffffffu}, {"FillRule='NonZero'", 0u}}) {

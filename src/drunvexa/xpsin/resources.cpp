@@ -1,7 +1,9 @@
 #include "drunvexa/xpsin/resources.h"
 
+#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/xpsin/makeobject.h"
 
+#include "common/libfont/fontlibrary.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/hostservices.h"
 #include "controller/streams/tempstore.h"
@@ -90,6 +92,15 @@ shared_ptr<IRCObject> CXPSResources::createResourceObject(const CXPSInputPart& p
 
 shared_ptr<IRCObject> CXPSResources::getObject(const CEDLString& partName) {
     return getCached("object", partName, [this](const CXPSInputPart& part) { return createResourceObject(part); });
+}
+
+shared_ptr<IDOMFont> CXPSResources::getFont(const CEDLString& partName, uint32_t faceIndex) {
+    const auto makeFont = [&](const CXPSInputPart&) -> shared_ptr<IRCObject> {
+        const auto font = dynamicCast<IDOMFont>(getObject(partName));
+        const auto open = [&] { return IFontLibrary::create(m_factory)->getUnitsPerEm(font, faceIndex) > 0; };
+        return font && DrunVexa::attempt(open) ? font : nullptr;
+    };
+    return dynamicCast<IDOMFont>(getCached("face " + std::to_string(faceIndex), partName, makeFont));
 }
 
 shared_ptr<IDOMColorSpace> CXPSResources::getColorSpace(const CEDLString& profileName) {

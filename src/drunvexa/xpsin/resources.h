@@ -18,6 +18,8 @@ public:
     // Returns an IDOMFont, IDOMImage, IDOMICCProfile or IDOMRawDataFile, as the part's content type says. Returns null
     // if the part is absent or of another kind.
     shared_ptr<IRCObject> getObject(const CEDLString& partName);
+    // Returns null unless the part is a font that has the face and can be read.
+    shared_ptr<IDOMFont> getFont(const CEDLString& partName, uint32_t faceIndex);
     // Returns null unless the part is a profile that can be used.
     shared_ptr<IDOMColorSpace> getColorSpace(const CEDLString& profileName);
     // Returns null if the part is absent. Throws errThumbnailType unless it is JPEG or PNG.

@@ -367,6 +367,8 @@ static ps_value pdf_keyword(rip_context* ctx, scan_state& state, std::string_vie
         return scan_deliver(ctx, state, ps_value::of_bool(text == "true"));
     if (text == "null")
         return scan_deliver(ctx, state, ps_null);
+    if (text == "endobj" && state.depth && !state.content)
+        return scan_syntax_error(ctx, text);
     if (text == "R" && state.depth) {
         if (!ps_has_operands(ctx, 2) || !ctx->op->is_int() || !ctx->op[-1].is_int())
             return refuse(ctx, state, "Indirect reference");
@@ -1366,35 +1368,89 @@ static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_strea
     return ps_file_seek(ctx, file, position);
 }
 
-ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
-                         bool bounded, bool check_stream) {
-    ps_value reader = file;
-    ps_ref(file);
-    if (bounded) {
-        reader = subfile_decode_new(ctx, file, 0, "endobj");
-        if (reader.is_error()) {
-            ps_unref(ctx, file);
-            return reader;
-        }
-    }
-    ps_holder held(ctx, reader);
+struct object_key {
+    void* security;
+    int32_t number, generation;
+};
+
+// Reads the value of an object from the file, or from a reader of it (the caller's reference). With `cut`, a value
+// within which the data ends is closed there, and `cut` set.
+static ps_value value_scan(rip_context* ctx, ps_value reader, const object_key& key, bool* cut) {
+    const ps_holder held(ctx, reader);
     scan_state* state = state_new(ctx);
     if (!state)
         return rip_status::VMerror;
     state->file = ps_as_file(reader);
     state->pdf = true;
     state->skip_comments = true;
-    state->security = number == -1 ? nullptr : security;
-    state->number = number;
-    state->generation = generation;
-    state->closes = bounded && ctx->params.repair_broken_pdf;
-    ps_value token = scan_cleanly(ctx, *state);
-    // An object that the file's end cuts off is no use: an older one of its number may be whole.
-    if (state->cut && ps_file_length(ctx, file) == 0) {
-        ps_unref(ctx, token);
-        token = rip_status::syntaxerror;
-    }
+    state->security = key.number == -1 ? nullptr : key.security;
+    state->number = key.number;
+    state->generation = key.generation;
+    state->closes = cut;
+    const ps_value token = scan_cleanly(ctx, *state);
+    if (cut)
+        *cut = state->cut;
     state_free(ctx, state);
+    return token;
+}
+
+// Does the file go on with what may follow an object: another one, or the cross-references?
+static bool is_after_object(rip_context* ctx, ps_file* file) {
+    int c;
+    do
+        c = ps_file_getc(ctx, file);
+    while (c >= 0 && (is_digit(static_cast<char>(c)) || ctx->scanner->classes[c] >= char_class::space));
+    std::string word;
+    for (; c >= 'a' && c <= 'z' && word.size() < 10; c = ps_file_getc(ctx, file))
+        word += static_cast<char>(c);
+    return word.empty() ? c < 0 : word == "obj" || word == "xref" || word == "trailer" || word == "startxref";
+}
+
+// Reads an object again from its start, which has the word `endobj` within a string, a name or a comment. Returns 0 if
+// it isn't one, and leaves the file behind that word.
+static ps_value value_around_endobj(rip_context* ctx, ps_file* file, int64_t start, const object_key& key) {
+    constexpr int64_t farthest = int64_t{1} << 20; // A string without an end would reach to the end of the file.
+    const int64_t end = ps_file_tell(file);
+    if (!is_after_object(ctx, file) && !failed(ps_file_seek(ctx, file, start))) {
+        ps_ref(file);
+        const ps_value reader = subfile_decode_new(ctx, file, farthest, {});
+        if (reader.is_error())
+            ps_unref(ctx, file);
+        else if (const ps_value token = value_scan(ctx, reader, key, nullptr); token && !token.is_error())
+            return token;
+    }
+    const rip_status status = ps_file_seek(ctx, file, end);
+    return failed(status) ? status : rip_status::ok;
+}
+
+static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const object_key& key) {
+    const int64_t start = ps_file_tell(file);
+    ps_ref(file);
+    const ps_value reader = subfile_decode_new(ctx, file, 0, "endobj");
+    if (reader.is_error()) {
+        ps_unref(ctx, file);
+        return reader;
+    }
+    bool cut = false;
+    const ps_value token = value_scan(ctx, reader, key, ctx->params.repair_broken_pdf ? &cut : nullptr);
+    if (token && !token.is_error() && !cut)
+        return token;
+    if (cut && ps_file_length(ctx, file) == 0) {
+        // An object that the file's end cuts off is no use: an older one of its number may be whole.
+        ps_unref(ctx, token);
+        return rip_status::syntaxerror;
+    }
+    const ps_value whole = value_around_endobj(ctx, file, start, key);
+    if (!whole)
+        return token;
+    ps_unref(ctx, token);
+    return whole;
+}
+
+ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
+                         bool bounded, bool check_stream) {
+    const object_key key{security, number, generation};
+    const ps_value token = bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
     if (check_stream && token.is_object(type_pdf_stream))
         if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {
             ps_unref(ctx, token);
