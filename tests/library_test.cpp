@@ -260,6 +260,9 @@ TEST(Library, resources) {
             "resourceforall = (NimbusSansFallback-GB1-90ms*) { = } 200 string /Font resourceforall",
             "2"},
            {"0 (*) { pop 1 add exit } 200 string /CMap resourceforall =", "1"},
+           {"5 [ /a ] /Encoding defineresource pop (Standard*) { = } 40 string /Encoding resourceforall "
+            "(*) { dup 5 eq { = } { pop } ifelse } 40 string /Encoding resourceforall",
+            "StandardEncoding 5"},
            {"(*-Korea1) { cvn /CIDFont findresource /CIDSystemInfo get /Ordering get = } 200 string /CIDFont "
             "resourceforall",
             "Korea1"},

@@ -443,14 +443,21 @@ TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
                     << format;
         }
 
-    // A font may do without its rights.
-    std::string empty = trueType;
-    empty.replace(empty.find("OS/2") + 12, 4, 4, '\0');
+    const auto emptyTables = [](std::initializer_list<const char*> tags) {
+        std::string font = trueType;
+        for (const char* tag : tags)
+            font.replace(font.find(tag) + 12, 4, 4, '\0');
+        return font;
+    };
     CLossReport losses;
     const CLossScope scope(&losses);
-    writeRun(
-        empty, [](IDOMGlyphs&) {}, eFormatXPS);
+    // A font may do without its rights and names, but not without the number of its glyphs.
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript})
+        writeRun(
+            emptyTables({"OS/2", "post"}), [](IDOMGlyphs&) {}, format);
     EXPECT_TRUE(losses.isEmpty());
+    writeRun(emptyTables({"maxp"}), [](IDOMGlyphs&) {});
+    EXPECT_FALSE(losses.isEmpty());
 
     // The limits of a TrueType font can be made anew.
     const std::string source = documentOf({"BT /S 20 Tf 9 9 Td (a) Tj ET"}, trueTypeWith("maxp", 0, "\7"));

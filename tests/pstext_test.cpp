@@ -59,7 +59,12 @@ TEST(FontDictionaries, metricsMoveAndWidenGlyphs) {
             "-19 0"},
            {"/Helvetica copyof dup /PaintType 2 put dup /StrokeWidth 38 put 1000 use 1 setlinejoin "
             "0 0 moveto (V) true charpath pathbbox tell tell tell tell",
-            "748 672 -19 3"}},
+            "748 672 -19 3"},
+           // The lines are as much higher than wide as the letters.
+           {"/Times-Roman copyof dup /PaintType 2 put dup /StrokeWidth 38 put /Test exch definefont "
+            "[ 1000 0 0 3000 0 0 ] makefont setfont 0 0 moveto (l) true charpath pathbbox pop pop tell tell "
+            "matrix currentmatrix 0 get matrix defaultmatrix 0 get eq =",
+            "-57 0 true"}},
           fontTools);
 }
 
@@ -257,6 +262,11 @@ TEST(ShowOperators, anythingExecutableServesAsProcedure) {
           fontTools);
 }
 
+TEST(ShowOperators, leaveTheCurrentPointFinite) {
+    check({{"/Courier 10 selectfont 0 0 moveto { 3e38 0 (aa) ashow } fails currentpoint tell tell", "rangecheck 0 0"}},
+          fontTools);
+}
+
 TEST(ShowOperators, proceduresAreFreedAfterTheyRan) {
     const std::string grows = "/used { vmstatus pop exch pop } def /grows { dup exec used exch exec used exch sub 1000 "
                               "gt = } def ";
@@ -317,6 +327,10 @@ TEST(CompositeFonts, cmapRangesCountByRowsAndMayOverlap) {
                 "5 begincidchar <0004> 1 <0005> 1 <0006> 1 <0007> 1 <0008> 1 endcidchar",
                 "<0003 0004 0009>"),
             "A77 A104 A109"},
+           // More and fewer than announced
+           {job("1 begincidrange <0000> <0002> 5 <0003> <0004> 20 endcidrange 9 begincidchar <0005> 7 endcidchar",
+                "<0001 0004 0005>", "<0000> <0003> <0004> <00ff>"),
+            "A6 A21 A7"},
            // A base font's character is known by its own code, a CIDFont's by what the string says.
            {job("1 beginbfchar <0050> <07> endbfchar",
                 "dup setfont 0 0 moveto 5 0 7 <0050> widthshow currentpoint pop tell <0050>"),

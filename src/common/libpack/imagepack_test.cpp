@@ -247,9 +247,10 @@ TEST_F(ImagePacks, cutPNGsWithAlphaShowWhatTheyHave) {
     auto file = memory();
     write(picture, *createPNGImageEncoder(file)->createFrameWriter());
     const CEDLString whole = bytesOf(file);
-    const auto frame =
-        createPNGImageDecoder(factory, memory(std::string_view(whole).substr(0, whole.size() / 2)), nullptr)
-            ->openFrame(0);
+    const auto openStart = [&](size_t length) {
+        return createPNGImageDecoder(factory, memory(std::string_view(whole).substr(0, length)), nullptr)->openFrame(0);
+    };
+    shared_ptr<IImageFrame> frame = openStart(whole.size() / 2);
     EXPECT_EQ(frame->getExtraChannelType(), eECAlpha);
     CEDLString row(frame->getRowBytes(), '\0');
     uint32_t read = 0;
@@ -259,6 +260,11 @@ TEST_F(ImagePacks, cutPNGsWithAlphaShowWhatTheyHave) {
     EXPECT_GE(read, 49u);
     EXPECT_LE(read, 50u);
     EXPECT_EQ(errorOf(readNext), errCorruptPNG);
+
+    frame = openStart(100); // not even one row
+    EXPECT_EQ(frame->getExtraChannelType(), eECAlpha);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(errorOf(readNext), errCorruptPNG);
 }
 
 // Every pass of an interlaced file has something of all rows.

@@ -247,9 +247,9 @@ private:
                 for (m_rowsRead = 0; m_rowsRead < m_info.height; ++m_rowsRead)
                     png_read_row(m_state.png, nullptr, rows[m_rowsRead]); // fills what later passes refine
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() != errCorruptPNG || (pass == 0 && m_rowsRead == 0))
-                throw;
             m_damage = std::current_exception();
+            if (error.getErrorCode() != errCorruptPNG)
+                throw;
             m_coarse = pass > 0;
             if (m_coarse)
                 m_rowsRead = m_info.height; // Each pass has something of all rows.
@@ -274,6 +274,8 @@ private:
     void examineAlpha() {
         m_alphaUnknown = false;
         readImage();
+        if (m_rowsRead == 0)
+            return;
         eExtraChannelType type = eECMask;
         bool opaque = true;
         uint64_t changes = 0;

@@ -532,6 +532,7 @@ private:
             return false;
         }
     }
+
     bool accept() override {
         const Data& d = m_data;
         if (!d.numInputs || !d.numOutputs || d.domain.size() != 2 * uint64_t(d.numInputs) ||

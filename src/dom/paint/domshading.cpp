@@ -149,10 +149,8 @@ std::vector<float> convertTosRGB(IEDLClassFactory* factory, const std::vector<fl
     const shared_ptr<IDOMColorSpace> target = IDOMColorSpacesRGB::create(factory);
     const uint32_t components = space->getNumComponents();
     std::vector<float> converted;
-    CEDLVector<float> values(components);
     for (size_t i = 0; i < samples.size(); i += components) {
-        std::copy_n(&samples[i], components, values.data());
-        const shared_ptr<IDOMColor> color = IDOMColor::createFromVector(factory, space, 1, values);
+        const shared_ptr<IDOMColor> color = IDOMColor::createFromArray(factory, space, 1, &samples[i]);
         color->convertToColorSpace(target, space->getRenderingIntent(), eBPCDefault, factory);
         for (uint32_t c = 0; c < 3; ++c)
             converted.push_back(color->getComponentValue(c));

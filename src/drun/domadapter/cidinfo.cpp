@@ -27,8 +27,10 @@ constexpr CCollection collections[] = {
 
 // Returns false when the font has no such table, or a damaged one.
 bool readTable(IDOMFontOpenType& font, Font::TTTable& table) {
+    const shared_ptr<IFontOpenTypeTableAccessor> accessor = font.getFontOpenTypeTableAccessor(0);
     uint32_t tag = 0;
-    const auto bytes = table.getTag(tag) ? readTableBlob(font.getFontOpenTypeTableAccessor(0), tag) : nullptr;
+    const bool hasBytes = table.getTag(tag) && accessor->getTableLength(tag) > 0;
+    const auto bytes = hasBytes ? readTableBlob(accessor, tag) : nullptr;
     return bytes && table.unpack(dizBigEndian, bytes->getStorage(), uint32_t(bytes->getPackedSize()));
 }
 

@@ -16,6 +16,7 @@ struct dist_form;
 namespace DIZ {
 class CEDLBuffer;
 class IDOMSoftMaskBrush;
+class IEDLError;
 } // namespace DIZ
 
 namespace DIZ::domadapter {
@@ -71,6 +72,7 @@ private:
 
     // ----- text (glyphpainter.cpp)
     std::optional<Rect> boundsOf(const IDOMGlyphs& run);
+    static void reportLostText(const IEDLError& reason);
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);

@@ -424,9 +424,9 @@ private:
         emu_dir* dir = nullptr;
         if (rip_status error = walk(ctx, 0, "", &dir, found.folder); failed(error))
             return error;
-        while (name.starts_with('/'))
-            name.remove_prefix(1);
         for (;;) {
+            while (name.starts_with('/'))
+                name.remove_prefix(1);
             found.dir = dir;
             size_t slash = name.find('/');
             std::string_view part = name.substr(0, slash);

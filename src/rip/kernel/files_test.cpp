@@ -229,9 +229,9 @@ TEST_F(Files, emulatedNamesLastOnTheHost) {
     const fs_device library = rom_device("%lib%");
     const fs_device device{
         .name = "%emu%", .mount = emulated_mount, .parameter = inside.c_str(), .data = &library, .searchable = false};
-    const std::string names[] = {"Times New Roman.pfb", "Courier.afm", "courier.afm", "LongFontName", "data.tar.gz",
-                                 "README.markdown",     "a(b\n\\",     "_edir_",      "sub dir/x/y",  "%",
-                                 std::string(500, 'n')};
+    const std::string names[] = {"Times New Roman.pfb", "Courier.afm",     "courier.afm", "LongFontName",
+                                 "data.tar.gz",         "README.markdown", "a(b\n\\",     "_edir_",
+                                 "sub dir/x/y",         "sub dir//z",      "%",           std::string(500, 'n')};
     for (int round = 0; round < 2; ++round) {
         rip_status error = rip_status::ok;
         std::unique_ptr<fs_volume> volume = device.mount(ctx, device, &error);
