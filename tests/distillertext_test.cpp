@@ -263,6 +263,7 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"(ab) false charpath 2 setlinewidth stroke", "2 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (ab)Tj ET"},
         {"(ab) false charpath 2 1 scale stroke",
          "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
+        {"(a) false charpath reversepath fill", "20 0 0 20 9 9 Tm (a)Tj"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
          "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
         {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
@@ -271,6 +272,10 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",
          "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET"},
+        // Readers stroke text with a round pen.
+        {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont "
+         "[ 1 0 0 3 0 0 ] makefont setfont (l) show",
+         "q 0.57735 0 0 1.73205 0 0 cm"},
         {"3 dist_settextrendermode ( ) show 2 dist_settextrendermode (a) show", "9 9 Tm 3 Tr ( )Tj 2 Tr (a)Tj ET"},
         {"(l) false charpath 5 5 lineto stroke", " l S"},
         {"(l) false charpath [3] 0 setdash stroke", " re S"},

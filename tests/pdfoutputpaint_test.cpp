@@ -310,20 +310,27 @@ TEST_F(PDFOutputPaint, whatADamagedSoftMaskLacksIsHidden) {
 }
 
 TEST_F(PDFOutputPaint, anImageThatCannotBeReadCostsOnlyItself) {
-    const CSource source{
-        "8 0 0 2 0 0 cm /I Do",
-        "/XObject << /I 5 0 R >>",
-        {stream("/Subtype /Image /Width 4 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceGray /Filter /DCTDecode",
-                "no photograph")}};
-    for (const eFormat format : {eFormatPDF, eFormatPostScript, eFormatXPS}) {
-        const Settings settings =
-            format == eFormatPDF ? Settings{{"reencodeimages", "true"}} : Settings{{"targetcolorspace", "DeviceRGB"}};
-        CLossReport losses;
-        const CLossScope scope(&losses);
-        EXPECT_EQ(write(open(source), settings, format).messages, "") << format;
-        ASSERT_FALSE(losses.isEmpty()) << format;
-        EXPECT_TRUE(losses.describe()[0].starts_with("1 image is damaged")) << format;
-    }
+    const std::string size = "/Width 4 /Height 2 ", gray = size + "/BitsPerComponent 8 /ColorSpace /DeviceGray ";
+    const std::string picture = image(gray, "12345678"), stencil = image(size + "/ImageMask true ", "\x50\x50");
+    const std::pair<std::string, std::string> cases[] = {
+        {stream("/Subtype /Image /Filter /DCTDecode " + gray, "no photograph"), ""},
+        {stream("/Subtype /Image /Filter /JPXDecode /SMaskInData 1 /Mask 6 0 R " + size, "no photograph"), stencil},
+        {image(gray + "/SMask 6 0 R ", "12345678"), stream("/Subtype /Image /Filter /JPXDecode " + gray, "no mask")},
+        {image(size + "/BitsPerComponent 5 /ColorSpace /DeviceGray /SMask 6 0 R ", "12345678"), picture},
+    };
+    for (const auto& [damaged, mask] : cases)
+        for (const eFormat format : {eFormatPDF, eFormatPostScript, eFormatXPS}) {
+            const CSource source{"/G gs 8 0 0 2 0 0 cm /I Do",
+                                 "/XObject << /I 5 0 R >> /ExtGState << /G << /ca 0.5 >> >>",
+                                 {damaged, mask.empty() ? "null" : mask}};
+            const Settings settings = format == eFormatPDF ? Settings{{"reencodeimages", "true"}}
+                                                           : Settings{{"targetcolorspace", "DeviceRGB"}};
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            EXPECT_EQ(write(open(source), settings, format).messages, "") << format << damaged;
+            ASSERT_FALSE(losses.isEmpty()) << format << damaged;
+            EXPECT_TRUE(losses.describe()[0].starts_with("1 image is damaged")) << format << damaged;
+        }
 }
 
 TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {

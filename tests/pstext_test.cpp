@@ -59,7 +59,12 @@ TEST(FontDictionaries, metricsMoveAndWidenGlyphs) {
             "-19 0"},
            {"/Helvetica copyof dup /PaintType 2 put dup /StrokeWidth 38 put 1000 use 1 setlinejoin "
             "0 0 moveto (V) true charpath pathbbox tell tell tell tell",
-            "748 672 -19 3"}},
+            "748 672 -19 3"},
+           // The lines are as much higher than wide as the letters.
+           {"/Times-Roman copyof dup /PaintType 2 put dup /StrokeWidth 38 put /Test exch definefont "
+            "[ 1000 0 0 3000 0 0 ] makefont setfont 0 0 moveto (l) true charpath pathbbox pop pop tell tell "
+            "matrix currentmatrix 0 get matrix defaultmatrix 0 get eq =",
+            "-57 0 true"}},
           fontTools);
 }
 
@@ -254,6 +259,11 @@ TEST(ShowOperators, proceduresBetweenCharacters) {
 TEST(ShowOperators, anythingExecutableServesAsProcedure) {
     check({{"{ (a) [ 1 ] noaccess xshow } fails", "invalidaccess"},
            {"/Courier 10 selectfont 0 0 moveto /add load (ab) kshow = /pop cvx (a) cshow tell =", "195 6 97"}},
+          fontTools);
+}
+
+TEST(ShowOperators, leaveTheCurrentPointFinite) {
+    check({{"/Courier 10 selectfont 0 0 moveto { 3e38 0 (aa) ashow } fails currentpoint tell tell", "rangecheck 0 0"}},
           fontTools);
 }
 

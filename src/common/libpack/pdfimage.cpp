@@ -18,6 +18,8 @@ constexpr uint32_t leastRowCost = 1024;
 // Readers make room for a whole row before they know whether there is data. This is 44 metres at 2400 dpi.
 constexpr int32_t widestImage = 1 << 22;
 
+constexpr CLossKind lossOfRowEnd{"image lacks some samples at its end", "images lack some samples at their end"};
+
 class CPDFImageFrame : public CImageFrameReader {
 public:
     CPDFImageFrame(const shared_ptr<IPDFImageDecompressor>& decompressor, const IDOMPDFImage::Data& image)
@@ -54,13 +56,13 @@ public:
         checkRow(m_nextRow);
         openStreams();
         if (!hasExtra()) {
-            readRow(*m_stream, buffer, getRowBytes());
+            readRow(*m_stream, buffer, getRowBytes(), m_info.space->getNumComponents());
         } else {
             m_colorRow.resize(colorRowBytes());
             m_alphaRow.resize(m_info.rowBytes(1));
-            readRow(*m_stream, m_colorRow.data(), m_colorRow.length());
+            readRow(*m_stream, m_colorRow.data(), m_colorRow.length(), m_info.space->getNumComponents());
             if (m_alpha)
-                readRow(*m_alpha, m_alphaRow.data(), m_alphaRow.length());
+                readRow(*m_alpha, m_alphaRow.data(), m_alphaRow.length(), 1);
             else
                 std::fill_n(m_alphaRow.data(), m_alphaRow.length(), uint8_t(255));
             const uint32_t sample = m_info.bits / 8u, color = sample * m_info.space->getNumComponents();
@@ -96,17 +98,26 @@ private:
         return stream;
     }
 
-    // Damaged files show what they have; each row that is missing is told as a loss.
-    void readRow(IInputStream& stream, uint8_t* row, uint32_t size) const {
-        bool complete = false;
+    // Damaged files show what they have. A row that lacks only its end goes on with its last sample, and each row that
+    // is missing is told as a loss.
+    void readRow(IInputStream& stream, uint8_t* row, uint32_t size, uint32_t components) const {
+        uint32_t given = 0;
         try {
-            complete = stream.completeRead(row, int32_t(size));
+            int32_t count = 1;
+            for (; given < size && count > 0; given += uint32_t(std::max(count, 0)))
+                count = stream.read(row + given, int32_t(size - given));
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errDeflate)
                 throw;
         }
-        if (complete)
+        if (given == size)
             return;
+        const uint32_t pixel = std::max(1U, components * m_info.bits / 8);
+        if (given >= std::max(size / 2, pixel)) {
+            for (; given < size; ++given)
+                row[given] = row[given - pixel];
+            return reportLossOf(lossOfRowEnd, m_data);
+        }
         if (uint64_t{m_info.height - m_nextRow} * std::max(size, leastRowCost) > mostMissingBytes)
             throwError(errImageDecode, "The image is far larger than its data");
         std::fill_n(row, size, uint8_t(0));

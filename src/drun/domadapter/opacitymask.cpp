@@ -87,6 +87,21 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, c
     }
 }
 
+// An image that can't be read hides everything.
+shared_ptr<IDOMBrush> readableAlphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush,
+                                          const shared_ptr<IDOMColorSpace>& gray) {
+    try {
+        return alphaAsGray(factory, brush, gray);
+    } catch (const IEDLError& error) {
+        const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
+        if (!image || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+            throw;
+        reportLossOf(lossImageLeftOut, originOf(image->getImageSource()));
+        const float black = 0;
+        return IDOMSolidColorBrush::create(factory, IDOMColor::createFromArray(factory, gray, 1, &black));
+    }
+}
+
 // What shows through the mask may have an alpha, too.
 bool paintNeedsMask(IEDLClassFactory* factory, const IDOMMaskedBrush& brush) {
     const shared_ptr<IDOMBrush> paint = brush.getSubBrush();
@@ -98,7 +113,7 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
                                          const Rect& area, shared_ptr<IDOMColorSpace> graySpace) {
     if (!graySpace)
         graySpace = IDOMColorSpaceDeviceGray::create(factory);
-    const shared_ptr<IDOMBrush> gray = alphaAsGray(factory, *brush, graySpace);
+    const shared_ptr<IDOMBrush> gray = readableAlphaAsGray(factory, *brush, graySpace);
     const shared_ptr<IDOMTransparencyGroup> group =
         IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, graySpace, true, false);
     const shared_ptr<IDOMPathNode> content =

@@ -210,11 +210,11 @@ IDOMPDFImage::ColorKeys CPassthroughImage::getColourKeys(const rip::ps_dict& dic
     if (!rip::ps_is_array(mask.get()))
         return keys;
     const CEDLVector<float> values = m_device.getFloatArray(mask.get());
-    if (values.size() != components && values.size() != 2 * components)
-        throwError(errUndefined);
-    for (float value : values)
-        for (uint32_t copies = values.size() == components ? 2 : 1; copies > 0; --copies)
-            keys.push_back(uint16_t(std::clamp(value, 0.0F, 65535.0F)));
+    const uint32_t copies = values.size() == components ? 2 : 1;
+    if (values.size() * copies < 2 * components)
+        return keys; // Too few tell nothing.
+    for (uint32_t i = 0; i < 2 * components; ++i)
+        keys.push_back(uint16_t(std::clamp(values[i / copies], 0.0F, 65535.0F)));
     return keys;
 }
 
@@ -327,7 +327,7 @@ IDOMImageBrush::Alternates CPassthroughImage::getAlternates(const rip::ps_dict& 
     return alternates;
 }
 
-shared_ptr<IDOMImage> CPassthroughImage::removeMatte(const shared_ptr<IDOMImage>& image,
+shared_ptr<IDOMImage> CPassthroughImage::removeMatte(const shared_ptr<IDOMImage>& image, const rip::ps_dict& dictionary,
                                                      const shared_ptr<IDOMImage>& mask,
                                                      const rip::ps_dict& maskDictionary) const {
     const ps_holder matte(m_device.getEngineContext(), m_device.getEntry(&maskDictionary, "Matte"_n));
@@ -336,8 +336,13 @@ shared_ptr<IDOMImage> CPassthroughImage::removeMatte(const shared_ptr<IDOMImage>
     IEDLClassFactory* factory = m_device.getClassFactory();
     const shared_ptr<IDOMColorSpace> space = image->getColorSpace(factory);
     const CEDLVector<float> values = m_device.getFloatArray(matte.get());
-    if (values.size() != space->getNumComponents())
-        throwError(errUndefined);
+    // A matte that doesn't suit the image can't be removed, and indices know no mixture.
+    const auto differs = [&](ps_value side) {
+        return getInt(&dictionary, side, 0) != getInt(&maskDictionary, side, 0);
+    };
+    if (values.size() != space->getNumComponents() || space->getColorSpaceType() == eColorSpaceIndexed ||
+        differs("Width"_n) || differs("Height"_n))
+        return image;
     return IDOMFilteredImage::create(
         factory, image,
         IDOMImageMatteRemoverFilter::create(factory, IDOMColor::createFromVector(factory, space, 1, values), mask));
@@ -388,7 +393,7 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     } else if (hasSoftMask) {
         const auto& maskStream = *softMask.get().as<rip::pdf_stream>();
         const CImage image = getImage(maskStream, false, true);
-        base.image = removeMatte(base.image, image.image, *maskStream.dictionary);
+        base.image = removeMatte(base.image, dictionary, image.image, *maskStream.dictionary);
         brush = makeMaskedBrush(image, *maskStream.dictionary, makePlainBrush(base, dictionary));
     } else if (rip::pdf_is_stream(mask.get())) {
         const auto& maskStream = *mask.get().as<rip::pdf_stream>();

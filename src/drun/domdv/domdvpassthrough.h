@@ -43,7 +43,7 @@ private:
     Params readParams(DIZ::eDOMImageType kind, const rip::ps_dict* params,
                       const shared_ptr<DIZ::IDOMColorSpace>& space) const;
     DIZ::IDOMPDFImage::ColorKeys getColourKeys(const rip::ps_dict& dictionary, uint32_t components) const;
-    shared_ptr<DIZ::IDOMImage> removeMatte(const shared_ptr<DIZ::IDOMImage>& image,
+    shared_ptr<DIZ::IDOMImage> removeMatte(const shared_ptr<DIZ::IDOMImage>& image, const rip::ps_dict& dictionary,
                                            const shared_ptr<DIZ::IDOMImage>& mask,
                                            const rip::ps_dict& maskDictionary) const;
     shared_ptr<DIZ::IDOMImageBrush> makePlainBrush(const CImage& image, const rip::ps_dict& dictionary);

@@ -52,7 +52,6 @@ private:
         const shared_ptr<IDistiller> distiller = IDistiller::create(m_root);
         distiller->setResolution(0);
         distiller->setTrimToBBox(m_isEPS);
-        distiller->setSkipEpsPreview(!m_isEPS);
         distiller->setPDFVersion(0x16);
         distiller->setTransferFunctionInfo(eTransfersPreserve);
         distiller->setPreserveUCRandBGInfo(true);

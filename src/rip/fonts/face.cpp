@@ -365,6 +365,7 @@ uint32_t face_program::glyph_of_unicode(rip_context* ctx, uint32_t character) {
 
 bool face_program::is_sfnt() const { return s->is_sfnt; }
 bool face_program::is_cid_keyed() const { return s->cff && s->cff->top().cid_keyed; }
+bool face_program::is_cut_off() const { return s->type1 && s->type1->is_cut_off(); }
 const char* face_program::name() const { return s->name.empty() ? nullptr : s->name.c_str(); }
 float face_program::units_per_em() const { return s->units; }
 

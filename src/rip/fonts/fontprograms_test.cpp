@@ -572,6 +572,18 @@ TEST(Type1File, endsInsideANumber) {
     EXPECT_FALSE(t1_file::open(exact));
 }
 
+// Behind a damaged byte the encrypted text of a font is nonsense, in which no glyph is found.
+TEST(Type1File, isOfNoUseWithFewOfItsGlyphs) {
+    const std::string head = "%!FontType1 /FontName /A def /lenIV -1 def /CharStrings 4 dict dup begin ",
+                      first = "/.notdef 2 RD \x8b\x0e ND ", second = "/a 2 RD \x8b\x0e ND ";
+    const auto open = [](const std::string& text) {
+        return t1_file::open({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    };
+    EXPECT_FALSE(open(head + first + "nonsense"));
+    EXPECT_TRUE(open(head + first + second + "nonsense")->is_cut_off());
+    EXPECT_FALSE(open(head + first + "end")->is_cut_off()); // Subsets may announce more than they have.
+}
+
 // Damaged fonts cost their glyphs, not the run. VEXA_DAMAGED_FONTS=N tries more copies of each.
 TEST_F(FontPrograms, surviveDamage) {
     const char* const more = std::getenv("VEXA_DAMAGED_FONTS");

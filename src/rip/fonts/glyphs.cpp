@@ -408,17 +408,27 @@ namespace {
 // and round ends whatever the job has chosen for its own lines.
 class glyph_pen {
 public:
-    glyph_pen(gstate* state, const font_instance& font)
-        : gs(state), width_before(gs->half_line_width), flags_before(gs->paint_flags) {
-        constexpr uint32_t round_caps = 0x10;
-        gs->paint_flags = (gs->paint_flags & ~uint32_t{paint_line_cap | paint_line_join}) | round_caps;
+    glyph_pen(rip_context* c, const font_instance& font)
+        : ctx(c), width_before(c->gs->half_line_width), flags_before(c->gs->paint_flags), ctm_before(c->gs->ctm),
+          user_ctm_before(c->gs->user_ctm) {
+        gstate* gs = ctx->gs;
         const rip_matrix& m = font.matrix;
         const float scale = std::sqrt(std::fabs((m.a * m.d - m.b * m.c) * gs->ctm_inv_det));
+        // Letters that are narrower than high have such lines, too. Dashes keep their length.
+        if (scale > 0 && !has_shape_of(gs->ctm, m, scale))
+            gs_set_ctm(ctx, {m.a / scale, m.b / scale, m.c / scale, m.d / scale, gs->ctm.tx, gs->ctm.ty});
+        constexpr uint32_t round_caps = 0x10;
+        gs->paint_flags = (gs->paint_flags & ~uint32_t{paint_line_cap | paint_line_join}) | round_caps;
         gs->half_line_width = font.record->stroke_width / 2 * scale;
         gs_stroke_margin(gs);
     }
     ~glyph_pen() {
+        gstate* gs = ctx->gs;
         gs->half_line_width = width_before;
+        if (!(gs->ctm == ctm_before)) {
+            gs_set_ctm(ctx, ctm_before);
+            gs->user_ctm = user_ctm_before;
+        }
         gs->paint_flags = flags_before;
         gs_stroke_margin(gs);
     }
@@ -426,9 +436,16 @@ public:
     glyph_pen& operator=(const glyph_pen&) = delete;
 
 private:
-    gstate* gs;
+    static bool has_shape_of(const rip_matrix& ctm, const rip_matrix& m, float scale) {
+        const float near = 1e-4F * (std::fabs(ctm.a) + std::fabs(ctm.b) + std::fabs(ctm.c) + std::fabs(ctm.d));
+        const auto alike = [=](float x, float y) { return std::fabs(x / scale - y) <= near; };
+        return alike(m.a, ctm.a) && alike(m.b, ctm.b) && alike(m.c, ctm.c) && alike(m.d, ctm.d);
+    }
+
+    rip_context* ctx;
     float width_before;
     uint32_t flags_before;
+    rip_matrix ctm_before, user_ctm_before;
 };
 
 rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) {
@@ -445,7 +462,7 @@ rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) 
     const font_record* record = glyphs[0].font->record;
     if (record->paint_type != 2)
         return dev_fill_current(ctx, path, fill_rule::nonzero);
-    const glyph_pen pen(ctx->gs, *glyphs[0].font);
+    const glyph_pen pen(ctx, *glyphs[0].font);
     return dev_stroke_current(ctx, path, fill_rule::stroke);
 }
 
@@ -458,7 +475,7 @@ rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph) {
     const ps_holder held(ctx, path);
     if (!path || failed(text_outline(ctx, glyph, path)))
         return nullptr;
-    const glyph_pen pen(ctx->gs, *glyph.font);
+    const glyph_pen pen(ctx, *glyph.font);
     return stroke_to_path(ctx, path);
 }
 

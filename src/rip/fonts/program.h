@@ -171,6 +171,7 @@ public:
     uint32_t glyph_of_unicode(rip_context* ctx, uint32_t character);
     bool is_sfnt() const;
     bool is_cid_keyed() const; // True when the font has CIDs.
+    bool is_cut_off() const;   // True when a Type 1 font has lost its last glyphs.
     const char* name() const;  // The name is null if the font has none.
     // Returns another instance of a multiple-master CFF font over the same bytes, or null for any other font.
     face_program* blended(std::span<const float> weights) const;

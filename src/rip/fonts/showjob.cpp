@@ -370,6 +370,8 @@ rip_status show_job::append_outlines() {
 }
 
 rip_status show_job::finish() {
+    if (!std::isfinite(pen.x) || !std::isfinite(pen.y)) // A path that begins there could never be painted.
+        return rip_status::rangecheck;
     if (purpose != show_purpose::measure)
         return path_moveto_dev(ctx, pen.x, pen.y);
     float x, y;

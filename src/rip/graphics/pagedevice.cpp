@@ -251,12 +251,12 @@ ps_value device_frame::step(rip_context* ctx) {
         const ps_value server = ps_dict_get(static_cast<ps_dict*>(ctx->systemdict), "serverdict"_n);
         const ps_value procedure =
             ps_is_dict(server) ? page_procedure(server.as<ps_dict>(), "defaultgraphicsstate"_n) : ps_no_value;
-        return procedure == ps_no_value ? go_on : ps_ref(procedure);
+        return procedure == ps_no_value ? go_on : procedure;
     }
     case install_procedure: {
         at = installed;
         const ps_value procedure = page_procedure(gs->page_dict, "Install"_n);
-        return procedure == ps_no_value ? go_on : ps_ref(procedure);
+        return procedure == ps_no_value ? go_on : procedure;
     }
     case installed: {
         at = announce;

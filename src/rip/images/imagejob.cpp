@@ -4,6 +4,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/frame.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -80,6 +81,18 @@ ps_value image_job::wait(const cont_frame* top) const {
     return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
 }
 
+// A row of a damaged document that lacks only its end goes on with its last sample. Returns false for other rows.
+bool image_job::mend_row(image_source& s) const {
+    constexpr rip_loss loss{"image lacks some samples at its end", "images lack some samples at their end"};
+    const size_t pixel = std::max<size_t>(1, components.size() * static_cast<size_t>(image.bits) / 8);
+    if (!mends_rows || s.data.size() < std::max(s.wanted / 2, pixel))
+        return false;
+    while (s.data.size() < s.wanted)
+        s.data.push_back(s.data[s.data.size() - pixel]);
+    rip_report_loss(ctx, loss);
+    return true;
+}
+
 // Each source in turn is filled once, so that procedures are called in their order.
 ps_value image_job::read(bool& ended) {
     for (size_t complete = 0; complete < sources.size();) {
@@ -104,8 +117,10 @@ ps_value image_job::read(bool& ended) {
             case file_step::failed:
                 return rip_status::ioerror;
             case file_step::end:
-                ended = true;
-                return rip_status::ok;
+                if (!mend_row(s)) {
+                    ended = true;
+                    return rip_status::ok;
+                }
             }
         }
         complete = s.data.size() == s.wanted ? complete + 1 : 0;

@@ -60,6 +60,7 @@ public:
     int32_t first_column = 0, first_row = 0; // The visible part begins here.
     int32_t mask_first_column = 0, mask_first_row = 0;
     bool from_document = false; // The data of a PDF image may be left unread.
+    bool mends_rows = false;    // A last row without its end is completed.
 
 private:
     enum class stage : uint8_t { install_colour, begin, mask_ahead, next_rows, read, deliver, end, drain, done };
@@ -71,6 +72,7 @@ private:
 
     bool plan_rows(); // The answer is false when no rows are left.
     ps_value read(bool& ended);
+    bool mend_row(image_source& s) const;
     bool mask_precedes_image() const;
     ps_value read_whole_mask();
     ps_value wait(const cont_frame* top) const;

@@ -267,7 +267,11 @@ rip_status image_reader::read_dictionary(const ps_dict* dict) {
         if (!stencil && !absent(mask) && !soft) {
             if (!mask.is_object())
                 return rip_status::typecheck;
-            type = ps_is_array(mask) ? 4 : 3;
+            type = 3;
+            if (ps_is_array(mask)) {
+                const size_t length = mask.as<ps_array>()->length;
+                type = length == ncomps || length >= 2 * ncomps ? 4 : 1; // Too few keys tell nothing.
+            }
         }
     } else if (const ps_value v = get("ImageType"_n); !v.is_int() || !ps_get_int(v, &type)) {
         return rip_status::typecheck;
@@ -386,11 +390,12 @@ rip_status image_reader::read_key(ps_value values) {
     if (!ps_is_array(values))
         return rip_status::typecheck;
     const auto* array = values.as<ps_array>();
-    if (array->length != ncomps && array->length != 2 * ncomps)
+    const size_t length = pdf ? std::min<size_t>(array->length, 2 * ncomps) : array->length;
+    if (length != ncomps && length != 2 * ncomps)
         return rip_status::rangecheck;
-    for (ps_value v : *array) {
+    for (size_t i = 0; i < length; ++i) {
         int32_t number;
-        if (!ps_get_int(v, &number))
+        if (!ps_get_int(array->items[i], &number))
             return rip_status::rangecheck;
         key.push_back(number);
     }
@@ -638,6 +643,7 @@ void image_reader::fill_record(const ps_dict* dict) {
 
     r.skip_data = use == image_data_use::whole_unseen;
     job->from_document = pdf && use == image_data_use::as_needed;
+    job->mends_rows = pdf && ctx->params.repair_broken_pdf;
 }
 
 rip_status image_reader::run(colour_record* given) {

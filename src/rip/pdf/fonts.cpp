@@ -196,8 +196,11 @@ bool pdf_font_data::is_damaged(uint32_t glyph) const {
     if (glyph < sound_glyphs.size() && sound_glyphs[glyph])
         return false;
     auto* face = static_cast<face_program*>(record->program);
-    // Subsets leave glyphs out on purpose, those of blanks above all.
-    if (!embedded || !face || !glyph || face->is_cid_keyed() || glyph >= face->glyph_count())
+    if (!embedded || !face)
+        return false;
+    if (!glyph) // Subsets leave glyphs out on purpose, those of blanks above all.
+        return face->is_cut_off();
+    if (face->is_cid_keyed() || glyph >= face->glyph_count())
         return false;
     sound_glyphs.resize(face->glyph_count());
     sound_glyphs[glyph] = face->outline(glyph) != nullptr;

@@ -218,7 +218,7 @@ struct image_frame {
 
         pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
         if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
-            return rip_status::typecheck;
+            return rip_status::ok; // It is no colour of the image.
         std::vector<float> given(2 * components);
         colour_component_ranges(ctx, colour, given);
         static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, image, "Decode"_n), given));
@@ -325,7 +325,9 @@ rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step) {
 rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
     state.flags &= ~exec_inline_image;
     ps_file* file = ps_as_file(state.content_file);
-    for (int last = ' ', c; (c = ps_file_getc(ctx, file)) >= 0; last = c) {
+    // Hexadecimal data without its end mark has taken the E as a digit.
+    int last = file->body->ptr > file->body->base ? file->body->ptr[-1] : ' ';
+    for (int c; (c = ps_file_getc(ctx, file)) >= 0; last = c) {
         if (last != 'E' || c != 'I')
             continue;
         if (ps_file_getc(ctx, file) <= ' ')

@@ -405,8 +405,8 @@ rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres) {
 // Images that touch have matrices of their own, which place a common corner almost alike. A pixel whose centre lies on
 // their common edge would then belong to neither.
 static float to_common_place(float coordinate) {
-    constexpr float steps = 256;
-    return std::round(coordinate * steps) / steps;
+    constexpr double steps = 256;
+    return static_cast<float>(std::round(coordinate * steps) / steps);
 }
 
 rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h) {

@@ -168,7 +168,8 @@ void dist_line_style_sync(dist_content& content, float scale, std::optional<floa
 
 // The pen in the stream's coordinates: a size, and a shape that changes no area.
 struct dist_pen {
-    explicit dist_pen(const dist_content& content);
+    explicit dist_pen(const dist_content& content); // This is the pen of the job's own lines.
+    dist_pen(const dist_content& content, const rip_matrix& to_device);
 
     float scale = 0;
     rip_matrix shape; // It is the identity for a round pen.

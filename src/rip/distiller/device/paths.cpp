@@ -170,8 +170,10 @@ bool joins_pending_fill(dist_content& content, const rip_path* path) {
 
 } // namespace
 
-dist_pen::dist_pen(const dist_content& content) {
-    const rip_matrix m = dist_to_stream(content, content.ctx->gs->ctm);
+dist_pen::dist_pen(const dist_content& content) : dist_pen(content, content.ctx->gs->ctm) {}
+
+dist_pen::dist_pen(const dist_content& content, const rip_matrix& to_device) {
+    const rip_matrix m = dist_to_stream(content, to_device);
     scale = static_cast<float>(std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c)));
     const auto alike = [this](float x, float y) { return std::fabs(x - y) <= 1e-4F * scale; };
     const bool round = (alike(m.a, m.d) && alike(m.b, -m.c)) || (alike(m.a, -m.d) && alike(m.b, m.c));

@@ -147,12 +147,13 @@ bool readers_agree_on_outlines(dist_content& content) {
 
 // The glyphs of a font with PaintType 2 are stroked with the font's own line width.
 rip_status show_stroked_font(dist_content& content, std::span<const text_glyph> run) {
-    const dist_pen pen(content);
+    const dist_pen pen(content), pen_of_font(content, run[0].matrix);
     const auto same_width = [&](const text_glyph& g) {
         return g.record() == run[0].record() && g.matrix == run[0].matrix;
     };
-    if (!mtx_is_identity(pen.shape) || wanted_mode(content) != dist_text_mode::fill ||
-        !std::ranges::all_of(run, same_width) || !readers_agree_on_outlines(content))
+    if (!mtx_is_identity(pen.shape) || !mtx_is_identity(pen_of_font.shape) ||
+        wanted_mode(content) != dist_text_mode::fill || !std::ranges::all_of(run, same_width) ||
+        !readers_agree_on_outlines(content))
         return rip_status::ok;
     coded_run coded;
     if (const rip_status status = code_glyphs(content, run, false, coded);
@@ -160,9 +161,7 @@ rip_status show_stroked_font(dist_content& content, std::span<const text_glyph> 
         return status;
     RETURN_IF_FAILED(dist_text_mark_begin(content));
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::stroke));
-    const rip_matrix m = dist_to_stream(content, run[0].matrix);
-    dist_line_style_sync(content, pen.scale,
-                         run[0].record()->stroke_width * std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
+    dist_line_style_sync(content, pen.scale, run[0].record()->stroke_width * pen_of_font.scale);
     coded.show(content, dist_text_mode::stroke);
     return finish(content);
 }

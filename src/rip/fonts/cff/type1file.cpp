@@ -241,7 +241,9 @@ void t1_file::read_head(std::string_view text) {
 void t1_file::read_private(std::string_view text) {
     reader r(text);
     const auto read_glyphs = [&](reader& from) {
-        for (std::string_view token = from.next(); !token.empty() && token != "end"; token = from.next()) {
+        const int announced = integer(from.peek());
+        std::string_view token = from.next();
+        for (; !token.empty() && token != "end"; token = from.next()) {
             if (token[0] != '/')
                 continue;
             const int length = integer(from.next());
@@ -252,6 +254,13 @@ void t1_file::read_private(std::string_view text) {
                                t1_decrypt(from.binary(static_cast<size_t>(length)), skip)};
             if (glyphs.size() < 0xffff && numbers.try_emplace(g.name, static_cast<uint32_t>(glyphs.size())).second)
                 glyphs.push_back(std::move(g));
+        }
+        cut_off = token.empty();
+        // One wrong byte makes nonsense of all encrypted text behind it. Another font is of more use than a few
+        // letters.
+        if (cut_off && announced > 0 && glyphs.size() < static_cast<size_t>(announced) / 2) {
+            glyphs.clear();
+            numbers.clear();
         }
     };
     for (std::string_view token = r.next(); !token.empty(); token = r.next()) {

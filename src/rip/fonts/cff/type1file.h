@@ -29,6 +29,8 @@ public:
         ideographic = priv.language_group == 1;
     }
 
+    bool is_cut_off() const { return cut_off; } // True when the last glyphs are missing or unreadable.
+
     // Converts a glyph to a Type 2 charstring, to be drawn with values(). Returns false if it is damaged.
     bool convert(uint32_t glyph, t1_converter& converter);
     byte_buffer to_cff(); // The result is empty if the font can't be written.
@@ -55,7 +57,7 @@ private:
     std::array<float, 4> box{};
     std::vector<float> own_weights;
     std::array<std::string, 256> encoding;
-    bool own_encoding = false, has_called_own = false;
+    bool own_encoding = false, has_called_own = false, cut_off = false;
     std::set<int> own_procedures; // These OtherSubrs are neither empty nor of the usual ones.
     int skip = 4;
     static constexpr uint8_t no_group = 255;
