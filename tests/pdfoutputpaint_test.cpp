@@ -427,6 +427,24 @@ TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
     EXPECT_PRED_FORMAT2(IsSubstring, "smask", written.run("pdfimages -list \"$F\""));
 }
 
+TEST_F(PDFOutputPaint, aHardMaskLeavesTheOpacityMask) {
+    const PDFFile written = writeNodes([this](IDOMGroup& page) {
+        const Rect all{0, 0, 8, 2};
+        shared_ptr<IImageFrameWriter> writer;
+        const auto bits =
+            IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceGray::create(factory), 4, 1, 1, 96, 96);
+        const uint8_t row = 0xc0;
+        writer->writeScanLine(&row, 1);
+        writer->flush();
+        const auto path =
+            box(all, IDOMMaskedBrush::create(factory, bits, picture({255, 0, 0}, eECNone, all), emptyRect, all));
+        path->setOpacityMask(picture({0, 0, 0, 255}, eECAlpha, {0, 0, 1.9, 2}));
+        page.appendChild(path);
+    });
+    EXPECT_EQ(written.picture(), "RR....../RR......");
+    EXPECT_PRED_FORMAT2(IsSubstring, " mask ", written.run("pdfimages -list \"$F\""));
+}
+
 TEST_F(PDFOutputPaint, aMaskedBrushMasksByItsLevelsInAnySpaceOfTheFile) {
     const auto gray = IDOMColorSpaceDeviceGray::create(factory);
     const auto palette = IDOMColorSpaceIndexed::createFromTable(factory, gray, {102, 0});

@@ -266,10 +266,13 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
     if (space && !hasSoftMask) // A soft mask takes the place of the keys.
         keys = getColourKeys(*dictionary, n);
     // Some filters know it themselves, and documents rely on that.
-    int32_t usualBits = filters.has(eImageJPEG) ? 8 : 0;
+    int32_t bits = filters.has(eImageJPEG) ? 8 : 0;
     if (stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2))
-        usualBits = 1;
-    const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, usualBits);
+        bits = 1;
+    if (isJPX)
+        bits = 0;
+    else if (!stencil || filters.has(eImageJPEG)) // Other stencils have single bits, whatever they say.
+        bits = getInt(dictionary, "BitsPerComponent"_n, bits);
     const int32_t width = getInt(dictionary, "Width"_n, 0), height = getInt(dictionary, "Height"_n, 0);
     if ((!isJPX && (bits < 1 || bits > 16)) || width < 1 || height < 1 || inData < 0 || inData > 2)
         throwError(errUndefined);
@@ -382,7 +385,7 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     const bool hasSoftMask =
         !stencil && rip::pdf_is_stream(softMask.get()) && !(pdfImage && pdfImage->getSMaskInData() != 0);
     if (!isAlternate)
-        m_hasSoftMask = hasSoftMask;
+        m_hasOwnMask = hasSoftMask || (!stencil && rip::pdf_is_stream(mask.get()));
 
     shared_ptr<IDOMImageBrush> brush;
     if (stencil) {
@@ -445,19 +448,19 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
     }
     const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));
     const shared_ptr<IDOMNode> node = createImageNode(
-        brush, matrix, image.hasSoftMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
+        brush, matrix, image.hasOwnMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
     getTarget().appendChild(keepsTags() ? wrapTaggedImage(*m_device, node, stream) : node);
     return true;
 }
 
 shared_ptr<IDOMNode> CDomDvInstance::createImageNode(const shared_ptr<IDOMBrush>& brush, const Matrix& matrix,
-                                                     bool hasSoftMask, ps_value intent) {
+                                                     bool hasOwnMask, ps_value intent) {
     if (m_states.empty())
         throwError(errUndefined);
     shared_ptr<IDOMPathNode> node = IDOMPathNode::create(m_factory, m_device->getUnitSquare(), brush, matrix, nullptr,
                                                          1, eBlendNormal, eEdgeAliased);
     applyPathTransparency(*node);
-    if (hasSoftMask) // it takes the place of the graphics state's
+    if (hasOwnMask) // it takes the place of the graphics state's
         node->setOpacityMask(nullptr);
     applyOverprint(*node);
     applyGraphicsStateParameters(*node, intent);

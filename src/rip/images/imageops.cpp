@@ -252,6 +252,9 @@ rip_status image_reader::read_size(const ps_dict* dict, image_params& params) co
     if (pdf) { // all images fill the unit square
         const auto width = static_cast<float>(params.width), height = static_cast<float>(params.height);
         params.image_matrix = {width, 0, 0, -height, 0, height};
+        // Some writers give their stencils the eight bits of other images.
+        if (ctx->params.repair_broken_pdf && ps_dict_get(dict, "ImageMask"_n).is_true())
+            params.bits = 1;
     }
     return rip_status::ok;
 }
