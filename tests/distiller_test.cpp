@@ -151,6 +151,7 @@ TEST(DistillerPages, theJobDecidesWhatAPageIs) {
         {"0 0 2 2 rectclip", ""},
         {"<< /OffDrunOptimizations 16#80000 >> setdistillerparams 0 0 2 2 rectclip", "......../........"},
         {"<< /ImagingBBox [2 0 7 2] >> setpagedevice red 0 0 2 2 rectfill blue 4 0 4 2 rectfill", "....BBB./....BBB."},
+        {"<< /Margins [5 1] >> setpagedevice red 0 0 2 2 rectfill", "RR....../RR......"},
         // The file keeps colours as they are, whatever colour model a printer was asked for.
         {"<< /ProcessColorModel /DeviceGray >> setpagedevice red all << /Separations true >> setpagedevice red all",
          "RRRRRRRR/RRRRRRRR"},

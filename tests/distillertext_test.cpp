@@ -263,6 +263,7 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"(ab) false charpath 2 setlinewidth stroke", "2 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (ab)Tj ET"},
         {"(ab) false charpath 2 1 scale stroke",
          "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
+        {"(a) false charpath reversepath fill", "20 0 0 20 9 9 Tm (a)Tj"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
          "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
         {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},

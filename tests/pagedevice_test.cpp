@@ -80,6 +80,13 @@ TEST_F(PageDevice, SignatureCellsClipAndEraseTheirOwnPage) {
     EXPECT_EQ(picture("Gray"), "2222...#/2222..../5555..../5555#...");
 }
 
+TEST_F(PageDevice, marginsLieBesideThePageOnARoll) {
+    EXPECT_EQ(run(device("fileband;roll;bits=8;format=vexaraw", "/PageSize [6 3] /Margins [2 1]") +
+                  "0 0 1 1 rectfill 5 2 1 1 rectfill showpage"),
+              "");
+    EXPECT_EQ(picture("Gray"), ".......#/......../..#...../........");
+}
+
 TEST_F(PageDevice, tiffFilesAreCompressedAsTheirFormatSays) {
     const struct {
         const char* format;

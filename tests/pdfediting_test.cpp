@@ -293,8 +293,6 @@ TEST_P(PDFEditing, fieldsBringAlongWhatTheirFormSaysForAll) {
             "<< /Type /Encoding /Differences [65 /B] >>",
         });
     };
-    const auto source =
-        openForm("/Q 1 /DA (/A 9 Tf 1 0 0 rg) /DR << /Font << /A 5 0 R /B 5 0 R >> >> /NeedAppearances true");
     constexpr const char* listDefaults = R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 objects = json.load(sys.stdin)["qpdf"][1]
@@ -312,10 +310,18 @@ for name in sorted(fonts):
                     "None True None None u:/A 9 Tf 1 0 0 rg 1\n/A /Courier [65, \'/B\']\n/B /Courier [65, \'/B\']\n"},
           {"/DA (/A 5 Tf) /DR << /Font << /A << /BaseFont /Own /Encoding << /Differences [] >> >> >> >>",
            "u:/A 5 Tf True None None u:/A 9 Tf 1 0 0 rg 1\n/A /Own []\n/B /Courier [65, \'/B\']\n"}}) {
-        const shared_ptr<IDocumentAssembly> assembly = openForm(defaults);
-        assembly->getDocument(0)->appendPage(source->getDocument(0)->getPage(0)->clone(), source->getDocument(0));
-        const PDFFile file = write(assembly);
-        EXPECT_EQ(file.complaints() + file.run(listDefaults), expected);
+        for (const bool isMoved : {false, true}) {
+            const shared_ptr<IDocumentAssembly> assembly = openForm(defaults);
+            const shared_ptr<IDocument> source =
+                openForm("/Q 1 /DA (/A 9 Tf 1 0 0 rg) /DR << /Font << /A 5 0 R /B 5 0 R >> >> /NeedAppearances true")
+                    ->getDocument(0);
+            const shared_ptr<IPage> page = source->getPage(0);
+            if (isMoved)
+                source->removePage(page);
+            assembly->getDocument(0)->appendPage(page, source);
+            const PDFFile file = write(assembly);
+            EXPECT_EQ(file.complaints() + file.run(listDefaults), expected) << isMoved;
+        }
     }
 }
 

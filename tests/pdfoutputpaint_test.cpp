@@ -310,20 +310,27 @@ TEST_F(PDFOutputPaint, whatADamagedSoftMaskLacksIsHidden) {
 }
 
 TEST_F(PDFOutputPaint, anImageThatCannotBeReadCostsOnlyItself) {
-    const CSource source{
-        "8 0 0 2 0 0 cm /I Do",
-        "/XObject << /I 5 0 R >>",
-        {stream("/Subtype /Image /Width 4 /Height 9 /BitsPerComponent 8 /ColorSpace /DeviceGray /Filter /DCTDecode",
-                "no photograph")}};
-    for (const eFormat format : {eFormatPDF, eFormatPostScript, eFormatXPS}) {
-        const Settings settings =
-            format == eFormatPDF ? Settings{{"reencodeimages", "true"}} : Settings{{"targetcolorspace", "DeviceRGB"}};
-        CLossReport losses;
-        const CLossScope scope(&losses);
-        EXPECT_EQ(write(open(source), settings, format).messages, "") << format;
-        ASSERT_FALSE(losses.isEmpty()) << format;
-        EXPECT_TRUE(losses.describe()[0].starts_with("1 image is damaged")) << format;
-    }
+    const std::string size = "/Width 4 /Height 2 ", gray = size + "/BitsPerComponent 8 /ColorSpace /DeviceGray ";
+    const std::string picture = image(gray, "12345678"), stencil = image(size + "/ImageMask true ", "\x50\x50");
+    const std::pair<std::string, std::string> cases[] = {
+        {stream("/Subtype /Image /Filter /DCTDecode " + gray, "no photograph"), ""},
+        {stream("/Subtype /Image /Filter /JPXDecode /SMaskInData 1 /Mask 6 0 R " + size, "no photograph"), stencil},
+        {image(gray + "/SMask 6 0 R ", "12345678"), stream("/Subtype /Image /Filter /JPXDecode " + gray, "no mask")},
+        {image(size + "/BitsPerComponent 5 /ColorSpace /DeviceGray /SMask 6 0 R ", "12345678"), picture},
+    };
+    for (const auto& [damaged, mask] : cases)
+        for (const eFormat format : {eFormatPDF, eFormatPostScript, eFormatXPS}) {
+            const CSource source{"/G gs 8 0 0 2 0 0 cm /I Do",
+                                 "/XObject << /I 5 0 R >> /ExtGState << /G << /ca 0.5 >> >>",
+                                 {damaged, mask.empty() ? "null" : mask}};
+            const Settings settings = format == eFormatPDF ? Settings{{"reencodeimages", "true"}}
+                                                           : Settings{{"targetcolorspace", "DeviceRGB"}};
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            EXPECT_EQ(write(open(source), settings, format).messages, "") << format << damaged;
+            ASSERT_FALSE(losses.isEmpty()) << format << damaged;
+            EXPECT_TRUE(losses.describe()[0].starts_with("1 image is damaged")) << format << damaged;
+        }
 }
 
 TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
@@ -418,6 +425,24 @@ TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
     });
     EXPECT_EQ(written.picture(), "RR....../RR......");
     EXPECT_PRED_FORMAT2(IsSubstring, "smask", written.run("pdfimages -list \"$F\""));
+}
+
+TEST_F(PDFOutputPaint, aHardMaskLeavesTheOpacityMask) {
+    const PDFFile written = writeNodes([this](IDOMGroup& page) {
+        const Rect all{0, 0, 8, 2};
+        shared_ptr<IImageFrameWriter> writer;
+        const auto bits =
+            IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceGray::create(factory), 4, 1, 1, 96, 96);
+        const uint8_t row = 0xc0;
+        writer->writeScanLine(&row, 1);
+        writer->flush();
+        const auto path =
+            box(all, IDOMMaskedBrush::create(factory, bits, picture({255, 0, 0}, eECNone, all), emptyRect, all));
+        path->setOpacityMask(picture({0, 0, 0, 255}, eECAlpha, {0, 0, 1.9, 2}));
+        page.appendChild(path);
+    });
+    EXPECT_EQ(written.picture(), "RR....../RR......");
+    EXPECT_PRED_FORMAT2(IsSubstring, " mask ", written.run("pdfimages -list \"$F\""));
 }
 
 TEST_F(PDFOutputPaint, aMaskedBrushMasksByItsLevelsInAnySpaceOfTheFile) {

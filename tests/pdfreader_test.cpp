@@ -184,6 +184,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"no header", good.substr(good.find('\n') + 1), repaired},
         {"length too small", replace("/Length 12", "/Length 02"), ""},
         {"length too large", replace("/Length 12", "/Length 99"), ""},
+        {"length up to the object's end", replace("/Length 12", "/Length 22"), ""},
         {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},
         {"an object elsewhere", replace("%PDF-1.7\n", "%PDF-1.7\n%%%%"), repaired},
         {"a lost line end", replace("%PDF-1.7\n", "%PDF-1.7 ").substr(0, good.find("xref\n")), repaired},

@@ -538,7 +538,7 @@ CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
     return findPage(page);
 }
 
-// Trusts the counts of the nodes that the page isn't in.
+// The page must be the one that the engine finds under this number.
 CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
     const CDrunPtr catalog = getCatalog();
     CDrunPtr node = getEntry(catalog.dictionary(), "Pages"_n);
@@ -580,13 +580,12 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
                     return referenceAt(i);
                 continue;
             }
-            const CDrunPtr pages = getEntry(kid.dictionary(), "Count"_n);
-            if (!ps_get_integer(pages.get(), &count) || count < 0)
-                count = 0;
-            if (page < first + uint64_t(count))
+            const int32_t number = pdf_is_ref(kids->items[i]) ? pdf_ref_number(kids->items[i]) : 0;
+            const auto below = uint64_t(pdf_pages_below(m_context, m_document, kid.dictionary(), number));
+            if (page < first + below)
                 node = kid;
             else
-                first += uint64_t(count);
+                first += below;
         }
     }
     throwError(errPageNotFound);

@@ -69,6 +69,10 @@ public:
     virtual shared_ptr<IPDFDictionary> getTrailer() = 0;
 };
 
+// Tells whether the page is one that a damaged file counts, but doesn't have. Its size, its content and all else that
+// is asked of it throw errPageNotFound.
+bool isMissing(IPage& page);
+
 class CDoc : public IDocument {
 public:
     CDoc();

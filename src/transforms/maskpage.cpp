@@ -1,6 +1,7 @@
 #include "transforms/maskpage.h"
 
 #include "transforms/framework/transformcommon.h"
+#include "transforms/framework/unlessdamaged.h"
 
 #include "controller/values/edlhash.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -100,7 +101,8 @@ public:
             return getRole(state) == eRole::hides && isOpaqueColor(*brush) ? m_white : nullptr;
         if (type == eNullBrush)
             return brush;
-        if (type == eMaskedBrush && !static_cast<IDOMMaskedBrush&>(*brush).isSoftMask(getFactory()))
+        if (type == eMaskedBrush &&
+            !unlessDamaged([&] { return static_cast<IDOMMaskedBrush&>(*brush).isSoftMask(getFactory()); }))
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state);
         if (type != eTilingPatternBrush && type != eVisualBrush)
             return m_black;

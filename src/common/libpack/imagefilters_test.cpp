@@ -212,6 +212,9 @@ TEST_F(ImageFilters, decode) {
     EXPECT_EQ(decoded(gray, 4, {15, 0}, {0, 0.5f}), (Row{128, 0}));
     EXPECT_EQ(decoded(gray, 2, {3, 1}, {0, 0.5f}, eECAlpha), (Row{128, 85}));
     EXPECT_EQ(decoded(gray, 8, {0, 255}, {-1, 2}), (Row{0, 255}));
+    const auto palette = IDOMColorSpaceIndexed::createFromTable(factory, gray, {1, 2, 3, 4});
+    EXPECT_EQ(decoded(palette, 8, {0, 80, 255}, {3, 0}), (Row{3, 2, 0}));
+    EXPECT_EQ(decoded(palette, 2, {0, 1, 3}, {3, 0}), (Row{3, 2, 0}));
     EXPECT_EQ(refusal(image(rgb, 8, {{1, 2, 3}}), IDOMImageDecodeFilter::create(factory, {0, 1, 0, 1})),
               errImageDecode);
 }

@@ -262,6 +262,7 @@ TEST_F(ImagePacks, cutPNGsWithAlphaShowWhatTheyHave) {
     EXPECT_EQ(errorOf(readNext), errCorruptPNG);
 
     frame = openStart(100); // not even one row
+    EXPECT_EQ(frame->getExtraChannelType(), eECAlpha);
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(errorOf(readNext), errCorruptPNG);
 }

@@ -248,7 +248,7 @@ private:
                     png_read_row(m_state.png, nullptr, rows[m_rowsRead]); // fills what later passes refine
         } catch (const IEDLError& error) {
             m_damage = std::current_exception();
-            if (error.getErrorCode() != errCorruptPNG || (pass == 0 && m_rowsRead == 0))
+            if (error.getErrorCode() != errCorruptPNG)
                 throw;
             m_coarse = pass > 0;
             if (m_coarse)
@@ -274,6 +274,8 @@ private:
     void examineAlpha() {
         m_alphaUnknown = false;
         readImage();
+        if (m_rowsRead == 0)
+            return;
         eExtraChannelType type = eECMask;
         bool opaque = true;
         uint64_t changes = 0;

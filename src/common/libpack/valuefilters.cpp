@@ -44,11 +44,11 @@ public:
           m_sourceBits(m_info.bits) {
         if (decode.size() != 2u * m_info.space->getNumComponents())
             throwError(errBadArguments);
+        if (m_indexed && ComponentRange::of(*m_info.space, 0).max == 0)
+            return; // A palette of one entry.
         bool inverts = true;
         for (uint32_t i = 0; i < decode.size() / 2; ++i) {
-            ComponentRange range = ComponentRange::of(*m_info.space, i);
-            if (m_indexed && range.min == range.max)
-                return; // A palette of one entry.
+            const ComponentRange range = usualRange(i);
             if (!(range.min < range.max))
                 throwError(errBadArguments);
             float first = decode[2 * i], last = decode[2 * i + 1];
@@ -62,7 +62,7 @@ public:
             m_info.bits = 8;
         const float in = float(maxSample(m_sourceBits)), out = float(maxSample(m_info.bits));
         for (uint32_t i = 0; i < decode.size() / 2; ++i) {
-            ComponentRange range = ComponentRange::of(*m_info.space, i);
+            const ComponentRange range = usualRange(i);
             m_components.push_back(
                 {decode[2 * i], (decode[2 * i + 1] - decode[2 * i]) / in, range.min, out / (range.max - range.min)});
         }
@@ -100,6 +100,12 @@ private:
         float first, step;   // from the sample to the space's value
         float lowest, scale; // and to the new sample
     };
+    // What the lowest and the highest sample stand for without a decode array. Those of Indexed images are indices,
+    // however many the palette has.
+    ComponentRange usualRange(uint32_t component) const {
+        return m_indexed ? ComponentRange{0, float(maxSample(m_sourceBits))}
+                         : ComponentRange::of(*m_info.space, component);
+    }
     uint16_t decoded(uint16_t sample, const Component& component) const {
         float value = float(sample) * component.step + component.first;
         if (!m_indexed)

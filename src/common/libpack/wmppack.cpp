@@ -101,6 +101,7 @@ public:
         m_depth = format.bdBitDepth;
         m_unitBits = format.cbitUnit;
         m_isBGR = format.grBit & PK_pixfmtBGR;
+        m_blackIs1 = decoder->WMP.wmiSCP.bBlackWhite;
         if (decoder->WMP.bHasAlpha || (format.grBit & PK_pixfmtHasAlpha)) {
             decoder->WMP.wmiSCP.uAlphaMode = 2;
             m_info.extraChannel = format.grBit & PK_pixfmtPreMul ? eECPremultipliedAlpha : eECAlpha;
@@ -265,7 +266,7 @@ private:
         for (uint32_t x = 0; x < m_info.width; ++x) {
             const uint32_t column = storedColumn(x);
             const uint8_t byte = m_pixels[storedRow(x) * m_stride + column / 8];
-            row[x / 8] |= uint8_t((byte >> (7 - column % 8) & 1) << (7 - x % 8));
+            row[x / 8] |= uint8_t(((byte >> (7 - column % 8) & 1) ^ m_blackIs1) << (7 - x % 8));
         }
     }
 
@@ -334,6 +335,7 @@ private:
     BITDEPTH_BITS m_depth = BD_8;
     uint32_t m_unitBits = 0; // of a pixel as the library stores it
     bool m_isBGR = false;
+    bool m_blackIs1 = false; // of images of single bits
     ORIENTATION m_orientation = O_NONE;
     uint32_t m_storedWidth = 0, m_storedHeight = 0;
     uint32_t m_colors = 0;

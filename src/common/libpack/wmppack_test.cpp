@@ -23,7 +23,8 @@ template<class T> std::string bytes(std::initializer_list<T> values) {
 }
 
 // Every pixel is the same but for the first, whose bytes are all 0.
-std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, ORIENTATION orientation = O_NONE) {
+std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, ORIENTATION orientation = O_NONE,
+                   bool blackIs1 = false) {
     std::string pixels, file(1 << 16, '\0');
     for (uint32_t i = 0; i < width * height; ++i)
         pixels += i ? pixel : std::string(pixel.size(), '\0');
@@ -33,6 +34,7 @@ std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, OR
     CWMIStrCodecParam settings{};
     settings.cfColorFormat = info.cfColorFormat == Y_ONLY ? Y_ONLY : info.cfColorFormat == CMYK ? CMYK : YUV_444;
     settings.bdBitDepth = BD_LONG;
+    settings.bBlackWhite = blackIs1;
     settings.bfBitstreamFormat = FREQUENCY;
     settings.uAlphaMode = info.grBit & PK_pixfmtHasAlpha ? 2 : 0;
     settings.uiDefaultQPIndex = settings.uiDefaultQPIndexAlpha = 1;
@@ -144,13 +146,15 @@ TEST_F(HDPhoto, imagesStandUpright) {
 
 // The first eight pixels are black, because they share a byte.
 TEST_F(HDPhoto, bitsStandUprightToo) {
-    auto frame = open(encode(GUID_PKPixelFormatBlackWhite, "\xFF", O_RCW));
-    EXPECT_EQ(frame->getBitsPerComponent(), 1);
-    ASSERT_EQ(frame->getRowBytes(), 1u);
-    for (uint32_t y = 0; y < width; ++y) {
-        uint8_t row = 0;
-        frame->readScanLine(&row, 1);
-        EXPECT_EQ(row, y < 8 ? 0b11110000 : 0b11111000) << y;
+    for (const bool blackIs1 : {false, true}) {
+        auto frame = open(encode(GUID_PKPixelFormatBlackWhite, "\xFF", O_RCW, blackIs1));
+        EXPECT_EQ(frame->getBitsPerComponent(), 1);
+        ASSERT_EQ(frame->getRowBytes(), 1u);
+        for (uint32_t y = 0; y < width; ++y) {
+            uint8_t row = 0;
+            frame->readScanLine(&row, 1);
+            EXPECT_EQ(row, (y < 8 ? 0b11110000 : 0b11111000) ^ (blackIs1 ? 0b11111000 : 0)) << y;
+        }
     }
 }
 

@@ -189,17 +189,20 @@ TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
 }
 
 TEST_F(ZipTest, wrongChecksumsSizesAndCountsDontCostTheData) {
-    CEDLString bytes = pack({{"a", "content"}}, true);
+    const CEDLString content(100'000, 'x'); // takes many reads
+    CEDLString bytes = pack({{"a", content}}, true);
     const size_t header = bytes.find("PK\1\2");
-    bytes[header + 24] = 3; // the size
-    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), "content");
+    for (const char* size : {"\1\0\2", "\1\0\0", "\0\0\0"}) { // the low bytes
+        bytes.replace(header + 24, 3, size, 3);
+        EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), content);
+    }
     bytes[bytes.find("PK\5\6") + 10] = 9; // the number of entries
-    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), "content");
+    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), content);
 
     bytes[header + 16] ^= 0x41; // the checksum
     CLossReport losses;
     const CLossScope scope(&losses);
-    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), "content");
+    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), content);
     EXPECT_EQ(losses.describe(),
               std::vector<std::string>{"1 part of the package has a wrong checksum and may be damaged"});
 }

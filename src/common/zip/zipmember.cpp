@@ -51,6 +51,7 @@ public:
         m_ended = false;
         m_position = m_summed = 0;
         m_crc = 0;
+        m_goesOn = m_facts.deflated && m_facts.crc != m_crc;
     }
     void close() override {
         if (std::exchange(m_open, false))
@@ -67,8 +68,7 @@ public:
             return -1;
         if (count == 0 || isAtEnd())
             return 0;
-        // Deflated data know their end. A size that is stated too small ends the reading, but cuts no read that begins
-        // before it.
+        // Deflated data know their end, so a size that is stated too small cuts nothing.
         const int64_t most = m_facts.deflated ? count : m_facts.size - m_position;
         const int32_t delivered = m_source->read(buffer, int32_t(std::min<int64_t>(count, most)));
         if (delivered < 0)
@@ -82,19 +82,22 @@ public:
             m_facts.notification(m_facts.context, start, delivered);
         return delivered;
     }
-    bool isAtEnd() override { return m_ended || m_position >= m_facts.size; }
+    bool isAtEnd() override { return m_ended || (m_position >= m_facts.size && !m_goesOn); }
 
 protected:
     const MemberFacts m_facts;
     int64_t m_position = 0;
     bool m_open = false;
-    bool m_ended = false; // the data ran out before the declared size
+    bool m_ended = false;  // there are no more data
+    bool m_goesOn = false; // there may be some beyond the stated size, for the sum isn't complete
 
 private:
     void addToSum(const void* bytes, int32_t count) {
         m_crc = uint32_t(crc32(m_crc, static_cast<const Bytef*>(bytes), uInt(count)));
         m_summed += count;
-        if (isAtEnd() && m_crc != m_facts.crc)
+        const bool differs = m_crc != m_facts.crc;
+        m_goesOn = differs && m_facts.deflated && !m_ended && !m_source->isAtEnd();
+        if (differs && isAtEnd())
             reportLoss(lossChecksum);
     }
 

@@ -87,6 +87,21 @@ shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, c
     }
 }
 
+// An image that can't be read hides everything.
+shared_ptr<IDOMBrush> readableAlphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush,
+                                          const shared_ptr<IDOMColorSpace>& gray) {
+    try {
+        return alphaAsGray(factory, brush, gray);
+    } catch (const IEDLError& error) {
+        const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
+        if (!image || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+            throw;
+        reportLossOf(lossImageLeftOut, originOf(image->getImageSource()));
+        const float black = 0;
+        return IDOMSolidColorBrush::create(factory, IDOMColor::createFromArray(factory, gray, 1, &black));
+    }
+}
+
 // What shows through the mask may have an alpha, too.
 bool paintNeedsMask(IEDLClassFactory* factory, const IDOMMaskedBrush& brush) {
     const shared_ptr<IDOMBrush> paint = brush.getSubBrush();
@@ -98,7 +113,7 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
                                          const Rect& area, shared_ptr<IDOMColorSpace> graySpace) {
     if (!graySpace)
         graySpace = IDOMColorSpaceDeviceGray::create(factory);
-    const shared_ptr<IDOMBrush> gray = alphaAsGray(factory, *brush, graySpace);
+    const shared_ptr<IDOMBrush> gray = readableAlphaAsGray(factory, *brush, graySpace);
     const shared_ptr<IDOMTransparencyGroup> group =
         IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, graySpace, true, false);
     const shared_ptr<IDOMPathNode> content =
@@ -115,12 +130,18 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
 
 } // namespace
 
+enum class eMaskKind { soft, any };
+
 // An image that can't be opened has none: its painter tells of the damage, and the page goes on.
-static bool imageHasAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
+static bool imageHasMask(IEDLClassFactory* factory, IDOMBrush& brush, eMaskKind kind) {
     try {
-        if (brush.getBrushType() == eMaskedBrush)
-            return static_cast<IDOMMaskedBrush&>(brush).isSoftMask(factory);
-        return static_cast<IDOMImageBrush&>(brush).getImageSource()->getImageFrame(factory)->hasAlpha();
+        if (brush.getBrushType() == eMaskedBrush) {
+            auto& masked = static_cast<IDOMMaskedBrush&>(brush);
+            return (kind == eMaskKind::any && dynamicCast<IDOMImageBrush>(masked.getSubBrush())) ||
+                   masked.isSoftMask(factory);
+        }
+        const auto frame = static_cast<IDOMImageBrush&>(brush).getImageSource()->getImageFrame(factory);
+        return kind == eMaskKind::any ? frame->hasExtraChannel() : frame->hasAlpha();
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
@@ -134,12 +155,18 @@ bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush) {
     case eRadialGradientBrush:
         return hasTransparentStops(static_cast<IDOMGradientBrush&>(brush));
     case eImageBrush:
-        return imageHasAlpha(factory, brush);
+        return imageHasMask(factory, brush, eMaskKind::soft);
     case eMaskedBrush:
-        return imageHasAlpha(factory, brush) || paintNeedsMask(factory, static_cast<IDOMMaskedBrush&>(brush));
+        return imageHasMask(factory, brush, eMaskKind::soft) ||
+               paintNeedsMask(factory, static_cast<IDOMMaskedBrush&>(brush));
     default:
         return false;
     }
+}
+
+bool isMaskedImage(IEDLClassFactory* factory, IDOMBrush& brush) {
+    const eBrushType type = brush.getBrushType();
+    return (type == eImageBrush || type == eMaskedBrush) && imageHasMask(factory, brush, eMaskKind::any);
 }
 
 shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {

@@ -130,10 +130,16 @@ bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
     if (brush.getBrushType() != eMaskedBrush)
         return brush.getBrushType() == eImageBrush;
     auto& mask = static_cast<IDOMMaskedBrush&>(brush);
-    if (!findMaskedPicture(factory, mask))
-        return false;
-    const shared_ptr<IImageFrame> frame = mask.getImageSource()->getImageFrame(factory);
-    return frame->getBitsPerComponent() > 1 && frame->getNumChannels() == 1;
+    try {
+        if (!findMaskedPicture(factory, mask))
+            return false;
+        const shared_ptr<IImageFrame> frame = mask.getImageSource()->getImageFrame(factory);
+        return frame->getBitsPerComponent() > 1 && frame->getNumChannels() == 1;
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+            throw;
+        return true; // Whoever paints the image tells of the damage.
+    }
 }
 
 CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,

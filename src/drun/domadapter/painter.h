@@ -72,7 +72,6 @@ private:
 
     // ----- text (glyphpainter.cpp)
     std::optional<Rect> boundsOf(const IDOMGlyphs& run);
-    static void reportLostText(const IEDLError& reason);
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
@@ -261,6 +260,8 @@ bool isDegenerate(IDOMBrush& brush);
 // True if the brush has parts of different alpha. It is then painted as an opaque brush, with itself as opacity mask.
 bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush);
 shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
+// True for images with a mask of their own, hard or soft.
+bool isMaskedImage(IEDLClassFactory* factory, IDOMBrush& brush);
 
 // True if PDF can paint the brush as an image with a soft mask, should it have alpha.
 bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush);

@@ -99,7 +99,11 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         // Fill and stroke are composited as one.
         const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_page.knockout;
         const auto splits = [&](const shared_ptr<IDOMBrush>& brush) {
-            return brush && mask && brushNeedsMask(m_page.factory, *brush);
+            if (!brush || !mask)
+                return false;
+            // PDF would let the mask of an image, too, replace the node's.
+            return brushNeedsMask(m_page.factory, *brush) ||
+                   (m_page.writesPDF() && isMaskedImage(m_page.factory, *brush));
         };
         const bool grouped =
             m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke));

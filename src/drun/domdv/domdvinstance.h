@@ -168,7 +168,7 @@ protected:
     shared_ptr<DIZ::IDOMGlyphs> createGlyphRun(const CTextRun& run);
     // The brush fills the unit square.
     shared_ptr<DIZ::IDOMNode> createImageNode(const shared_ptr<DIZ::IDOMBrush>& brush, const Matrix& matrix,
-                                              bool hasSoftMask, rip::ps_value intent);
+                                              bool hasOwnMask, rip::ps_value intent);
     void applyOverprint(DIZ::IDOMPathNode& node);
     // Returns the brush itself if it has that opacity, or else a copy that has.
     shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;

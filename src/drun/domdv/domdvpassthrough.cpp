@@ -210,11 +210,11 @@ IDOMPDFImage::ColorKeys CPassthroughImage::getColourKeys(const rip::ps_dict& dic
     if (!rip::ps_is_array(mask.get()))
         return keys;
     const CEDLVector<float> values = m_device.getFloatArray(mask.get());
-    if (values.size() != components && values.size() != 2 * components)
-        throwError(errUndefined);
-    for (float value : values)
-        for (uint32_t copies = values.size() == components ? 2 : 1; copies > 0; --copies)
-            keys.push_back(uint16_t(std::clamp(value, 0.0F, 65535.0F)));
+    const uint32_t copies = values.size() == components ? 2 : 1;
+    if (values.size() * copies < 2 * components)
+        return keys; // Too few tell nothing.
+    for (uint32_t i = 0; i < 2 * components; ++i)
+        keys.push_back(uint16_t(std::clamp(values[i / copies], 0.0F, 65535.0F)));
     return keys;
 }
 
@@ -266,10 +266,13 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
     if (space && !hasSoftMask) // A soft mask takes the place of the keys.
         keys = getColourKeys(*dictionary, n);
     // Some filters know it themselves, and documents rely on that.
-    int32_t usualBits = filters.has(eImageJPEG) ? 8 : 0;
+    int32_t bits = filters.has(eImageJPEG) ? 8 : 0;
     if (stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2))
-        usualBits = 1;
-    const int32_t bits = isJPX ? 0 : getInt(dictionary, "BitsPerComponent"_n, usualBits);
+        bits = 1;
+    if (isJPX)
+        bits = 0;
+    else if (!stencil || filters.has(eImageJPEG)) // Other stencils have single bits, whatever they say.
+        bits = getInt(dictionary, "BitsPerComponent"_n, bits);
     const int32_t width = getInt(dictionary, "Width"_n, 0), height = getInt(dictionary, "Height"_n, 0);
     if ((!isJPX && (bits < 1 || bits > 16)) || width < 1 || height < 1 || inData < 0 || inData > 2)
         throwError(errUndefined);
@@ -327,7 +330,7 @@ IDOMImageBrush::Alternates CPassthroughImage::getAlternates(const rip::ps_dict& 
     return alternates;
 }
 
-shared_ptr<IDOMImage> CPassthroughImage::removeMatte(const shared_ptr<IDOMImage>& image,
+shared_ptr<IDOMImage> CPassthroughImage::removeMatte(const shared_ptr<IDOMImage>& image, const rip::ps_dict& dictionary,
                                                      const shared_ptr<IDOMImage>& mask,
                                                      const rip::ps_dict& maskDictionary) const {
     const ps_holder matte(m_device.getEngineContext(), m_device.getEntry(&maskDictionary, "Matte"_n));
@@ -336,8 +339,13 @@ shared_ptr<IDOMImage> CPassthroughImage::removeMatte(const shared_ptr<IDOMImage>
     IEDLClassFactory* factory = m_device.getClassFactory();
     const shared_ptr<IDOMColorSpace> space = image->getColorSpace(factory);
     const CEDLVector<float> values = m_device.getFloatArray(matte.get());
-    if (values.size() != space->getNumComponents())
-        throwError(errUndefined);
+    // A matte that doesn't suit the image can't be removed, and indices know no mixture.
+    const auto differs = [&](ps_value side) {
+        return getInt(&dictionary, side, 0) != getInt(&maskDictionary, side, 0);
+    };
+    if (values.size() != space->getNumComponents() || space->getColorSpaceType() == eColorSpaceIndexed ||
+        differs("Width"_n) || differs("Height"_n))
+        return image;
     return IDOMFilteredImage::create(
         factory, image,
         IDOMImageMatteRemoverFilter::create(factory, IDOMColor::createFromVector(factory, space, 1, values), mask));
@@ -377,7 +385,7 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     const bool hasSoftMask =
         !stencil && rip::pdf_is_stream(softMask.get()) && !(pdfImage && pdfImage->getSMaskInData() != 0);
     if (!isAlternate)
-        m_hasSoftMask = hasSoftMask;
+        m_hasOwnMask = hasSoftMask || (!stencil && rip::pdf_is_stream(mask.get()));
 
     shared_ptr<IDOMImageBrush> brush;
     if (stencil) {
@@ -388,7 +396,7 @@ shared_ptr<IDOMImageBrush> CPassthroughImage::makeBrush(const rip::pdf_stream& s
     } else if (hasSoftMask) {
         const auto& maskStream = *softMask.get().as<rip::pdf_stream>();
         const CImage image = getImage(maskStream, false, true);
-        base.image = removeMatte(base.image, image.image, *maskStream.dictionary);
+        base.image = removeMatte(base.image, dictionary, image.image, *maskStream.dictionary);
         brush = makeMaskedBrush(image, *maskStream.dictionary, makePlainBrush(base, dictionary));
     } else if (rip::pdf_is_stream(mask.get())) {
         const auto& maskStream = *mask.get().as<rip::pdf_stream>();
@@ -440,19 +448,19 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
     }
     const ps_holder intent(m_context, m_device->getEntry(stream.dictionary, "Intent"_n));
     const shared_ptr<IDOMNode> node = createImageNode(
-        brush, matrix, image.hasSoftMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
+        brush, matrix, image.hasOwnMask(), intent.get().is_name() ? intent.get() : ps_value(rip::rip_status::ok));
     getTarget().appendChild(keepsTags() ? wrapTaggedImage(*m_device, node, stream) : node);
     return true;
 }
 
 shared_ptr<IDOMNode> CDomDvInstance::createImageNode(const shared_ptr<IDOMBrush>& brush, const Matrix& matrix,
-                                                     bool hasSoftMask, ps_value intent) {
+                                                     bool hasOwnMask, ps_value intent) {
     if (m_states.empty())
         throwError(errUndefined);
     shared_ptr<IDOMPathNode> node = IDOMPathNode::create(m_factory, m_device->getUnitSquare(), brush, matrix, nullptr,
                                                          1, eBlendNormal, eEdgeAliased);
     applyPathTransparency(*node);
-    if (hasSoftMask) // it takes the place of the graphics state's
+    if (hasOwnMask) // it takes the place of the graphics state's
         node->setOpacityMask(nullptr);
     applyOverprint(*node);
     applyGraphicsStateParameters(*node, intent);

@@ -20,7 +20,7 @@ public:
 
     // Makes the brush that fills the unit square under the given matrix. Throws if the stream is no proper image.
     shared_ptr<DIZ::IDOMImageBrush> makeBrush(const rip::pdf_stream& stream, const Matrix& matrix);
-    bool hasSoftMask() const { return m_hasSoftMask; } // It tells of the image that was made last.
+    bool hasOwnMask() const { return m_hasOwnMask; } // It tells of the image that was made last.
 
 private:
     struct CImage {
@@ -43,7 +43,7 @@ private:
     Params readParams(DIZ::eDOMImageType kind, const rip::ps_dict* params,
                       const shared_ptr<DIZ::IDOMColorSpace>& space) const;
     DIZ::IDOMPDFImage::ColorKeys getColourKeys(const rip::ps_dict& dictionary, uint32_t components) const;
-    shared_ptr<DIZ::IDOMImage> removeMatte(const shared_ptr<DIZ::IDOMImage>& image,
+    shared_ptr<DIZ::IDOMImage> removeMatte(const shared_ptr<DIZ::IDOMImage>& image, const rip::ps_dict& dictionary,
                                            const shared_ptr<DIZ::IDOMImage>& mask,
                                            const rip::ps_dict& maskDictionary) const;
     shared_ptr<DIZ::IDOMImageBrush> makePlainBrush(const CImage& image, const rip::ps_dict& dictionary);
@@ -52,7 +52,7 @@ private:
 
     CDomDevice& m_device;
     const shared_ptr<DIZ::IDOMBrush> m_currentBrush;
-    bool m_hasSoftMask = false;
+    bool m_hasOwnMask = false;
 };
 
 } // namespace DrunVexa

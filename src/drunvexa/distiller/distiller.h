@@ -44,7 +44,7 @@ public:
     virtual void setOptimize(bool on) = 0;
     virtual void setCreateJobTicket(bool on) = 0;
     virtual void setEmitViewerPreferences(bool on) = 0;
-    // It takes a PDF version of 1.4 or later.
+    // Translucent marks and pages of PDF files that a job runs stay so. It takes a PDF version of 1.4 or later.
     virtual void setKeepPDFTransparency(bool on) = 0;
     // Jobs can't change how the file is written.
     virtual void setKeepParameters(bool on) = 0;

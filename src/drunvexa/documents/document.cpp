@@ -26,6 +26,17 @@ shared_ptr<IDocument> IDocument::create(const shared_ptr<IDrunVexa>& root,
     return document;
 }
 
+bool isMissing(IPage& page) {
+    try {
+        page.getWidth();
+        return false;
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errPageNotFound)
+            throw;
+        return true;
+    }
+}
+
 CDoc::CDoc() = default;
 CDoc::~CDoc() = default;
 
@@ -168,6 +179,8 @@ uint32_t CDoc::getPageIndexForDOMid(uint64_t id) {
         const auto page = dynamicCast<CPage>(m_pages[i]);
         if (!page)
             throwError(errUndefined);
+        if (isMissing(*page))
+            continue;
         const std::vector<uint64_t> ids = page->getDOMids();
         if (std::find(ids.begin(), ids.end(), id) != ids.end())
             return i;
@@ -181,6 +194,8 @@ shared_ptr<IAnnotation> CDoc::findAnnotation(const shared_ptr<IAnnotationReferen
     CEDLLock lock(m_lock);
     completeLocked();
     for (uint32_t i = 0; i < m_pages.size(); ++i) {
+        if (isMissing(*m_pages[i]))
+            continue;
         try {
             shared_ptr<IAnnotation> annotation = m_pages[i]->findAnnotation(reference);
             if (pageIndex)

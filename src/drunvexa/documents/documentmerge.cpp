@@ -130,7 +130,8 @@ private:
         if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {
             if (m_pages.empty()) {
                 for (uint32_t i = 0; i < m_document.getNumPages(); ++i)
-                    m_pages.emplace(m_document.getPage(i)->getDOMid(), i); // the first of equal ones
+                    if (const shared_ptr<IPage> page = m_document.getPage(i); !isMissing(*page))
+                        m_pages.emplace(page->getDOMid(), i); // the first of equal ones
             }
             if (const auto found = m_pages.find(rect->getPageID()); found != m_pages.end())
                 return found->second;

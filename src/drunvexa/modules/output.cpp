@@ -105,16 +105,12 @@ void visitPages(IDocument& document, const std::function<void(const shared_ptr<I
     uint32_t missing = 0, index = 0;
     for (; document.pageExists(index); ++index) {
         const shared_ptr<IPage> page = document.getPage(index);
-        try {
-            page->getWidth(); // The first question finds out.
-        } catch (const IEDLError& error) {
-            if (error.getErrorCode() != errPageNotFound)
-                throw;
+        if (isMissing(*page)) {
             reportLoss(lossPage, std::to_string(index + 1));
             ++missing;
-            continue;
+        } else {
+            visit(page);
         }
-        visit(page);
     }
     if (missing && missing == index)
         throwError(errPageNotFound);

@@ -6,6 +6,7 @@
 #include "drunvexa/textrun.h"
 
 #include "controller/edlerror.h"
+#include "dom/documents/domoutline.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
 #include "dom/nodes/domform.h"
@@ -120,12 +121,39 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
 TEST_F(PageDetails, aPageThatTheFileLacksLeavesTheOthersTheirAnnotations) {
     for (const CEDLString type : {"/Type /Page", ""}) { // Pages without a type are looked for one by one.
         const CEDLString page = "<< " + type + " /Parent 2 0 R /Annots [<< /Rect [0 0 9 9] /Subtype ";
+        const Objects whole = with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /Outlines 7 0 R >>"},
+                                             {7, "<< /First 8 0 R /Last 8 0 R >>"},
+                                             {8, "<< /Title (First) /Parent 7 0 R /Dest [3 0 R /Fit] >>"}});
         const shared_ptr<IDocument> document =
-            open(with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 9 0 R 5 0 R 6 0 R] /Count 4 >>"},
-                                {5, page + "/Square >>] >>"},
-                                {6, page + "/Circle >>] >>"}}));
-        EXPECT_EQ(document->getPage(3)->getAnnotations().at(0)->getSubtype(), "Circle") << type;
+            open(with(whole, {{2, "<< /Type /Pages /Kids [3 0 R 9 0 R 5 0 R 6 0 R] /Count 4 >>"},
+                              {5, page + "/Square >>] >>"},
+                              {6, page + "/Circle >>] >>"},
+                              {8, "<< /Title (Last) /Parent 7 0 R /Dest [6 0 R /Fit] >>"}}));
+        const shared_ptr<IAnnotation> last = document->getPage(3)->getAnnotations().at(0);
+        EXPECT_EQ(last->getSubtype(), "Circle") << type;
         EXPECT_EQ(document->getPage(2)->getAnnotations().at(0)->getSubtype(), "Square") << type;
+        uint32_t index = 0;
+        document->findAnnotation(last->getReference(), &index);
+        EXPECT_EQ(index, 3U) << type;
+
+        // The bookmark of a new page finds its place among the others.
+        const shared_ptr<IDocument> other = open(whole);
+        document->insertPage(other->getPage(0), 0, other);
+        const auto bookmarks = document->getOutline()->getTree()->getRoot();
+        ASSERT_EQ(bookmarks->getChildCount(), 2U) << type;
+        EXPECT_EQ(bookmarks->getChild(0)->getValue()->getTitle(), u"First") << type;
+    }
+}
+
+TEST_F(PageDetails, pagesHaveTheirAnnotationsWhateverTheTreeCounts) {
+    for (const CEDLString count : {"", "/Count 0", "/Count -1", "/Count 7"}) {
+        const CEDLString node = "<< /Type /Pages /Parent 2 0 R " + count + " /Kids ";
+        const shared_ptr<IDocument> document =
+            open(with(onePage, {{2, "<< /Type /Pages /Kids [6 0 R 7 0 R] /Count 2 >>"},
+                                {5, "<< /Type /Page /Parent 7 0 R /Annots [<< /Rect [0 0 9 9] /Subtype /Square >>] >>"},
+                                {6, node + "[3 0 R] >>"},
+                                {7, node + "[5 0 R] >>"}}));
+        EXPECT_EQ(document->getPage(1)->getAnnotations().at(0)->getSubtype(), "Square") << count;
     }
 }
 

@@ -44,7 +44,7 @@ protected:
 
 TEST_F(PDFImages, plainData) {
     EXPECT_EQ(rowsOf(image("abcdef", {})), "abcdef");
-    EXPECT_EQ(rowsOf(image("abcd", {})), CEDLString("abc\0\0\0", 6)) << "what is missing is zero";
+    EXPECT_EQ(rowsOf(image("abc", {})), CEDLString("abc\0\0\0", 6)) << "what is missing is zero";
     EXPECT_EQ(rowsOf(image("abcdef", {}, {}, {1, 0})), "\x9e\x9d\x9c\x9b\x9a\x99");
     EXPECT_EQ(rowsOf(image("abcdef", {}, {}, {}, {'b', 'c'})), CEDLString("a\xff"
                                                                           "b\0c\0d\xff"

@@ -79,6 +79,8 @@ protected:
         package.parts["/opaque.png"] = makePng(PNG_FORMAT_RGB, {255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128});
         package.parts["/alpha.png"] =
             makePng(PNG_FORMAT_RGBA, {255, 0, 0, 255, 0, 255, 0, 128, 0, 0, 255, 255, 0, 0, 0, 0});
+        package.parts["/damaged.png"] = "no picture";
+        package.parts["/cut.png"] = package.parts["/alpha.png"].substr(0, 50);
         const std::span<const uint8_t> linear = dizGetBuiltInScRgbProfile();
         package.parts["/linear.icc"].assign(linear.begin(), linear.end());
         package.parts["/bold.otf"] = m_font;
@@ -119,6 +121,8 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
          text(image("", "/alpha.png"), "", gradient("", "#80000000")),
          {paleRed, 0xbfffbf, paleBlue, white}},
         {"opaque image as mask", fill(black, "", image("", "/opaque.png", corner)), {0, white, white, white}},
+        {"damaged image as mask", fill(image()) + fill(black, "", image("", "/damaged.png")), {red, green, blue, gray}},
+        {"one that has only a head", fill(image()) + fill(black, "", image("", "/cut.png")), {red, green, blue, gray}},
         {"padded gradient with opacity", fill(gradient(half)), {gray, gray, gray, gray}},
         {"repeated one", fill(gradient(half + "SpreadMethod='Repeat'")), {gray, gray, gray, gray}},
         {"tiles with opacity",

@@ -7,6 +7,7 @@
 #include "common/libcmm/colormanager.h"
 #include "common/support/numberformat.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
@@ -18,6 +19,7 @@
 #include "dom/paint/domshading.h"
 #include "dom/paint/domvisualbrush.h"
 #include "transforms/framework/transformstate.h"
+#include "transforms/framework/unlessdamaged.h"
 
 #include <cmath>
 
@@ -229,7 +231,13 @@ void CXPSDOMNodeSerializer::serializeBrush(const shared_ptr<IDOMBrush>& brush, c
     case eVisualBrush:
         return serializeVisualBrush(static_cast<IDOMVisualBrush&>(*brush), state);
     case eMaskedBrush:
-        equivalent = static_cast<IDOMMaskedBrush&>(*brush).getVisualBrushForArea(factory, node.getBounds(false, false));
+        equivalent = unlessDamaged([&] {
+            return static_cast<IDOMMaskedBrush&>(*brush).getVisualBrushForArea(factory, node.getBounds(false, false));
+        });
+        if (!equivalent) {
+            reportLossOf(lossImageLeftOut, static_cast<IDOMMaskedBrush&>(*brush).getImageSource().get());
+            return writePlainBrush("#00000000");
+        }
         break;
     case eShadingPatternType2Brush:
         equivalent =

@@ -110,10 +110,10 @@ rip_status pd_device_box(rip_context* ctx, page_params* page) {
             return rip_status::rangecheck;
         box = {0, std::abs(pixels(w)), 0, std::abs(pixels(h))};
     }
-    if (at_least && shifts) {
+    if (at_least && shifts) { // The medium grows on the side where the page moves away from its edge.
         const int32_t dx = pixels(shift.x * page->resolution[0] / 72), dy = pixels(shift.y * page->resolution[1] / 72);
-        (dx > 0 ? box.x0 : box.x1) += dx;
-        (dy > 0 ? box.y0 : box.y1) += dy;
+        (dx > 0 ? box.x0 : box.x1) -= dx;
+        (dy > 0 ? box.y0 : box.y1) -= dy;
     }
     box.x1 = box.x0 + static_cast<int32_t>(round_up_to_multiple(box.x1 - box.x0, page->width_granule));
     box.y1 = box.y0 + static_cast<int32_t>(round_up_to_multiple(box.y1 - box.y0, page->height_granule));

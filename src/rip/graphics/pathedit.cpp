@@ -110,11 +110,17 @@ rip_status path_reverse(rip_context* ctx, rip_path* path) {
     std::swap(path->count, result->count);
     std::swap(path->capacity, result->capacity);
     path->flags &= ~path_box_pending;
-    // Markers come in pairs: the opening one carries the values, now as then.
+    // Markers come in pairs: the opening one carries the values and lies at the glyph's origin, now as then.
     std::reverse(path->glyphs, path->glyphs + path->glyph_count);
-    for (uint32_t i = 0; i + 1 < path->glyph_count; i += 2)
-        if (!path->glyphs[i].a && path->glyphs[i + 1].a)
+    std::vector<path_slot*> markers;
+    for (uint32_t i = 0; i < path->count; ++i)
+        if (path->ops[i] == path_op::glyph)
+            markers.push_back(&path->slots[i]);
+    for (uint32_t i = 0; i + 1 < markers.size(); i += 2)
+        if (!path->glyphs[i].a && path->glyphs[i + 1].a) {
             std::swap(path->glyphs[i], path->glyphs[i + 1]);
+            std::swap(*markers[i], *markers[i + 1]);
+        }
     return rip_status::ok;
 }
 

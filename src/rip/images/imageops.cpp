@@ -252,6 +252,9 @@ rip_status image_reader::read_size(const ps_dict* dict, image_params& params) co
     if (pdf) { // all images fill the unit square
         const auto width = static_cast<float>(params.width), height = static_cast<float>(params.height);
         params.image_matrix = {width, 0, 0, -height, 0, height};
+        // Some writers give their stencils the eight bits of other images.
+        if (ctx->params.repair_broken_pdf && ps_dict_get(dict, "ImageMask"_n).is_true())
+            params.bits = 1;
     }
     return rip_status::ok;
 }
@@ -267,7 +270,11 @@ rip_status image_reader::read_dictionary(const ps_dict* dict) {
         if (!stencil && !absent(mask) && !soft) {
             if (!mask.is_object())
                 return rip_status::typecheck;
-            type = ps_is_array(mask) ? 4 : 3;
+            type = 3;
+            if (ps_is_array(mask)) {
+                const size_t length = mask.as<ps_array>()->length;
+                type = length == ncomps || length >= 2 * ncomps ? 4 : 1; // Too few keys tell nothing.
+            }
         }
     } else if (const ps_value v = get("ImageType"_n); !v.is_int() || !ps_get_int(v, &type)) {
         return rip_status::typecheck;
@@ -386,11 +393,12 @@ rip_status image_reader::read_key(ps_value values) {
     if (!ps_is_array(values))
         return rip_status::typecheck;
     const auto* array = values.as<ps_array>();
-    if (array->length != ncomps && array->length != 2 * ncomps)
+    const size_t length = pdf ? std::min<size_t>(array->length, 2 * ncomps) : array->length;
+    if (length != ncomps && length != 2 * ncomps)
         return rip_status::rangecheck;
-    for (ps_value v : *array) {
+    for (size_t i = 0; i < length; ++i) {
         int32_t number;
-        if (!ps_get_int(v, &number))
+        if (!ps_get_int(array->items[i], &number))
             return rip_status::rangecheck;
         key.push_back(number);
     }

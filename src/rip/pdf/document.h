@@ -212,6 +212,8 @@ private:
 
 // Returns a new reference to the page's dictionary. Pages are numbered from 1.
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page);
+// Counts the pages below a node of the page tree, whatever the node says. `number` is its object number, or 0.
+int64_t pdf_pages_below(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number);
 // Returns the entry of the page or, if it has none, that of its nearest ancestor.
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key);
 rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key);

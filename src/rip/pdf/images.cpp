@@ -46,7 +46,8 @@ struct image_frame {
     ps_value program;
     colour_record colour; // It has the image's space.
     step next;
-    int32_t object; // The image XObject's number, or 0.
+    int32_t object;     // The image XObject's number, or 0.
+    int32_t outer_mask; // The soft mask of the graphics state, while the image has a mask in its place; or 0.
     bool soft_mask, has_matte, stencil, gsaved;
     bool is_clear; // An image within the content is wholly transparent, and only its data is read.
 
@@ -55,6 +56,8 @@ struct image_frame {
         if (reason == cleanup_reason::restore)
             return true;
         state->image_object = 0;
+        if (outer_mask)
+            state->gs->transparency.soft_mask = outer_mask;
         ps_unref(frame.ctx, std::exchange(image, nullptr));
         ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
         colour_release(frame.ctx, colour);
@@ -74,6 +77,8 @@ struct image_frame {
                 RETURN_IF_FAILED(accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole)));
             }
             stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
+            if (!soft_mask && ps_is_dict(ps_dict_get(image, "Mask"_n)))
+                outer_mask = std::exchange(state->gs->transparency.soft_mask, 0);
             is_clear = is_inline() && pdf_is_clear(*state, pdf_paints::fill);
             if (!is_clear)
                 RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
@@ -218,7 +223,7 @@ struct image_frame {
 
         pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
         if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
-            return rip_status::typecheck;
+            return rip_status::ok; // It is no colour of the image.
         std::vector<float> given(2 * components);
         colour_component_ranges(ctx, colour, given);
         static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, image, "Decode"_n), given));

@@ -37,8 +37,9 @@ public:
     page_counter(const page_counter&) = delete;
     page_counter& operator=(const page_counter&) = delete;
 
-    int64_t count(ps_dict* root) {
-        int64_t pages = enter(root, 0);
+    // The root's object number may be 0.
+    int64_t count(ps_dict* root, int32_t number) {
+        int64_t pages = enter(root, number);
         while (!open.empty()) {
             const size_t at = open.size() - 1;
             const auto* kids = open[at].kids.as<ps_array>();
@@ -60,7 +61,7 @@ public:
 private:
     struct open_node {
         ps_value dict, kids; // counted
-        int32_t number;      // The node's object number. It is 0 for the root and for nodes without one.
+        int32_t number;      // The node's object number. It is 0 for nodes without one.
         uint32_t next = 0;   // the next kid
         int64_t pages = 0;   // below the kids before that
     };
@@ -92,8 +93,11 @@ private:
         const ps_holder first(ctx, array->length ? pdf_resolve(ctx, doc, array->items[0]) : ps_no_value);
         int64_t count;
         if (ps_get_integer(told.get(), &count) && count == array->length &&
-            !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>())))
+            !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>()))) {
+            if (number)
+                doc->pages_below[number] = count;
             return count;
+        }
         if (number)
             doc->pages_below[number] = 0;
         open.push_back({ps_ref(ps_value(node)), kids.release(), number});
@@ -113,6 +117,11 @@ private:
 
 } // namespace
 
+int64_t pdf_pages_below(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number) {
+    const auto known = doc->pages_below.find(number);
+    return known != doc->pages_below.end() ? known->second : page_counter(ctx, doc).count(node, number);
+}
+
 // What a node tells is checked once: a wrong number would hide pages. `number` is the node's object number, or 0.
 static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number = 0) {
     int64_t count;
@@ -120,8 +129,7 @@ static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, in
     const bool tells = ps_get_integer(given, &count) && count >= 0 && count <= INT32_MAX;
     if (tells && (!ctx->params.repair_broken_pdf || !doc->counted_nodes.insert(node).second))
         return count;
-    const auto known = doc->pages_below.find(number);
-    int64_t found = known != doc->pages_below.end() ? known->second : page_counter(ctx, doc).count(node);
+    int64_t found = pdf_pages_below(ctx, doc, node, number);
     if (tells && node == doc->pages.as<ps_dict>()) // Pages that the file should have are told of when they are missing.
         found = std::max(found, count);
     if (!tells || found != count)

@@ -55,15 +55,18 @@ ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dic
 } // namespace
 
 bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end) {
-    // Some writers forget the first keyword, and end only the object.
-    for (std::string_view keyword : {"endstream", "endobj"}) {
-        if (failed(ps_file_seek(ctx, file, end)))
+    const auto stands_at = [&](int64_t at, std::string_view word) {
+        return !failed(ps_file_seek(ctx, file, at)) && skip_blanks(ctx, file) && take_word(ctx, file, word);
+    };
+    if (stands_at(end, "endstream"))
+        return true;
+    // Some writers forget this keyword, and end only the object. Others give a length that reaches beyond the keyword.
+    if (!stands_at(end, "endobj"))
+        return false;
+    for (int64_t back = 9; back <= 11; ++back)
+        if (end >= back && stands_at(end - back, "endstream"))
             return false;
-        skip_blanks(ctx, file);
-        if (take_word(ctx, file, keyword))
-            return true;
-    }
-    return false;
+    return true;
 }
 
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {

@@ -9,6 +9,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "drunvexa/drunvexa.h"
 #include "transforms/framework/transformcommon.h"
+#include "transforms/framework/unlessdamaged.h"
 
 #include <algorithm>
 #include <array>
@@ -35,8 +36,9 @@ public:
     shared_ptr<IDOMBrush> transformMaskedBrush(const shared_ptr<IDOMMaskedBrush>& brush,
                                                const CTransformState& state) override {
         // In an uncoloured pattern the paint is yet to come, so a stencil has to stay one.
-        if (const auto whole = state.uncoloredPattern ? nullptr : brush->getEquivalentImageBrush(this->getFactory()))
-            return this->transformBrush(whole, state.brushUse, state);
+        if (!state.uncoloredPattern)
+            if (const auto whole = unlessDamaged([&] { return brush->getEquivalentImageBrush(this->getFactory()); }))
+                return this->transformBrush(whole, state.brushUse, state);
         CTransformState ofStencil = state;
         ofStencil.uncoloredPattern = true;
         const shared_ptr<IDOMBrush> result = this->transformImageBrush(brush, ofStencil);

@@ -84,11 +84,17 @@ IFieldEntries::eQuadding getDefaultQuadding(IForm& form) {
                                                                               : IFieldEntries::eLeft;
 }
 
+// Tells whether the widget or a field above it has the entry, so that what the form says for all doesn't count.
+template<class T>
+bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::optional<T> (IFieldEntries::*get)()) {
+    const auto has = [get](const auto& holder) { return (holder.get()->*get)().has_value(); };
+    return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
+}
+
 } // namespace
 
 void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
-    const auto hasQuadding = [](const auto& holder) { return holder->getQuadding().has_value(); };
-    if (!hasQuadding(widget) && std::ranges::none_of(form.getParentFields(widget), hasQuadding))
+    if (!hasEntry(form, widget, &IFieldEntries::getQuadding))
         widget->setQuadding(getDefaultQuadding(form));
 }
 
@@ -112,12 +118,12 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
         return;
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
-        if (!widget || !source.hasWidget(widget))
+        if (!widget)
             continue;
-        if (looksDifferent && source.getDefaultAppearance(widget) != form.getDefaultAppearance(widget))
+        if (looksDifferent && !hasEntry(form, widget, &IFieldEntries::getDefaultAppearance))
             widget->setDefaultAppearance(appearance);
-        if (alignsDifferently)
-            completeQuadding(widget, source);
+        if (alignsDifferently && !hasEntry(form, widget, &IFieldEntries::getQuadding))
+            widget->setQuadding(getDefaultQuadding(source));
     }
 }
 

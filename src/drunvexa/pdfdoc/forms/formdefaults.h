@@ -8,8 +8,8 @@ namespace DrunVexa {
 class IPage;
 
 // Gives the form the resources of the source that it lacks, by whose names fields choose their fonts. The page's
-// widgets, which are in both forms, get the source's default appearance and alignment where these have counted for
-// them.
+// widgets, which are in the form already, get the source's default appearance and alignment where these have counted
+// for them.
 void takeFormDefaults(DIZ::IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page);
 
 // Aligns the widget's text as the form says, unless the widget or a field above it does.
