@@ -123,6 +123,15 @@ TEST_F(PdfReader, dictionariesDoWithoutWhatIsWrongInThem) {
     }
 }
 
+TEST_F(PdfReader, aStreamWithoutItsEndDoesNotTakeInTheNextOne) {
+    const std::string good = PdfText(onePage(square, "", "", {stream("", "0 0 8 4 re f")})).withTable();
+    for (const char* end : {"         ", "endstreXm", ""}) { // The last one moves what follows.
+        std::string text = good;
+        text.replace(text.find("endstream"), 9, end);
+        EXPECT_TRUE(draw(text).ends_with("\n" + squarePicture) || draw(text) == squarePicture) << end;
+    }
+}
+
 TEST_F(PdfReader, theWordThatEndsObjectsMayStandWithinThem) {
     for (const char* entry : {"/A (an endobj 4 endobj)", "/endobj 1", "% endobj\n"}) {
         std::vector<std::string> objects = onePage(square);
