@@ -376,6 +376,7 @@ TEST_F(DistillerSDK, translucentMarksOfAJobThatIsOnlyReadStaySo) {
 TEST_F(DistillerSDK, whatAJobAsksOfAWrittenFileDoesNotChangeItsPages) {
     const shared_ptr<IPSInput> input = IPSInput::create(getRoot(root), false, nullptr);
     const shared_ptr<IDocumentAssembly> pages = input->open(streamOf(R"(
+        [ /Title /DOCINFO pdfmark [ /Rect [ 1 2 ] /ANN pdfmark
         << /AutoRotatePages /All /TransferFunctionInfo /Remove /AllowTransparency true >> setdistillerparams
         currentdistillerparams dup /TransferFunctionInfo get /Preserve eq exch /AllowTransparency get and
         { showpage } if)"));
