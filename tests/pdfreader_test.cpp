@@ -10,11 +10,13 @@
 #include "rip/pdf/exec_state.h"
 #include "platform/testhost.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <gtest/gtest.h>
 #include <random>
 #include <regex>
 #include <string>
+#include <utility>
 #include <vector>
 
 using namespace rip;
@@ -85,8 +87,14 @@ TEST_F(PdfReader, findsObjectsThroughTablesAndStreams) {
     const std::string pages = objects[1], page = objects[2];
     objects[1] = objects[2] = "null";
     const std::string index = "2 0 3 " + std::to_string(pages.size() + 1) + " ";
-    objects.push_back(stream("/Type /ObjStm /N 2 /First " + std::to_string(index.size()), index + pages + "\n" + page));
-    EXPECT_EQ(draw(PdfText(objects).withStream(5, {2, 3})), squarePicture);
+    for (const auto& [count, blank] : {std::pair{"2", ' '}, {"2", '\0'}, {"3", ' '}}) { // The last one is wrong.
+        std::string written = index;
+        std::replace(written.begin(), written.end(), ' ', blank);
+        std::vector<std::string> all = objects;
+        all.push_back(stream(std::string("/Type /ObjStm /N ") + count + " /First " + std::to_string(index.size()),
+                             written + pages + "\n" + page));
+        EXPECT_EQ(draw(PdfText(all).withStream(5, {2, 3})), squarePicture) << count;
+    }
 }
 
 // Updates at the end of a file replace objects; the older ones stay in the file.
