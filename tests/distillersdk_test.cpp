@@ -362,9 +362,21 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     EXPECT_EQ(jobs->getByte(), 'n');
 }
 
+// Plots make their symbols translucent so wherever they find pdfmark, without asking whether the file may have it.
+TEST_F(DistillerSDK, translucentMarksOfAJobThatIsOnlyReadStaySo) {
+    const std::string job = "[/BM /Normal /CA 0.5 /ca 0.5 /SetTransparency pdfmark 0 0 9 9 rectfill showpage";
+    distiller->setPDFVersion(0x16);
+    EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: pdfmark", convert(job).messages);
+    distiller->setKeepPDFTransparency(true);
+    const PDFFile file = convert(job);
+    EXPECT_EQ(file.messages, "");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/ca 0.5", file.text());
+}
+
 TEST_F(DistillerSDK, whatAJobAsksOfAWrittenFileDoesNotChangeItsPages) {
     const shared_ptr<IPSInput> input = IPSInput::create(getRoot(root), false, nullptr);
     const shared_ptr<IDocumentAssembly> pages = input->open(streamOf(R"(
+        [ /Title /DOCINFO pdfmark [ /Rect [ 1 2 ] /ANN pdfmark
         << /AutoRotatePages /All /TransferFunctionInfo /Remove /AllowTransparency true >> setdistillerparams
         currentdistillerparams dup /TransferFunctionInfo get /Preserve eq exch /AllowTransparency get and
         { showpage } if)"));

@@ -455,6 +455,13 @@ TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript})
         writeRun(
             emptyTables({"OS/2", "post"}), [](IDOMGlyphs&) {}, format);
+    // The engine refuses a font with too short a table, which can still be drawn.
+    std::string cut = trueType;
+    cut.replace(cut.find("maxp") + 12, 4, std::string("\0\0\0\4", 4));
+    const auto enlarge = [](IDOMGlyphs& run) { run.setFontRenderingEmSize(40); };
+    const PDFFile drawn = writeRun(cut, enlarge);
+    EXPECT_EQ(wordsOf(drawn), "ab ");
+    EXPECT_LT(countDifferences(drawn.picture(), writeRun(trueType, enlarge).picture()), 30) << "Only edges differ.";
     EXPECT_TRUE(losses.isEmpty());
     writeRun(emptyTables({"maxp"}), [](IDOMGlyphs&) {});
     EXPECT_FALSE(losses.isEmpty());

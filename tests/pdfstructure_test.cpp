@@ -151,6 +151,15 @@ TEST_F(PDFStructure, aNewElementOwnsWhatWasTaggedWithIt) {
     }
 }
 
+TEST_F(PDFStructure, anUpdateFindsContentInTheFormsOfEditedPages) {
+    const shared_ptr<IDocumentAssembly> assembly = open();
+    assembly->getDocument(0)->getPage(0)->editContent();
+    const PDFFile file = write(assembly, "incrementaloutput", "true");
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listElements), R"(Document H1 "Head" Span "" Note "Form" Figure Object Link Object P "Second")");
+    EXPECT_EQ(file.run(checkParentTree), "111111");
+}
+
 TEST_F(PDFStructure, aCopyOfAnEditedDocumentOutlivesTheFile) {
     shared_ptr<IDocument> document = open()->getDocument(0);
     document->appendPage(IPage::create(root));

@@ -205,6 +205,9 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
            {"{ 4 0 setcharwidth 2 setlinewidth 0 0 moveto 3 0 lineto stroke } type3 (a) true charpath pathbbox "
             "tell tell tell tell",
             "1 3 -1 0"},
+           {"{ 4 0 setcharwidth << /FormType 1 /BBox [ 0 0 999 999 ] /Matrix matrix /PaintProc { pop /Times-Roman 1000 "
+            "selectfont 0 0 moveto (l) show } >> execform } type3 (a) box",
+            "19 0 257 683"},
            {"showpage cachestatus 4 { pop } repeat /sizes exch def pop pop "
             "9 { save { 4 0 0 0 3 3 setcachedevice } type3 (a) show restore showpage } repeat "
             "cachestatus 4 { pop } repeat sizes sub = pop pop",
@@ -260,6 +263,24 @@ TEST(ShowOperators, anythingExecutableServesAsProcedure) {
     check({{"{ (a) [ 1 ] noaccess xshow } fails", "invalidaccess"},
            {"/Courier 10 selectfont 0 0 moveto /add load (ab) kshow = /pop cvx (a) cshow tell =", "195 6 97"}},
           fontTools);
+}
+
+// Such a colour is painted after the operator has done its part.
+TEST(ShowOperators, paintWithShadings) {
+    const std::string font = fontTools + R"(
+        /font { % name paint-type font font
+            base dup 3 -1 roll /PaintType exch put dup /FontType 1 put dup /Private << /lenIV -1 >> put dup /CharStrings
+            << /.notdef <8b8b0d0e> /a <8b8f0d 8b04 8e06 8d07 8806 09 0e> >> put dup /StrokeWidth 0.2 put definefont
+        } def /Filled 0 font pop /Stroked 2 font pop
+        << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 9 0 ] /Function
+        << /FunctionType 2 /Domain [ 0 1 ] /C1 [ 0 ] /N 1 >> /Extend [ true true ] >> >> matrix makepattern setpattern
+    )";
+    check({{"/Stroked 1 selectfont 1.5 1.5 moveto { pop pop 0 setgray } (aa) kshow picture",
+            ".########....... .#..##..#....... .########....... ................"},
+           {"/Both << /FontType 0 /FMapType 2 /FontMatrix matrix /Encoding [ 0 1 ] /FDepVector [ /Filled findfont "
+            "/Stroked findfont ] >> definefont setfont 1.5 1.5 moveto <0061 0161 0061> show picture",
+            "..#######.###... ..####..#.###... .....####....... ................"}},
+          font);
 }
 
 TEST(ShowOperators, leaveTheCurrentPointFinite) {

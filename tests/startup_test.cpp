@@ -81,6 +81,8 @@ const struct {
     {"userdict readonly pop statusdict noaccess pop", ""},
     {"userdict wcheck = statusdict rcheck =", "true\ntrue\n"},
     {"serverdict begin 0 exitserver 1 /kept defineusername", "%%[ exitserver: permanent state may be changed ]%%\n"},
+    // A binary token ends the name before it.
+    {"/three 3 def 4 <74687265659201> cvx exec =", "7\n"},
     {"1 setobjectformat 200 /passing defineusername <93c8> cvx exec =", "passing\n"},
     {"1 setobjectformat 200 /other defineusername <9301 93c8> cvx exec = =", "other\nkept\n"},
     {"1 1 4 { setobjectformat (%ram%o) (w) file dup 3.25 0 writeobject closefile (%ram%o) (r) file token pop exec "

@@ -85,8 +85,8 @@ struct DistillerSettings {
     bool createJobTicket = false, emitViewerPreferences = false;
     // The pages of PDF files that the job runs stay transparent. Otherwise they are drawn, and become images.
     bool keepPDFTransparency = false;
-    // `setdistillerparams` in the job can't change how the file is written.
-    bool keepParameters = false;
+    // The file is only read back: see IDistiller::setForReading.
+    bool forReading = false;
     eThumbnails thumbnails = eThumbnailsNone;
     ThumbnailSource thumbnailSource;          // Without a source there are no thumbnails.
     shared_ptr<DIZ::IOutputStream> inputCopy; // If it is set, it gets what is read of the input.

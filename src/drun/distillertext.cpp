@@ -108,7 +108,7 @@ CEDLString makeDocumentSetUp(const DistillerSettings& settings, const CEDLString
     const CEDLString definitions =
         makeFlag("TrimToBBox", settings.trimToBBox) + makeFlag("PDFCrop", settings.cropToBBox) +
         makeFlag("HiResBBox", settings.hiResBBox) + makeFlag("KeepPDFTransparency", settings.keepPDFTransparency) +
-        makeFlag("KeepParameters", settings.keepParameters) + makeEntry("TitleString", getInfo(eInfoTitle)) +
+        makeFlag("ForReading", settings.forReading) + makeEntry("TitleString", getInfo(eInfoTitle)) +
         makeEntry("AuthorString", getInfo(eInfoAuthor)) + makeEntry("DateString", date) +
         makeEntry("CreatorString", getInfo(eInfoCreator)) + makeEntry("ProducerString", producer);
     return "currentglobal true setglobal systemdict /QuorinDict get begin\n<<\n" + definitions +

@@ -311,6 +311,22 @@ TEST_F(OutputTransforms, mergingKeepsInterpolationAndMissingRows) {
             ->getPage(0));
 }
 
+// Not all formats tell of missing rows as a loss.
+TEST_F(OutputTransforms, imagesThatEndTooEarlyAreNotMerged) {
+    for (const std::string_view upper : {"abcd", "ab"}) {
+        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 10, 10);
+        for (const auto& [data, y] : {std::pair(upper, 0), {"efgh", 2}}) {
+            const auto stream = IInputStream::createFromMemory(factory, data.data(), std::ssize(data), true, false);
+            const auto strip = IDOMPCLImage::create(factory, stream, IDOMColorSpaceDeviceGray::create(factory), 8, 2, 2,
+                                                    1, IDOMPCLImage::eUncompressed);
+            page->appendChild(IDOMPathNode::createImageRectangle(factory, strip, {0, double(y), 2, 2}));
+        }
+        bool changed = false;
+        IImageMergerTransform::create(root)->transform(page, changed);
+        EXPECT_EQ(changed, upper.size() == 4) << upper;
+    }
+}
+
 TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {
     const shared_ptr<IPage> page = openPDF({"1 0 0 rg 4 w 2 M 9 9 m 36 15 l 9 21 l B 9 36 18 18 re S"})->getPage(0);
     const auto countStrokes = [&] {

@@ -84,6 +84,8 @@ public:
         std::lock_guard lock(m_library->lock);
         check(FT_New_Memory_Face(m_library->handle, m_data->data(), FT_Long(m_data->size()), FT_Long(faceIndex),
                                  &m_face));
+        if (m_face->num_glyphs <= 0)
+            throwError(errFontProcessing);
         m_encoding = chooseEncoding(m_face);
         for (FT_UInt cid = 0; FT_IS_CID_KEYED(m_face) && m_cids.size() < UINT16_MAX &&
                               !FT_Get_CID_From_Glyph_Index(m_face, FT_UInt(m_cids.size()), &cid);)

@@ -72,7 +72,9 @@ public:
         }
         ++m_nextRow;
     }
-    void skipScanLines(uint32_t count) override { m_nextRow += count; }
+    void skipScanLines(uint32_t count) override {
+        m_nextRow = std::min<uint64_t>(uint64_t(m_nextRow) + count, m_info.height);
+    }
 
 private:
     void openLayer(IRAInputStream& file, const psd::DocumentInfo& document, uint16_t number, uint32_t colors) {

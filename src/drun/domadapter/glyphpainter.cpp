@@ -158,14 +158,10 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
             throw;
-        reportLostText(error);
+        reportLoss(lossOfLook, error.getErrorCode() == errInvalidGlyphs ? "text with faulty glyph indices"
+                                                                        : "text without a usable font");
     }
     return std::nullopt;
-}
-
-void CPainter::reportLostText(const IEDLError& reason) {
-    reportLoss(lossOfLook, reason.getErrorCode() == errInvalidGlyphs ? "text with faulty glyph indices"
-                                                                     : "text without a usable font");
 }
 
 CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {

@@ -1,5 +1,6 @@
 #include "drun/domadapter/outputfonts.h"
 
+#include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphname.h"
 #include "common/libfont/glyphnames.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -7,6 +8,9 @@
 #include "controller/values/edlhash.h"
 #include "controller/hostservices.h"
 #include "controller/text/textencoding.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/resources/domfonttype3.h"
 #include "drun/domadapter/cidinfo.h"
 #include "drun/domadapter/outputface.h"
@@ -269,9 +273,11 @@ private:
 // The engine runs "dombuildglyph" for each glyph, which comes back here for the glyph's content.
 class CDrawnFont final : public CSimpleFont {
 public:
-    // With `blank`, the font may be of any kind, and its glyphs lose their content.
-    CDrawnFont(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFont>& font, uint64_t identity, bool blank)
-        : CSimpleFont(ctx, page), m_font(dynamicCast<IDOMType3Font>(font)), m_identity(identity), m_blank(blank) {}
+    // The font may be of any kind. With `blank`, its glyphs lose their content.
+    CDrawnFont(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFont>& font, uint32_t faceIndex,
+               uint64_t identity, bool blank)
+        : CSimpleFont(ctx, page), m_font(dynamicCast<IDOMType3Font>(font)),
+          m_outlines(blank || m_font ? nullptr : font), m_faceIndex(faceIndex), m_identity(identity), m_blank(blank) {}
 
     shared_ptr<IDOMGlyph> findDrawnGlyph(ps_value name) const override {
         const auto known = m_contents.find(name.literal().bits);
@@ -280,7 +286,7 @@ public:
 
 private:
     uint32_t keyOf(const IDOMGlyph::Data& glyph) const override {
-        return m_blank || m_font->hasGlyphForID(glyph.glyphIndex) ? glyph.glyphIndex : leftOut;
+        return m_blank || m_outlines || m_font->hasGlyphForID(glyph.glyphIndex) ? glyph.glyphIndex : leftOut;
     }
 
     CEDLString ownNameOf(const IDOMGlyph::Data& glyph) const override {
@@ -298,13 +304,37 @@ private:
     }
 
     CAdded addGlyph(const IDOMFont&, const IDOMGlyph::Data& glyph, ps_value name) override {
-        IDOMGlyph::Data blank;
-        blank.advance = std::abs(glyph.nominalAdvance != 0 ? glyph.nominalAdvance : glyph.advance);
-        m_contents[name.bits] =
-            m_blank ? IDOMGlyph::create(m_page.factory, blank) : m_font->getGlyphForID(glyph.glyphIndex);
+        m_contents[name.bits] = m_blank || m_outlines ? makeContent(glyph) : m_font->getGlyphForID(glyph.glyphIndex);
         // Readers guess at unknown text by the codes, and the glyphs are numbered by those of the source.
         const bool keepsCode = m_font && (readText(glyph).empty() || !findUsualCode(ps_name_chars(m_ctx, name)));
         return {.ownCode = keepsCode ? glyph.glyphIndex : uint16_t(0)};
+    }
+
+    shared_ptr<IDOMGlyph> makeContent(const IDOMGlyph::Data& glyph) const {
+        IDOMGlyph::Data data;
+        data.advance = std::abs(glyph.nominalAdvance != 0 ? glyph.nominalAdvance : glyph.advance);
+        const shared_ptr<IDOMPathNode> path = m_outlines ? makePath(glyph.glyphIndex) : nullptr;
+        if (path)
+            data.bounds = path->getBounds(true, true);
+        const shared_ptr<IDOMGlyph> content = IDOMGlyph::create(m_page.factory, data);
+        if (path)
+            content->appendChild(path);
+        return content;
+    }
+
+    // Returns null for a damaged glyph.
+    shared_ptr<IDOMPathNode> makePath(uint16_t glyph) const {
+        IEDLClassFactory* factory = m_page.factory;
+        const float black = 0;
+        try {
+            return IDOMPathNode::create(
+                factory, IFontLibrary::create(factory)->getGlyphOutline(m_outlines, m_faceIndex, glyph),
+                IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceGray::create(factory), 1, &black));
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errFontProcessing)
+                throw;
+            return nullptr;
+        }
     }
 
     // The glyphs are given in ems. They are written in units of about the size that they had.
@@ -322,7 +352,8 @@ private:
         CArrayBuilder call(m_ctx, 1);
         call.set(0, engineName(m_ctx, "dombuildglyph").executable());
         call.array->attributes |= attr_procedure;
-        entries.put("FontName"_n, engineName(m_ctx, m_font ? m_font->getSourceName() : "Invisible"));
+        const char* const otherName = m_outlines ? "Outlines" : "Invisible";
+        entries.put("FontName"_n, engineName(m_ctx, m_font ? m_font->getSourceName() : otherName));
         entries.put("OrigFontMatrix", numberArray(m_ctx, std::array{unit, 0.0F, 0.0F, unit, 0.0F, 0.0F}));
         entries.put("InternalFont", engineString(m_ctx, std::to_string(m_identity)));
         entries.put("BuildGlyph"_n, ps_ref(ps_value(call.array)));
@@ -334,7 +365,9 @@ private:
         return record;
     }
 
-    const shared_ptr<IDOMType3Font> m_font; // null for the blank twin of a font with outlines
+    const shared_ptr<IDOMType3Font> m_font; // null for a font with outlines
+    const shared_ptr<IDOMFont> m_outlines;  // null for a blank font, and for one of Type 3
+    const uint32_t m_faceIndex;
     const uint64_t m_identity;
     const bool m_blank;
     uint64_t m_serial = 0;
@@ -495,18 +528,24 @@ COutputFont& COutputFonts::find(const shared_ptr<IDOMFont>& font, uint32_t faceI
     return findOrMake(*font, faceIndex, false, [&](uint64_t identity) -> std::unique_ptr<COutputFont> {
         const auto outlines = dynamicCast<IDOMFontOpenType>(font);
         if (!outlines)
-            return std::make_unique<CDrawnFont>(m_ctx, m_page, font, identity, false);
-        auto face = std::make_unique<COutputFace>(m_ctx, m_page, outlines, faceIndex);
-        if (!face->isComposite())
-            return std::make_unique<CNamedOutlineFont>(m_ctx, m_page, std::move(face));
-        std::optional<CCIDInfo> collection = findCollection(m_ctx, *face, *outlines, faceIndex);
-        return std::make_unique<CCIDFont>(m_ctx, m_page, std::move(face), std::move(collection));
+            return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, false);
+        try {
+            auto face = std::make_unique<COutputFace>(m_ctx, m_page, outlines, faceIndex);
+            if (!face->isComposite())
+                return std::make_unique<CNamedOutlineFont>(m_ctx, m_page, std::move(face));
+            std::optional<CCIDInfo> collection = findCollection(m_ctx, *face, *outlines, faceIndex);
+            return std::make_unique<CCIDFont>(m_ctx, m_page, std::move(face), std::move(collection));
+        } catch (const IEDLError& error) { // The font library draws more damaged fonts than the engine can read.
+            if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
+                throw;
+            return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, false);
+        }
     });
 }
 
 COutputFont& COutputFonts::findBlank(const shared_ptr<IDOMFont>& font, uint32_t faceIndex) {
     return findOrMake(*font, faceIndex, true, [&](uint64_t identity) {
-        return std::make_unique<CDrawnFont>(m_ctx, m_page, font, identity, true);
+        return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, true);
     });
 }
 

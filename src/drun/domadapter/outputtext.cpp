@@ -2,7 +2,6 @@
 #include "drun/domadapter/painter.h"
 
 #include "common/support/glyphsclusters.h"
-#include "controller/edlerror.h"
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "drun/domadapter/glyphplaces.h"
@@ -81,16 +80,8 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
 
 // Shows the run in the current colour, or adds its outlines to the current path.
 CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
-    std::vector<CStretchOfText> stretches;
-    try {
-        stretches = encodeRun(m_ctx, run);
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
-            throw;
-        reportLostText(error);
-    }
     const rip_matrix before = state().user_ctm;
-    for (const CStretchOfText& stretch : stretches) {
+    for (const CStretchOfText& stretch : encodeRun(m_ctx, run)) {
         check(font_set_current(m_ctx, stretch.font));
         gs_set_ctm(m_ctx, stretch.matrix);
         // A glyph's content is kept for all its showings, so the clip of the first one must take nothing away.

@@ -137,15 +137,18 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                 co_await paintPath(static_cast<IDOMPathNode&>(*node));
             break;
         case eNodeGroup:
+            setTolerances(*node); // for its clip
             if (writesPDF)
                 co_await writeGroup(static_cast<IDOMGroup&>(*node));
             else
                 co_await paintGroup(static_cast<IDOMGroup&>(*node));
             break;
         case eNodeTransparencyGroup:
+            setTolerances(*node);
             co_await paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(*node));
             break;
         case eNodeCanvas:
+            setTolerances(*node);
             co_await paintCanvas(static_cast<IDOMCanvas&>(*node));
             break;
         case eNodeFormInstance:
@@ -169,6 +172,7 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                 co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
             break;
         case eNodeCharPathGroup:
+            setTolerances(*node);
             co_await paintCharPathGroup(static_cast<IDOMCharPathGroup&>(*node));
             break;
         default:

@@ -72,7 +72,6 @@ private:
 
     // ----- text (glyphpainter.cpp)
     std::optional<Rect> boundsOf(const IDOMGlyphs& run);
-    static void reportLostText(const IEDLError& reason);
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);

@@ -291,6 +291,13 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
                                             uint64_t(m_device.getHost().objectStoreId));
     if (invertsLater)
         result.image = IDOMFilteredImage::create(factory, result.image, IDOMImageInverterFilter::create(factory));
+    // The samples of a soft mask are opacities, so those that stand for colours have to become gray.
+    if (softMask && space &&
+        (n > 1 || space->getColorSpaceType() == eColorSpaceIndexed || space->getColorSpaceType() == eColorSpaceDeviceN))
+        result.image = IDOMFilteredImage::create(
+            factory, result.image,
+            IDOMImageColorConverterFilter::create(factory, IDOMColorSpaceDeviceGray::create(factory),
+                                                  eIntentRelativeColorimetric, eBPCDefault));
     if (stream.number >= 0) {
         result.image->getImageProperties()->setInt(u"XObjectNum", stream.number);
         result.image->getImageProperties()->setInt(u"XObjectGen", stream.generation);

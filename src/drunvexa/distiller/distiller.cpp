@@ -153,7 +153,7 @@ public:
     void setCreateJobTicket(bool on) override { store(m_settings.createJobTicket, on); }
     void setEmitViewerPreferences(bool on) override { store(m_settings.emitViewerPreferences, on); }
     void setKeepPDFTransparency(bool on) override { store(m_settings.keepPDFTransparency, on); }
-    void setKeepParameters(bool on) override { store(m_settings.keepParameters, on); }
+    void setForReading(bool on) override { store(m_settings.forReading, on); }
     void setThumbnails(eThumbnails thumbnails) override { store(m_settings.thumbnails, thumbnails); }
     void setTrimToBBox(bool on) override { store(m_settings.trimToBBox, on); }
     void setCropToBBox(bool on) override { store(m_settings.cropToBBox, on); }

@@ -44,10 +44,11 @@ public:
     virtual void setOptimize(bool on) = 0;
     virtual void setCreateJobTicket(bool on) = 0;
     virtual void setEmitViewerPreferences(bool on) = 0;
-    // It takes a PDF version of 1.4 or later.
+    // Translucent marks and pages of PDF files that a job runs stay so. It takes a PDF version of 1.4 or later.
     virtual void setKeepPDFTransparency(bool on) = 0;
-    // Jobs can't change how the file is written.
-    virtual void setKeepParameters(bool on) = 0;
+    // The file is only read back, for its pages. A job that was made for a distiller can't have it small, with coarse
+    // pictures, and a pdfmark that is wrong costs no page.
+    virtual void setForReading(bool on) = 0;
     virtual void setThumbnails(eThumbnails thumbnails) = 0;
 
     // pages

@@ -61,8 +61,7 @@ private:
         distiller->setRunPrologueProcset(false);
         distiller->setEmitViewerPreferences(true);
         distiller->setKeepPDFTransparency(true);
-        // A job that was made for a distiller may ask it for a small file with coarse pictures.
-        distiller->setKeepParameters(true);
+        distiller->setForReading(true);
         distiller->setMonoImageCompression(eCompressionFlate);
         distiller->setPrologue(m_prolog);
         distiller->setEpilogue(m_epilog);

@@ -156,9 +156,10 @@ bool form_frame::cleanup(cont_frame& frame, cleanup_reason reason) {
 
 rip_status form_draw(rip_context* ctx, form_record* form) {
     cache& forms = ctx->lists->forms;
-    const bool recording = ctx->gs->device_flags & dev_recorder;
-    bool cacheable = !recording;
-    auto entry = recording ? forms.end() : find(forms, form);
+    // Lists keep text as masks, of which charpath can't use the outlines.
+    const bool drawn_directly = ctx->gs->device_flags & (dev_recorder | dev_glyph_outlines);
+    bool cacheable = !drawn_directly;
+    auto entry = drawn_directly ? forms.end() : find(forms, form);
     if (entry != forms.end()) {
         std::rotate(forms.begin(), entry, entry + 1);
         entry = forms.begin();
@@ -196,7 +197,7 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
         mtx_concat(m, form->matrix, gs->ctm);
         rip_path* box = nullptr;
         RETURN_IF_FAILED(path_make_rect(ctx, m, form->bbox[0], form->bbox[1], form->bbox[2], form->bbox[3], box));
-        if (!recording && may_record(ctx)) {
+        if (!drawn_directly && may_record(ctx)) {
             RETURN_IF_FAILED(dev_push_display_list(ctx, "@formdisplaylist", box, false, m));
             frame->records = frame->restore_due = true;
             ctx->graphics->patterns_before_form = ctx->lists->last_pattern_id;

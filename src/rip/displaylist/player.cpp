@@ -11,6 +11,24 @@
 
 namespace rip {
 
+namespace {
+
+// Which mark is the first to need a clip differs from band to band. All of them must see the same curves, so the marks'
+// own flatness doesn't count.
+class clip_flatness_guard {
+public:
+    explicit clip_flatness_guard(gstate* state) : gs(state), kept(std::exchange(state->flatness, 0.4F)) {}
+    ~clip_flatness_guard() { gs->flatness = kept; }
+    clip_flatness_guard(const clip_flatness_guard&) = delete;
+    clip_flatness_guard& operator=(const clip_flatness_guard&) = delete;
+
+private:
+    gstate* const gs;
+    const float kept;
+};
+
+} // namespace
+
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all) {
     all = region_empty(ctx);
     for (const placed_glyph& g : run) {
@@ -277,6 +295,7 @@ rip_status dl_player::apply_clip(dl_position at) {
     if (error != rip_status::ok)
         return error;
     clip_saved = true;
+    const clip_flatness_guard flatness(ctx->gs);
     rip_status narrowed = rip_status::handled;
     if (!group_clips.empty()) {
         narrowed = gs_clip_with_path(ctx, group_clips.back().clip, group_clips.back().rule);
@@ -303,6 +322,7 @@ rip_status dl_player::clip_region(dl_position at, region* within, region*& resul
     } else {
         rip_path* path = nullptr;
         error = get_path(ctx, bytes, 0, 0, path);
+        const clip_flatness_guard flatness(ctx->gs);
         if (error == rip_status::ok)
             error = path_to_region(ctx, path, static_cast<fill_rule>(record->bits), within, within, shape);
         ps_unref(ctx, path);

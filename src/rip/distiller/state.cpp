@@ -45,6 +45,10 @@ ps_dict* dist_system_dict(rip_context* ctx, std::string_view name) {
     return ps_is_dict(found) ? found.as<ps_dict>() : nullptr;
 }
 
+bool dist_is_for_reading(rip_context* ctx) {
+    return dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "ForReading").is_true();
+}
+
 void dist_job_reset(dist_state& state) {
     if (state.writer)
         static_cast<void>(dist_output_close(state, false));

@@ -121,6 +121,8 @@ int dist_pdfx_part(dist_state& state);
 ps_dict* dist_system_dict(rip_context* ctx, std::string_view name);
 // Answers the value of a key, which need not be a system name, or ps_no_value. The dictionary may be null.
 ps_value dist_ps_get(rip_context* ctx, const ps_dict* dict, std::string_view key);
+// True when the host only reads the file back, so that nothing but the look of the pages counts.
+bool dist_is_for_reading(rip_context* ctx);
 
 // Forgets everything of the job; the parameters stay.
 void dist_job_reset(dist_state& state);

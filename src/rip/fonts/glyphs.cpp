@@ -484,6 +484,7 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs) {
         return rip_status::ok;
     if (!text_takes_masks(ctx))
         return fill_outlines(ctx, glyphs);
+    rip_status result = rip_status::ok; // It is `again` if an outline's colour has something to run, as a shading does.
     std::vector<placed_glyph> run;
     run.reserve(glyphs.size());
     for (const shown_glyph& g : glyphs) {
@@ -493,13 +494,17 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs) {
         if (!entry)
             continue;
         if (entry->as_path) {
-            if (rip_status status = fill_outlines(ctx, {&g, 1}); failed(status))
+            const rip_status status = fill_outlines(ctx, {&g, 1});
+            if (failed(status))
                 return status;
+            if (status == rip_status::again)
+                result = status;
         } else if (entry->width && entry->height) {
             run.push_back({pixel(g.at.x) + entry->x0, pixel(g.at.y) + entry->y0 + entry->height, entry});
         }
     }
-    return run.empty() ? rip_status::ok : dev_fwd_slot9_current(ctx, run);
+    const rip_status status = run.empty() ? rip_status::ok : dev_fwd_slot9_current(ctx, run);
+    return accepted(status) == rip_status::ok ? result : status;
 }
 
 // ----- the folder's record

@@ -120,7 +120,13 @@ rip_status show_job::start(std::unique_ptr<show_job> job) {
     rip_context* ctx = job->ctx;
     font_make_room(ctx);
     if (!job->needs_interpreter()) {
-        const rip_status status = job->show_ready_glyphs();
+        // A run whose colour is a shading is painted after this operator. The runs behind it needn't wait for that.
+        rip_status status = rip_status::ok, next = rip_status::again;
+        while (next == rip_status::again && !job->is_shown()) {
+            next = job->show_ready_glyphs();
+            if (next != rip_status::ok)
+                status = next;
+        }
         if (failed(status))
             return status;
         const rip_status end = job->finish();

@@ -71,6 +71,7 @@ private:
     };
 
     bool needs_interpreter();
+    bool is_shown() const { return index == codes.size() && run.empty(); }
     font_instance* sized_font(const text_code& c);
     const glyph_entry* cached_mask(const text_code& c);
     device_point pen_of_glyph() const { return places.empty() ? pen : places[index]; }

@@ -64,6 +64,7 @@ static rip_status parts_create(rip_context* ctx) {
         return status;
     if (rip_status status = scanner_init(ctx); failed(status))
         return status;
+    ctx->object_format = 2; // Jobs may hold binary tokens without asking for them.
     scanner_set_mode(ctx, ctx->params.ignore_dos_chars, ctx->object_format);
     rip_elapsed_ms(ctx, true);
     return modules_each(ctx, &rip_module::create);

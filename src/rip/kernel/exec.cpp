@@ -218,7 +218,7 @@ static inline rip_status operator_call(rip_context* ctx, ps_object* object) {
 
 // Strings and files are read as programs; everything else is an operand.
 [[gnu::noinline]] static rip_status object_execute(rip_context* ctx, ps_object* object) {
-    if (object->type == type_array && !(object->attributes & attr_access))
+    if (object->type == type_array && !(object->attributes & (attr_read | attr_write)))
         return rip_status::invalidaccess;
     if (object->attributes & attr_exec) {
         if (object->type == type_string)

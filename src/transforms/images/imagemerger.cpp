@@ -13,6 +13,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "dom/documents/domtarget.h"
 #include "transforms/framework/transformcommon.h"
+#include "transforms/framework/unlessdamaged.h"
 
 #include <algorithm>
 #include <cmath>
@@ -119,8 +120,8 @@ public:
     // painted.
     bool replaceIn(IDOMNode& parent) {
         const uint64_t losses = countReportedLosses(lossImageInPart);
-        const shared_ptr<IDOMImage> image = createImage();
-        if (countReportedLosses(lossImageInPart) != losses)
+        const shared_ptr<IDOMImage> image = unlessDamaged([&] { return createImage(); });
+        if (!image || countReportedLosses(lossImageInPart) != losses)
             return false;
         const CPiece& first = m_pieces.front();
         const shared_ptr<IDOMPathNode> merged = IDOMPathNode::createImageRectangle(

@@ -3,6 +3,7 @@
 
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
+#include "rip/distiller/device/groups.h"
 #include "rip/distiller/images/images.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/losses.h"
@@ -79,10 +80,6 @@ void end_sequence(dist_content& content, std::vector<bool>& open) {
         dist_emit(content, "EMC\n");
     }
     open.pop_back();
-}
-
-bool allows_transparency(dist_state& state) {
-    return state.params.allow_transparency && dist_compat_level(state) >= 14;
 }
 
 dist_object& postscript_stream(dist_state& state, std::string_view text) {
@@ -198,7 +195,7 @@ rip_status pdfmark_ni(dist_mark& mark) {
     dist_dict pairs;
     if (failed(mark.pairs(pairs)))
         return rip_status::rangecheck;
-    if (mark.object_name().empty() || (!pairs.empty() && !allows_transparency(mark.state)))
+    if (mark.object_name().empty() || (!pairs.empty() && !dist_keeps_transparency(mark.state)))
         return rip_status::undefined;
     dist_pending_image image{nullptr, pairs.get("SMask"), pairs.get("Matte"), pairs.get("IsSoftMask").is_true()};
     if ((!image.soft_mask.is_null() && !image.soft_mask.object()) ||
@@ -220,7 +217,7 @@ rip_status pdfmark_ni(dist_mark& mark) {
 rip_status pdfmark_set_transparency(dist_mark& mark) {
     dist_dict pairs;
     RETURN_IF_FAILED(mark.pairs(pairs));
-    if (!allows_transparency(mark.state))
+    if (!dist_keeps_transparency(mark.state))
         return rip_status::undefined;
     const auto alpha = [&pairs](const char* key) {
         return static_cast<float>(std::clamp(pairs.get(key).number(1), 0., 1.));

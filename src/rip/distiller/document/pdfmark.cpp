@@ -263,17 +263,30 @@ rip_status copy_operands(dist_mark& mark, int mark_depth) {
     return rip_status::ok;
 }
 
+bool is_mistake(rip_status status) {
+    return status == rip_status::typecheck || status == rip_status::rangecheck || status == rip_status::undefined ||
+           status == rip_status::unmatchedmark;
+}
+
 rip_status run_mark(dist_content& content, int mark_depth) {
     rip_context* ctx = content.ctx;
     dist_mark mark{content, content.state, std::string(ps_name_chars(ctx, ctx->op->literal())), {}};
+    rip_status status = rip_status::ok;
     if (const auto row = pdfmark_table.find(mark.kind); row != pdfmark_table.end()) {
-        RETURN_IF_FAILED(copy_operands(mark, mark_depth));
-        RETURN_IF_FAILED(row->second(mark));
+        status = copy_operands(mark, mark_depth);
+        if (!failed(status))
+            status = row->second(mark);
     } else if (std::ranges::count(structure_marks, mark.kind)) {
-        RETURN_IF_FAILED(pdfmark_not_implemented(mark));
+        status = pdfmark_not_implemented(mark);
     } else {
-        rip_warn(mark.state.ctx, "/" + mark.kind + " pdfmark ignored: Unknown");
+        rip_warn(ctx, "/" + mark.kind + " pdfmark ignored: Unknown");
     }
+    // Printers don't look at the marks, so jobs with such mistakes have been printed well.
+    if (is_mistake(status) && dist_is_for_reading(ctx)) {
+        rip_warn(ctx, "/" + mark.kind + " pdfmark ignored: " + std::string(ps_name_chars(ctx, ps_error_name(status))));
+        status = rip_status::ok;
+    }
+    RETURN_IF_FAILED(status);
     ps_pop(ctx, mark_depth + 1);
     return mark.state.error;
 }

@@ -413,11 +413,10 @@ rip_status dist_op_setdistillerparams(dist_content& content) {
         return rip_status::stackunderflow;
     if (!ps_is_dict(*ctx->op))
         return rip_status::typecheck;
-    const bool keeps_parameters = dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "KeepParameters").is_true();
+    const bool for_reading = dist_is_for_reading(ctx);
     dist_dict params;
     for (const dict_entry& entry : *ctx->op->as<ps_dict>()) {
-        if (!entry.used() || !entry.key.is_name() ||
-            (keeps_parameters && !tells_of_marks(ps_name_chars(ctx, entry.key))))
+        if (!entry.used() || !entry.key.is_name() || (for_reading && !tells_of_marks(ps_name_chars(ctx, entry.key))))
             continue;
         // What has no PDF form stays null: the key may not be the distiller's at all.
         dist_value value;
