@@ -62,12 +62,26 @@ TEST_F(ColorManager, profilesNameTheirColorants) {
         cmsSetPCS(handle, cmsSigLabData);
         cmsWriteTag(handle, cmsSigColorantTableTag, list);
         cmsFreeNamedColorList(list);
+        cmsPipeline* const toLab = cmsPipelineAlloc(nullptr, 5, 3);
+        for (cmsStage* stage :
+             {cmsStageAllocToneCurves(nullptr, 5, nullptr), cmsStageAllocCLut16bit(nullptr, 2, 5, 3, nullptr),
+              cmsStageAllocToneCurves(nullptr, 3, nullptr)})
+            cmsPipelineInsertStage(toLab, cmsAT_END, stage);
+        cmsWriteTag(handle, cmsSigAToB0Tag, toLab);
+        cmsPipelineFree(toLab);
         const auto space = IDOMColorSpaceICCBased::create(factory, takeProfile(factory, handle));
         if (listed == 5)
             EXPECT_EQ(manager->getProfileColorantNames(space), names);
         else
             EXPECT_EQ(errorOf([&] { manager->getProfileColorantNames(space); }), errColorantName);
     }
+}
+
+TEST_F(ColorManager, refusesProfilesThatConvertNothing) {
+    const cmsHPROFILE handle = cmsCreate_sRGBProfile();
+    cmsWriteTag(handle, cmsSigGreenTRCTag, nullptr);
+    const auto profile = takeProfile(factory, handle);
+    EXPECT_EQ(errorOf([&] { IDOMColorSpaceICCBased::create(factory, profile); }), errBadColorSpace);
 }
 
 TEST_F(ColorManager, gamuts) {

@@ -61,6 +61,24 @@ CLcmsProfile::CLcmsProfile(void* handle, uint64_t hash)
 
 CLcmsProfile::~CLcmsProfile() { cmsCloseProfile(m_handle); }
 
+// The library opens profiles with damaged or missing tags too, and then converts nothing with them.
+static bool canConvert(void* handle) {
+    const auto formatOf = [](cmsColorSpaceSignature space) {
+        return CHANNELS_SH(cmsChannelsOf(space)) | FLOAT_SH(1) | BYTES_SH(4);
+    };
+    constexpr uint32_t flags = cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE;
+    const uint32_t device = formatOf(cmsGetColorSpace(handle)), connection = formatOf(cmsGetPCS(handle));
+    void* transform = cmsCreateTransform(handle, device, nullptr, connection, INTENT_PERCEPTUAL, flags);
+    if (!transform) { // Some profiles of printers only lead to the device.
+        void* lab = cmsCreateLab4Profile(nullptr);
+        transform = cmsCreateTransform(lab, formatOf(cmsSigLabData), handle, device, INTENT_PERCEPTUAL, flags);
+        cmsCloseProfile(lab);
+    }
+    if (transform)
+        cmsDeleteTransform(transform);
+    return transform;
+}
+
 shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
     if (data.empty())
         throwError(errBadArguments);
@@ -69,7 +87,10 @@ shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
     void* handle = cmsOpenProfileFromMem(data.data(), cmsUInt32Number(data.size()));
     if (!handle)
         throwError(errBadColorSpace, "Failed to internally load ICC profile");
-    return new CRCObjectSingle<CLcmsProfile>(handle, hash);
+    const shared_ptr<CLcmsProfile> profile = new CRCObjectSingle<CLcmsProfile>(handle, hash);
+    if (!canConvert(handle))
+        throwError(errBadColorSpace, "The ICC profile is damaged");
+    return profile;
 }
 
 shared_ptr<CLcmsProfile> CLcmsProfile::createXYZ() {

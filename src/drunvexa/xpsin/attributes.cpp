@@ -9,6 +9,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
 #include "dom/geometry/domgeometrybuilder.h"
 #include "dom/geometry/dommatrix.h"
 #include "dom/documents/dommetadata.h"
@@ -59,8 +60,10 @@ shared_ptr<IDOMColor> readContextColor(const char* text, CXPSProcessor& processo
     text += profile.size();
     double values[9];
     const int count = read_number_list(text, values, 9, false);
-    const shared_ptr<IDOMColorSpace> space =
-        processor.job.resources.getColorSpace(xpsResolvePartName(processor.getPartName(), profile));
+    const CEDLString name = xpsResolvePartName(processor.getPartName(), profile);
+    shared_ptr<IDOMColorSpace> space = processor.job.resources.getColorSpace(name);
+    if (!space && dynamicCast<IDOMICCProfile>(processor.job.resources.getObject(name))) // a damaged one
+        space = createDeviceSpace(processor.job.factory, count - 1);
     if (!space || count <= space->getNumComponents())
         return nullptr;
     return makeColor(processor.job.factory, space, values[0], values + 1);

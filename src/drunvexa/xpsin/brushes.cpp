@@ -44,7 +44,8 @@ void loadImageSource(const char* source, CXPSProcessor& processor, IDOMImageBrus
                            "xps_in: invalid attribute in ColorConvertedBitmap!", source, "ImageBrush");
         image = rest.substr(0, gap);
         const std::string_view profile = trimXMLSpace(rest.substr(gap, rest.size() - 1 - gap));
-        data.colorProfile = dynamicCast<IDOMICCProfile>(load_part_object(profile, processor));
+        if (processor.job.resources.getColorSpace(xpsResolvePartName(processor.getPartName(), profile)))
+            data.colorProfile = dynamicCast<IDOMICCProfile>(load_part_object(profile, processor));
     }
     const shared_ptr<IRCObject> object = load_part_object(image, processor);
     if (!object)

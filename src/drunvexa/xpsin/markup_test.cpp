@@ -128,6 +128,15 @@ TEST_F(XPSMarkup, aDamagedFontCostsOnlyItsText) {
                                         "1 element is faulty and was left out"}));
 }
 
+TEST_F(XPSMarkup, aDamagedProfileIsIgnored) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    TestPackage package = TestPackage::ofPage("<Path Data='M0,0 H40 V40 H0 Z' Fill='ContextColor /a.icc 1,1,0,0'/>");
+    package.parts["/a.icc"] = "no profile";
+    EXPECT_EQ(draw(firstPage(package)).at(20, 20), 0xff0000u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 colour profile is damaged and was ignored (/a.icc)"});
+}
+
 TEST_F(XPSMarkup, aGeometryNamesItsFillRule) {
     for (const auto& [attribute, inside] :
          {std::pair{"", 0xffffffu}, {"FillRule='EvenOdd'", 0xffffffu}, {"FillRule='NonZero'", 0u}}) {

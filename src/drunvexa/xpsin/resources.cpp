@@ -6,6 +6,7 @@
 #include "common/libfont/fontlibrary.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domfontopentype.h"
@@ -19,6 +20,9 @@ namespace {
 
 // Enough for the fonts and pictures that pages share, and no more however many pages there are.
 constexpr uint64_t cacheBytes = 32 << 20, cacheEntries = 512;
+
+constexpr CLossKind lossProfile{"colour profile is damaged and was ignored",
+                                "colour profiles are damaged and were ignored"};
 
 } // namespace
 
@@ -106,9 +110,14 @@ shared_ptr<IDOMFont> CXPSResources::getFont(const CEDLString& partName, uint32_t
 shared_ptr<IDOMColorSpace> CXPSResources::getColorSpace(const CEDLString& profileName) {
     const auto makeSpace = [&](const CXPSInputPart&) -> shared_ptr<IRCObject> {
         const auto profile = dynamicCast<IDOMICCProfile>(getObject(profileName));
-        return profile ? IDOMColorSpaceICCBased::create(m_factory, profile) : nullptr;
+        shared_ptr<IDOMColorSpace> space;
+        const auto create = [&] { space = IDOMColorSpaceICCBased::create(m_factory, profile); };
+        return profile && DrunVexa::attempt(create) ? space : nullptr;
     };
-    return dynamicCast<IDOMColorSpace>(getCached("space", profileName, makeSpace));
+    const auto space = dynamicCast<IDOMColorSpace>(getCached("space", profileName, makeSpace));
+    if (!space && dynamicCast<IDOMICCProfile>(getObject(profileName)))
+        reportLoss(lossProfile, profileName);
+    return space;
 }
 
 shared_ptr<IDOMImage> CXPSResources::getThumbnail(const CEDLString& partName) {
