@@ -1331,6 +1331,19 @@ TEST_F(PdfPages, jpeg2000ImagesAreWhatTheirDataSay) {
     });
 }
 
+// The image has both a JFIF header, with which its colours would be YCbCr, and an Adobe marker.
+TEST_F(PdfPages, theAdobeMarkerOfAJpegImageTellsItsColours) {
+    std::string red = "FFD8FFE000104A46494600010100000100010000FFEE000E41646F62650064000000000000FFDB004300";
+    for (int i = 0; i < 64; ++i)
+        red += "08";
+    red += "FFC00011080008000803011100021100031100FFDA000C03010002000300003F00F7FAF9FEBE7FAFFFD9";
+    checkBothRoads(
+        {{"an image of red samples",
+          "q" + overPage + "/A Do Q",
+          {stream("/Subtype /Image /Filter [/ASCIIHexDecode /DCTDecode] /Width 8 /Height 8 " + rgb, red + ">")},
+          "RRRRRRRR"}});
+}
+
 TEST_F(PdfPages, sloppyContentIsDrawn) {
     const Objects font = {drawnFont(7), square};
     check({

@@ -64,6 +64,11 @@ void takeAsJPEG(IEDLClassFactory* factory, const shared_ptr<IInputStream>& data,
         if (!colorSpacesEqual(frame->getColorSpace(), space) || frame->getWidth() != viewbox.width ||
             frame->getHeight() != viewbox.height)
             return;
+        // In a PDF file, an Adobe marker that says RGB holds even where a JFIF header lets other readers expect YCbCr.
+        int32_t transform = 1;
+        jpeg->getImageProperties()->getInt(u"ColorTransform", transform);
+        if (transform == 0 && space->getNumComponents() == 3)
+            return;
         image = jpeg;
         viewbox.width = viewbox.width * 96 / frame->getXResolution();
         viewbox.height = viewbox.height * 96 / frame->getYResolution();
