@@ -146,7 +146,7 @@ private:
     rip_status merge(rip_context* ctx, layer& group, bool is_stroke);
     struct conversion;
     static void lighten(const channels& to, size_t count, conversion& room);
-    static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
+    static rip_status convert(rip_context* ctx, const layer& from, const layer& into, blend_source& source,
                               int32_t count, conversion& room);
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);
     rip_status use_space(rip_context* ctx);
@@ -176,6 +176,7 @@ private:
 
     std::vector<std::unique_ptr<channels>> spaces; // The first one has the page's own colorants.
     const channels* colours_come_in = nullptr;
+    bool come_by_formula = false;               // See tr_blend_space.
     std::vector<std::unique_ptr<layer>> layers; // The first one is the page.
     std::vector<level_buffer> spare;            // These planes are left over from groups that have ended.
     std::vector<open_group> groups;
