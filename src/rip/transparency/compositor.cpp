@@ -926,7 +926,11 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
 
 // ----- marks
 
-void compositor::set_opacity(bool stroke) { opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha); }
+void compositor::set_opacity(bool stroke) {
+    const float alpha = stroke ? params.stroke_alpha : params.fill_alpha;
+    opacity = unit16(alpha);
+    is_clear = std::lround(alpha * 32768) == 0;
+}
 
 void compositor::set_colour(rip_context* ctx, bool stroke) {
     const channels& space = *top()->space;
@@ -1035,9 +1039,6 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     });
 }
 
-// True if the constant opacity is less than half a step of 15 bits.
-bool compositor::is_clear() const { return opacity == 0; }
-
 // Clear marks matter only where their shape knocks out what lies beneath.
 bool compositor::changes_pixels() const {
     const layer& l = *layers.back();
@@ -1074,7 +1075,7 @@ template<class Run> void take_cover(band_writer& cover, const region& within, co
 } // namespace
 
 void compositor::fill_cover(const region& within, cover_of kind) {
-    const bool paints = changes_pixels() && !(kind == cover_of::stencil && is_clear());
+    const bool paints = changes_pixels() && !(kind == cover_of::stencil && is_clear);
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             flat_run(x0, x1, y);
@@ -1149,7 +1150,7 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
 }
 
 void compositor::fill_image(const region& within) {
-    const bool paints = !is_clear();
+    const bool paints = !is_clear;
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });

@@ -165,7 +165,6 @@ private:
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     void set_opacity(bool stroke); // of the next mark
     bool changes_pixels() const;
-    bool is_clear() const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
     void image_run(int32_t x, int32_t y, int32_t count);
     rip_status put_tile(rip_context* ctx, band_writer& plane, const tiled_layer::tile& tile) const;
@@ -197,6 +196,7 @@ private:
     std::vector<std::optional<uint16_t>> colour;
     bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
+    bool is_clear = false; // The opacity is less than half a step of 15 bits.
     uint16_t transfers = 0; // the mark's set, or 0 for none
     std::vector<uint8_t> cover_pixels;
     // The current colour, as a run of each channel. So many pixels of each run have been filled.
