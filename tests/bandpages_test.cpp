@@ -688,6 +688,15 @@ TEST_F(BandPages, Shadings) {
     }
 }
 
+// The job's text comes in pieces, which may end anywhere.
+TEST_F(BandPages, MeshesInTheJobAreWaitedFor) {
+    instance.feed("{ << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "
+                  "/BitsPerComponent 8 /BitsPerFlag 8 /Decode [0 255 0 255 0 1] /DataSource currentfile "
+                  "/ASCIIHexDecode filter >> >> matrix makepattern type = } exec\n000A0B00 008C0B");
+    instance.runJob("FF 000AC900 018CC9FF> (next) =\n");
+    EXPECT_EQ(instance.takeOutput(), "dicttype\nnext\n");
+}
+
 // The text with which a host asks for a page in its own memory.
 TEST_F(BandPages, PlanesInTheHostsMemory) {
     constexpr int w = 1240, h = 512;
