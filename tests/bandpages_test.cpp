@@ -438,6 +438,15 @@ TEST_F(BandPages, Forms) {
     }
 }
 
+TEST_F(BandPages, FormsThatUndoTheirOwnRecordingLeaveTheServerAlone) {
+    instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice /f << "
+                    "/FormType 1 /BBox [0 0 9 9] /Matrix matrix /PaintProc { pop s restore } >> def /s save def f "
+                    "execform");
+    EXPECT_NE(instance.takeOutput().find("limitcheck"), std::string::npos);
+    EXPECT_TRUE(instance.runJob("save restore (next job) print"));
+    EXPECT_EQ(instance.takeOutput(), "next job");
+}
+
 TEST_F(BandPages, FormsSpillToTheFileThatTheJobNames) {
     const auto draw = [&](const char* file) {
         instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice "
