@@ -406,6 +406,14 @@ TEST_P(PDFEditing, loopsCostTheirOwnItemsAlone) {
     EXPECT_EQ(countOf(file.run("mutool show $F outline"), "Ring"), 1);
 }
 
+TEST_P(PDFEditing, aPageOfTheWrongTypeIsWrittenAsAPage) {
+    const shared_ptr<IDocumentAssembly> assembly =
+        open({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 6 4] >>",
+              "<< /Type /Paje /Parent 2 0 R >>"});
+    assembly->getDocument(0)->getPage(0)->editContent();
+    EXPECT_EQ(write(assembly).complaints(), "");
+}
+
 TEST_P(PDFEditing, aNewTitleReplacesTheOldOneInBothPlaces) {
     const std::string packet =
         "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "

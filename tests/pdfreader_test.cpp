@@ -10,11 +10,13 @@
 #include "rip/pdf/exec_state.h"
 #include "platform/testhost.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <gtest/gtest.h>
 #include <random>
 #include <regex>
 #include <string>
+#include <utility>
 #include <vector>
 
 using namespace rip;
@@ -85,8 +87,14 @@ TEST_F(PdfReader, findsObjectsThroughTablesAndStreams) {
     const std::string pages = objects[1], page = objects[2];
     objects[1] = objects[2] = "null";
     const std::string index = "2 0 3 " + std::to_string(pages.size() + 1) + " ";
-    objects.push_back(stream("/Type /ObjStm /N 2 /First " + std::to_string(index.size()), index + pages + "\n" + page));
-    EXPECT_EQ(draw(PdfText(objects).withStream(5, {2, 3})), squarePicture);
+    for (const auto& [count, blank] : {std::pair{"2", ' '}, {"2", '\0'}, {"3", ' '}}) { // The last one is wrong.
+        std::string written = index;
+        std::replace(written.begin(), written.end(), ' ', blank);
+        std::vector<std::string> all = objects;
+        all.push_back(stream(std::string("/Type /ObjStm /N ") + count + " /First " + std::to_string(index.size()),
+                             written + pages + "\n" + page));
+        EXPECT_EQ(draw(PdfText(all).withStream(5, {2, 3})), squarePicture) << count;
+    }
 }
 
 // Updates at the end of a file replace objects; the older ones stay in the file.
@@ -120,6 +128,15 @@ TEST_F(PdfReader, dictionariesDoWithoutWhatIsWrongInThem) {
         std::vector<std::string> objects = onePage(square);
         objects[2].insert(objects[2].rfind(">>"), std::string(wrong) + " ");
         EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture) << wrong;
+    }
+}
+
+TEST_F(PdfReader, aStreamWithoutItsEndDoesNotTakeInTheNextOne) {
+    const std::string good = PdfText(onePage(square, "", "", {stream("", "0 0 8 4 re f")})).withTable();
+    for (const char* end : {"         ", "endstreXm", ""}) { // The last one moves what follows.
+        std::string text = good;
+        text.replace(text.find("endstream"), 9, end);
+        EXPECT_TRUE(draw(text).ends_with("\n" + squarePicture) || draw(text) == squarePicture) << end;
     }
 }
 
@@ -186,10 +203,11 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"length too large", replace("/Length 12", "/Length 99"), ""},
         {"length up to the object's end", replace("/Length 12", "/Length 22"), ""},
         {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},
-        {"an object elsewhere", replace("%PDF-1.7\n", "%PDF-1.7\n%%%%"), repaired},
+        {"an object elsewhere", replace("%PDF-1.7\n", "%PDF-1.7\n%%%%\n"), repaired},
         {"a lost line end", replace("%PDF-1.7\n", "%PDF-1.7 ").substr(0, good.find("xref\n")), repaired},
         {"no table around another file", enclosing.substr(0, enclosing.rfind("xref\n0")), repaired},
-        {"comments about objects", replace("xref\n", "% not 4 0 obj null endobj\nxref\n"), repaired},
+        {"comments about objects", replace("xref\n", "% not 4 0 obj null endobj\n%4 0 obj null endobj\nxref\n"),
+         repaired},
         {"objects that are called free", std::regex_replace(good, std::regex("00000 n"), "00000 f"), ""},
         {"references with a wrong generation", replace("[3 0 R]", "[3 9 R]"), ""},
         {"an object at offset 0", replace(last, "0000000000" + last.substr(10)), ""},
@@ -226,9 +244,9 @@ TEST_F(PdfReader, patternsLeaveNothingBehind) {
               "true\n");
 }
 
-// Made with qpdf: the square, with the passwords "user" and "owner".
+// Made with qpdf, but for the one without the file identifier: the square, with the passwords "user" and "owner".
 TEST_F(PdfReader, opensEncryptedFiles) {
-    for (const char* name : {"rc4-40", "rc4-128", "aes-128", "aes-256"}) {
+    for (const char* name : {"rc4-40", "no-id", "rc4-128", "aes-128", "aes-256"}) {
         const std::string text = platform::read_bytes(std::string("tests/pdf/") + name + ".pdf");
         for (const char* given : {"/user ", "/owner "}) {
             password = given;

@@ -68,9 +68,8 @@ protected:
                     page + "/Contents 9 0 R /StructParents 0 /Annots [13 0 R] >>",
                     page + "/Contents 10 0 R /StructParents 1 >>",
                     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
-                    "<< /Type /StructTreeRoot /K 7 0 R /ParentTree << /Nums [0 [8 0 R 19 0 R] 1 [15 0 R] 2 [16 0 R] 3 "
-                    "17 0 R "
-                    "4 18 0 R] >> >>",
+                    "<< /Type /StructTreeRoot /K 7 0 R /ParentTree << /Kids [<< /Nums [0 [8 0 R 19 0 R] 1 [15 0 R]] >> "
+                    "<< /Nums [2 [16 0 R] 3 17 0 R 4 18 0 R] >>] >> >>",
                     "<< /S /Document /P 6 0 R /K [8 0 R 19 0 R 16 0 R 17 0 R 18 0 R 15 0 R] >>",
                     "<< /S /H1 /P 7 0 R /Pg 3 0 R /K 0 >>",
                     stream("", "q 0 0 190 190 re W n /H1 << /MCID 0 >> BDC" + text("He", 180) + "Q" + text("ad", 170) +
@@ -149,6 +148,15 @@ TEST_F(PDFStructure, aNewElementOwnsWhatWasTaggedWithIt) {
                   R"(Document H1 "Head" Span "" Note "Form" Figure Object Link Object P "Second" Caption "Untagged")");
         EXPECT_EQ(file.run(checkParentTree), "1111111") << incremental;
     }
+}
+
+TEST_F(PDFStructure, anUpdateFindsContentInTheFormsOfEditedPages) {
+    const shared_ptr<IDocumentAssembly> assembly = open();
+    assembly->getDocument(0)->getPage(0)->editContent();
+    const PDFFile file = write(assembly, "incrementaloutput", "true");
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listElements), R"(Document H1 "Head" Span "" Note "Form" Figure Object Link Object P "Second")");
+    EXPECT_EQ(file.run(checkParentTree), "111111");
 }
 
 TEST_F(PDFStructure, aCopyOfAnEditedDocumentOutlivesTheFile) {

@@ -109,6 +109,8 @@ public:
     std::map<CPDFFarReference, CPDFReference> structureReferences;
     std::map<CPDFReference, CPDFFarReference> structureIdentities; // This is the same map, reversed.
     std::map<CPDFFarReference, Object> structureObjects;           // Marked content and XObjects refer to these.
+    // In an update, the pages that are drawn anew have new forms in place of these of the old file.
+    std::map<CPDFReference, CPDFReference> redrawnForms;
 
     // ---- Pages
 

@@ -219,8 +219,7 @@ TEST_F(PSDImages, damagedFilesAreRefusedOrPadded) {
     cut->readScanLine(row, sizeof row);
     EXPECT_EQ(row[width * 3 - 2], sampleAt(1, width - 1, height - 1));
     EXPECT_EQ(row[width * 3 - 1], 0);
-    cut->skipScanLines(UINT32_MAX);
-    cut->skipScanLines(1);
+    cut->skipScanLines(UINT32_MAX - height + 1); // so many rows that a counter of 32 bits would start again
     EXPECT_EQ(errorOf([&] { cut->readScanLine(row, sizeof row); }), errImageDecode);
 }
 

@@ -128,8 +128,15 @@ private:
             m_length = near + int64_t(offset) - m_start;
             return true;
         }
-        end = readAt(m_start + m_length);
-        if (end.substr(std::min(end.find_first_not_of(" \r\n"), end.size())).starts_with("endobj"))
+        const auto skipBlanks = [](std::string_view text) {
+            return text.substr(std::min(text.find_first_not_of(" \r\n"), text.size()));
+        };
+        end = skipBlanks(readAt(m_start + m_length));
+        if (end.starts_with("endobj"))
+            return true;
+        // The keyword may be damaged, and have a few wrong, lost or added characters.
+        const size_t word = end.find_first_of(" \r\n");
+        if (word >= 6 && word <= 12 && skipBlanks(end.substr(word)).starts_with("endobj"))
             return true;
 
         // The keyword may stand anywhere behind the start. Each piece begins with the end of the one before.

@@ -17,8 +17,8 @@ namespace {
 
 using Keys = std::initializer_list<std::string_view>;
 
-// The page's marks decide these.
-const Keys distilledPageKeys = {"Parent", "Contents", "Resources", "Rotate", "Group"};
+// The distiller makes these itself.
+const Keys distilledPageKeys = {"Type", "Parent", "Contents", "Resources", "Rotate", "Group"};
 const Keys distilledCatalogKeys = {"Pages"};
 
 rip::dist_old_reference asOld(const CPDFReference& reference) {

@@ -281,10 +281,15 @@ void CDistillerHost::object_replaced(const rip::dist_host_reference& identity, d
                                              {uint32_t(identity.number), uint32_t(identity.generation)}});
     if (found == m_storage->structureReferences.end() || !m_objects.try_emplace(found->second, &form).second)
         return;
-    // An object of the old file stays what it is: pages that aren't written may show it. An appearance has its number
-    // already, by which its annotation names it.
-    if (m_state.update && form.number == 0 && int32_t(found->second.objectNumber) >= m_state.update->size)
-        form.number = int32_t(found->second.objectNumber);
+    // An appearance has its number already, by which its annotation names it.
+    if (!m_state.update || form.number != 0)
+        return;
+    form.number = int32_t(found->second.objectNumber);
+    // An object of the old file stays what it is: pages that aren't written may show it.
+    if (form.number < m_state.update->size) {
+        form.number = new_object_number();
+        m_storage->redrawnForms[found->second] = {uint32_t(form.number), 0};
+    }
 }
 
 int32_t CDistillerHost::new_object_number() { return int32_t(m_storage->allocateReference()->getValue().objectNumber); }

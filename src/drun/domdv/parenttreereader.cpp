@@ -47,7 +47,7 @@ void CParentTreeReader::readTree() {
         for (size_t i = 0; i + 1 < pairs.size(); i += 2)
             m_entries.emplace(toKey(m_accessor.resolve(pairs[i])), CDrunPtr(m_context, rip::ps_ref(pairs[i + 1])));
         for (const rip::ps_value kid : kids.items())
-            if (rip::pdf_is_ref(kid) && seen.insert(numberOf(kid)).second)
+            if (!rip::pdf_is_ref(kid) || seen.insert(numberOf(kid)).second)
                 nodes.push_back(m_accessor.resolve(kid));
     }
 }

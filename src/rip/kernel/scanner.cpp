@@ -1344,6 +1344,9 @@ static bool has_indirect_length(const pdf_stream* stream) {
 // The stream's data up to `endstream`, when that is more than Length tells.
 static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_stream* stream) {
     int64_t position = ps_file_tell(file);
+    // Without its keyword, the stream would take in the next one.
+    if (stream->length > 0 && pdf_stream_ends_at(ctx, file, stream->offset + stream->length))
+        return ps_file_seek(ctx, file, position);
     if (rip_status error = ps_file_seek(ctx, file, stream->offset); failed(error))
         return error;
     ps_ref(file);
@@ -1450,7 +1453,8 @@ static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const objec
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
                          bool bounded, bool check_stream) {
     const object_key key{security, number, generation};
-    const ps_value token = bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
+    const ps_value token =
+        bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
     if (check_stream && token.is_object(type_pdf_stream))
         if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {
             ps_unref(ctx, token);

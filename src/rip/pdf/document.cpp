@@ -139,24 +139,29 @@ rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t numb
 
 // ----- object streams
 
-// "number offset" pairs at the start of the data tell where its objects lie.
-static rip_status index_read(pdf_stream_cache::entry& entry, int64_t first, int64_t count) {
+// "number offset" pairs at the start of the data tell where its objects lie. With `repairs`, the pairs in front of a
+// damaged one count, also when there are fewer than told.
+static rip_status index_read(pdf_stream_cache::entry& entry, int64_t first, int64_t count, bool repairs) {
     const auto size = static_cast<int64_t>(entry.data.size());
     const auto* p = entry.data.data();
     const auto* end = p + std::clamp<int64_t>(first, 0, size);
     // No object can do with less than two pairs of a digit and a blank.
+    if (repairs)
+        count = std::min(count, size / 2);
     if (count < 0 || count > size / 2)
         return rip_status::ioerror;
     entry.starts.reserve(static_cast<size_t>(count));
     for (int64_t i = 0; i < 2 * count; ++i) {
-        while (p != end && (*p == ' ' || *p == '\n' || *p == '\r' || *p == '\t'))
+        while (p != end && (*p == ' ' || *p == '\n' || *p == '\r' || *p == '\t' || *p == '\f' || *p == 0))
             ++p;
         int64_t value = 0;
         const auto* digits = p;
         for (; p != end && *p >= '0' && *p <= '9' && value < int64_t{1} << 40; ++p)
             value = value * 10 + *p - '0';
-        if (p == digits)
-            return rip_status::ioerror;
+        if (p == digits) {
+            entry.numbers.resize(entry.starts.size());
+            return repairs && !entry.starts.empty() ? rip_status::ok : rip_status::ioerror;
+        }
         if (i & 1)
             entry.starts.push_back(std::min(first + value, size));
         else
@@ -200,7 +205,7 @@ static rip_status stream_load(rip_context* ctx, pdf_document* doc, int32_t numbe
     // What a damaged stream gives before it breaks off may be all that is needed.
     if (step == file_step::failed && (entry.data.empty() || !ctx->params.repair_broken_pdf))
         return rip_status::ioerror;
-    if (rip_status status = index_read(entry, first, count); failed(status))
+    if (rip_status status = index_read(entry, first, count, ctx->params.repair_broken_pdf); failed(status))
         return status;
     const auto size = static_cast<int64_t>(entry.data.size());
     while (cache.bytes + size > cache.limit && !cache.entries.empty()) {

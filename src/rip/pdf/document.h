@@ -228,8 +228,6 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 // Opens the streams of a page's /Contents array as one file, with a line end between each two.
 ps_value pdf_contents_open(rip_context* ctx, pdf_document* doc, ps_array* streams);
-// Says whether a stream's data may end at this offset, since its end is marked there. Moves the file.
-bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end);
 // Stops before the first filter of this name, so that its data is still encoded.
 ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value filter);
 // Opens an image's decoded data. A JPXDecode filter gets the image's dictionary as its parameters.

@@ -93,7 +93,7 @@ private:
         const size_t length = before.size();
         while (before.ends_with(' ') || before.ends_with('\t'))
             before.remove_suffix(1);
-        if (before.ends_with('('))
+        if (before.ends_with('(') || before.ends_with('%'))
             return false;
         return before.size() == length || !before.starts_with('%') || before.starts_with("%PDF-") ||
                before.ends_with("%%EOF") || before.ends_with("endobj");

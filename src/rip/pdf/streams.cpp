@@ -54,16 +54,25 @@ ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dic
 
 } // namespace
 
+// Is this the word `endstream` with a few wrong, lost or added characters?
+static bool take_damaged_keyword(rip_context* ctx, ps_file* file) {
+    int length = 0;
+    for (int c; (c = peek(ctx, file)) > ' ' && length <= 12; ++length)
+        static_cast<void>(ps_file_getc(ctx, file));
+    return length >= 6 && length <= 12;
+}
+
 bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end) {
-    const auto stands_at = [&](int64_t at, std::string_view word) {
-        return !failed(ps_file_seek(ctx, file, at)) && skip_blanks(ctx, file) && take_word(ctx, file, word);
-    };
+    const auto goes_to = [&](int64_t at) { return !failed(ps_file_seek(ctx, file, at)) && skip_blanks(ctx, file); };
+    const auto stands_at = [&](int64_t at, std::string_view word) { return goes_to(at) && take_word(ctx, file, word); };
     if (stands_at(end, "endstream"))
         return true;
-    // Some writers forget this keyword, and end only the object. Others give a length that reaches beyond the keyword.
-    if (!stands_at(end, "endobj"))
+    // Some writers forget this keyword, and end only the object, or it is damaged.
+    if (!stands_at(end, "endobj") &&
+        !(goes_to(end) && take_damaged_keyword(ctx, file) && skip_blanks(ctx, file) && take_word(ctx, file, "endobj")))
         return false;
-    for (int64_t back = 9; back <= 11; ++back)
+    // Others give a length that reaches beyond the keyword, or into it.
+    for (int64_t back = 1; back <= 11; ++back)
         if (end >= back && stands_at(end - back, "endstream"))
             return false;
     return true;

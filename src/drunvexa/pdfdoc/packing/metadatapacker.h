@@ -101,6 +101,7 @@ private:
     // metadatapackerstructure.cpp
     void packStructure();
     void removeMissingContent(IPDFObjectStore& elementStore) const;
+    void nameRedrawnForms(const std::vector<shared_ptr<IPDFReference>>& elements) const;
 
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;

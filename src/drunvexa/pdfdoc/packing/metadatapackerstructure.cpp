@@ -76,6 +76,37 @@ void CMetadataPacker::removeMissingContent(IPDFObjectStore& elementStore) const 
     element->put("K", remaining);
 }
 
+// On pages that are drawn anew, an element's content lies in the new forms.
+void CMetadataPacker::nameRedrawnForms(const std::vector<shared_ptr<IPDFReference>>& elements) const {
+    const std::map<CPDFReference, CPDFReference>& forms = m_storage->redrawnForms;
+    if (forms.empty())
+        return;
+    std::set<CPDFReference> pages;
+    for (const uint32_t index : m_writtenPages)
+        pages.insert(m_storage->getPageList()[index]);
+    for (const shared_ptr<IPDFReference>& reference : elements) {
+        const shared_ptr<IPDFDictionary> element = asDictionary(m_storage->lookupReference(reference));
+        const auto rename = [&](const shared_ptr<IPDFObject>& kid) {
+            const shared_ptr<IPDFDictionary> content = asDictionary(kid);
+            const auto page = content ? dynamicCast<IPDFReference>((content->get("Pg") ? content : element)->get("Pg"))
+                                      : shared_ptr<IPDFReference>();
+            if (!page || !pages.contains(page->getValue()))
+                return;
+            for (const char* key : {"Stm", "Obj"}) {
+                const auto form = dynamicCast<IPDFReference>(content->get(key));
+                const auto redrawn = form ? forms.find(form->getValue()) : forms.end();
+                if (redrawn != forms.end())
+                    content->put(key, IPDFReference::create(redrawn->second));
+            }
+        };
+        const shared_ptr<IPDFObject> kids = element->get("K");
+        const auto list = dynamicCast<IPDFArray>(kids);
+        for (uint32_t i = 0; list && i < list->getLength(); ++i)
+            rename(list->get(i));
+        rename(kids);
+    }
+}
+
 void CMetadataPacker::packStructure() {
     const shared_ptr<IStructure> structure = m_document->getStructure();
     if (!structure)
@@ -93,8 +124,10 @@ void CMetadataPacker::packStructure() {
     }
     registerStructureReferences(references);
     m_storage->setCatalogEntry("StructTreeRoot", m_objects->packRootAnew(store));
+    std::vector<shared_ptr<IPDFReference>> elements;
     for (const shared_ptr<IPDFObjectStore>& element : elementStores)
-        m_objects->packRootAnew(element);
+        elements.push_back(m_objects->packRootAnew(element));
+    nameRedrawnForms(elements);
 }
 
 } // namespace DrunVexa
