@@ -323,6 +323,10 @@ TEST_F(BandPages, BlendsOfInksMayGoThroughTheirHues) {
         EXPECT_NEAR(pixels[width + width / 2], middle, 2) << kind;
         EXPECT_NEAR(pixels[2 * width - 3], 227, 2) << kind;
     }
+    // From red to the same red they pass all others.
+    const Pixels pixels =
+        page("filepage", "", "[0 1 1 0 0 0 0 0] 5 /hsb 4 0 [150 0 0 211 0 0] /linear ##_drunblend_##");
+    EXPECT_NE(pixels[width + width / 2], pixels[width + 2]);
 }
 
 // They are drawn from the page's list, while the pattern is still the current colour.
