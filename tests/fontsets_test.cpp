@@ -428,6 +428,37 @@ TEST(CffSets, fontsAndCidFonts) {
           tools);
 }
 
+TEST(CffSets, widthsFollowTheMatricesOfTheParts) {
+    rip::cff_build font;
+    font.name = "Compact";
+    font.top.cid_keyed = true;
+    font.dicts.resize(2);
+    font.dicts[0].font_matrix = {0.001F, 0, 0, 0.001F, 0, 0};
+    font.dicts[1].font_matrix = {0.0005F, 0, 0, 0.0005F, 0, 0};
+    const rip::byte_buffer wide{0xf8, 0x88, 14}; // 500 units
+    font.glyphs = {{".notdef", 0, 0, {14}}, {"", 1, 0, wide}, {"", 2, 1, wide}};
+    const rip::byte_buffer bytes = rip::cff_assemble(font);
+    check({{literal({reinterpret_cast<const char*>(bytes.data()), bytes.size()}) +
+                "definefontset /Compact get cids <0001> width <0002> width",
+            "500 250"}},
+          tools);
+}
+
+// The job's text comes in pieces, which may end anywhere.
+TEST(CffSets, fontsInTheJobAreWaitedFor) {
+    PsInstance instance("");
+    const auto run = [&](const std::string& operation, const std::string& font) {
+        const std::string digits = hex(font);
+        instance.feed(tools + "{ currentfile /ASCIIHexDecode filter " + operation + " length = } exec\n" +
+                      digits.substr(0, 41));
+        instance.feed(digits.substr(41, 40));
+        instance.runJob(digits.substr(81) + ">(next) =\n");
+        return instance.takeOutput();
+    };
+    EXPECT_EQ(run("definefontset", cff(false)), "1\nnext\n");
+    EXPECT_EQ(run("definesfntfontset", sfnt()), "1\nnext\n");
+}
+
 // Base has a square as its A, and PostScript of its own: /FSType 4 def /Ran (yes) def. Slanted is Base with another
 // matrix.
 TEST(CffSets, fontsMayRunPostScriptAndBorrowGlyphs) {

@@ -244,9 +244,9 @@ TEST_F(PdfReader, patternsLeaveNothingBehind) {
               "true\n");
 }
 
-// Made with qpdf: the square, with the passwords "user" and "owner".
+// Made with qpdf, but for the one without the file identifier: the square, with the passwords "user" and "owner".
 TEST_F(PdfReader, opensEncryptedFiles) {
-    for (const char* name : {"rc4-40", "rc4-128", "aes-128", "aes-256"}) {
+    for (const char* name : {"rc4-40", "no-id", "rc4-128", "aes-128", "aes-256"}) {
         const std::string text = platform::read_bytes(std::string("tests/pdf/") + name + ".pdf");
         for (const char* given : {"/user ", "/owner "}) {
             password = given;

@@ -171,15 +171,29 @@ void CRun::openAssembly() {
     }
 }
 
+// Device links, and profiles that only describe what a scanner sees, have no way from other colours to their own.
+void requireWayInto(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
+    const float white[3] = {1, 1, 1};
+    float result[4];
+    IColorManager::create(factory)->convertColors(1, false, IDOMColorSpaceDeviceRGB::create(factory), space,
+                                                  eIntentRelativeColorimetric, eBPCDefault, white, result);
+}
+
 // The space of the first output intent with four components, or null.
 shared_ptr<IDOMColorSpace> findIntentSpace(IEDLClassFactory* factory, IDocument& document) {
     for (const shared_ptr<IOutputIntent>& intent : document.getOutputIntents()) {
         if (!intent->getDestOutputProfile())
             continue;
-        const shared_ptr<IDOMColorSpace> space =
-            IDOMColorSpaceICCBased::create(factory, intent->getDestOutputProfile());
-        if (space->getNumComponents() == 4)
+        try {
+            const shared_ptr<IDOMColorSpace> space =
+                IDOMColorSpaceICCBased::create(factory, intent->getDestOutputProfile());
+            if (space->getNumComponents() != 4)
+                continue;
+            requireWayInto(factory, space);
             return space;
+        } catch (const IEDLError&) {
+            printMessage("An output intent has an unusable profile and was ignored");
+        }
     }
     return nullptr;
 }
@@ -220,7 +234,14 @@ shared_ptr<IDOMColorSpace> createProfileSpace(IEDLClassFactory* factory, const s
     if (!stream->completeRead(header, sizeof header) || (space != "RGB " && space != "CMYK" && space != "GRAY"))
         throwError(errBadColorSpace, path + " is no ICC profile of RGB, CMYK or gray");
     stream->close();
-    return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
+    try {
+        const shared_ptr<IDOMColorSpace> result =
+            IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
+        requireWayInto(factory, result);
+        return result;
+    } catch (const IEDLError&) {
+        throwError(errBadColorSpace, path + " is damaged, or no profile for output");
+    }
 }
 
 void CRun::chooseTarget() {

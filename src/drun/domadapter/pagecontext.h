@@ -81,6 +81,8 @@ struct CPageContext : rip::dom_globals {
     std::set<const IDOMForm*> openForms; // These forms are being painted, each within the one before.
     // True in a knockout group and in the groups within it: there even clear marks take away what lies beneath.
     bool knockout = false;
+    // True within a canvas whose marks are drawn with hard edges.
+    bool hardEdges = false;
     // True while a pattern's cell is recorded, which may serve knockout groups, too.
     bool isInCell = false;
     // True where wholly transparent marks change nothing and are left out.

@@ -86,6 +86,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
     m_page.isInCell = false;
+    m_page.hardEdges = false;
     m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = eBPCNone;
     m_page.knockout = knockout && m_page.pageHasTransparency;
@@ -209,11 +210,15 @@ CPaintTask CPainter::paintGroup(IDOMGroup& group) {
 CPaintTask CPainter::paintCanvas(IDOMCanvas& canvas) {
     const page_params* device = state().page_device;
     const bool hardens = !m_page.output && canvas.getEdgeMode() == eEdgeAliased && device && device->band_granule > 1;
-    if (hardens)
-        check(dev_control(m_ctx, control::aliased_begin));
+    const bool outside = setHardEdges(m_page.hardEdges || hardens);
     co_await paintTransparencyGroup(canvas);
-    if (hardens)
-        check(dev_control(m_ctx, control::aliased_end));
+    setHardEdges(outside);
+}
+
+bool CPainter::setHardEdges(bool hard) {
+    if (hard != m_page.hardEdges)
+        check(dev_control(m_ctx, hard ? control::aliased_begin : control::aliased_end));
+    return std::exchange(m_page.hardEdges, hard);
 }
 
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {

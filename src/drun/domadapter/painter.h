@@ -59,6 +59,7 @@ private:
     bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintCanvas(IDOMCanvas& canvas);
+    bool setHardEdges(bool hard); // Returns the setting before.
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);

@@ -147,7 +147,8 @@ private:
         if (top.encoding == 0 && ps_is_array(standard) && !is_symbol_face(face)) {
             font.shared("Encoding"_n, standard);
         } else if (ps_array* names = font.array("Encoding"_n, 256)) {
-            std::ranges::copy(encoding_of_face(ctx, face), names->items);
+            const encoding* expert = top.encoding == 1 ? encoding_named(ctx, "ExpertEncoding"_n) : nullptr;
+            std::ranges::copy(expert ? *expert : encoding_of_face(ctx, face), names->items);
         }
     }
 
@@ -273,20 +274,6 @@ private:
     bool running_text = false, defining = false;
 };
 
-// A file is read from where it stands, and stands there again afterwards if it can.
-rip_status read_source(rip_context* ctx, ps_value source, std::vector<uint8_t>& data) {
-    if (ps_is_string(source)) {
-        data.assign(string_bytes(source).begin(), string_bytes(source).end());
-        return rip_status::ok;
-    }
-    if (!ps_is_file(source))
-        return rip_status::typecheck;
-    ps_file* file = ps_as_file(source);
-    const int64_t position = file->body->position();
-    const rip_status status = read_rest(ctx, file, data);
-    return failed(status) || !file->body->can_seek ? status : ps_file_seek(ctx, file, position);
-}
-
 enum set_variant { for_postscript, for_pdf };
 
 // string, file or dictionary definefontset dictionary
@@ -313,15 +300,26 @@ rip_status op_definefontset(rip_context* ctx, ps_object* self) {
     request.cid_map.assign(string_bytes(map).begin(), string_bytes(map).end());
     request.cid_map_width = std::clamp(font_int_entry(options, "GDBytes"_n, 2), 1, 4);
     request.from_job = !running_own_resource(ctx);
-    std::vector<uint8_t> data;
-    if (rip_status status = read_source(ctx, options ? font_entry(options, "DataSource"_n) : operand, data);
-        failed(status))
+    const auto define_fonts = [ctx, operand, request](std::vector<uint8_t> data) {
+        cff_set_request whole = request;
+        whole.data = std::make_shared<const std::vector<uint8_t>>(std::move(data));
+        const rip_status status = cff_set_define(ctx, operand, std::move(whole));
+        if (!failed(status))
+            ps_pop(ctx);
         return status;
-    request.data = std::make_shared<const std::vector<uint8_t>>(std::move(data));
-    const rip_status status = cff_set_define(ctx, operand, std::move(request));
-    if (!failed(status))
-        ps_pop(ctx);
-    return status;
+    };
+    const ps_value source = options ? font_entry(options, "DataSource"_n) : operand;
+    if (ps_is_string(source))
+        return define_fonts({string_bytes(source).begin(), string_bytes(source).end()});
+    if (!ps_is_file(source))
+        return rip_status::typecheck;
+    // A file is read from where it stands, and stands there again afterwards if it can.
+    ps_file* file = ps_as_file(source);
+    const auto put_back = [=, position = file->body->position()](std::vector<uint8_t> data) {
+        const rip_status status = file->body->can_seek ? ps_file_seek(ctx, file, position) : rip_status::ok;
+        return failed(status) ? status : define_fonts(std::move(data));
+    };
+    return use_font_data(ctx, operand, file, "@CFFont"_n, put_back);
 }
 
 } // namespace

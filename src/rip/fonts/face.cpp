@@ -43,7 +43,7 @@ struct face_program::state : charstring_workspace {
 
     bool open(int index, tt_glyph_source* source);
     // Fits the glyph to pixels where `device` is given and the font tells how.
-    bool outline(rip_context* ctx, uint32_t glyph, float& advance, outline_builder* device = nullptr);
+    bool outline(rip_context* ctx, uint32_t glyph, device_point& advance, outline_builder* device = nullptr);
     bool wants_instructions(const rip_context* ctx) const {
         return truetype->max.stack && !has_hints_off.value_or(ctx && ctx->params.disable_type42_hints);
     }
@@ -211,7 +211,7 @@ std::optional<uint32_t> face_program::state::charstring_of(uint32_t glyph) const
     return place < count() && (place || !glyph) ? std::optional(place) : std::nullopt;
 }
 
-bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& advance, outline_builder* device) {
+bool face_program::state::outline(rip_context* ctx, uint32_t wanted, device_point& advance, outline_builder* device) {
     shape.clear();
     in_device = false;
     if (ctx) {
@@ -220,7 +220,7 @@ bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& adva
             type1->take_other_groups(ctx->params.cjk_bad_hints);
     }
     if (truetype) {
-        advance = static_cast<float>(truetype->advance(wanted));
+        advance = {static_cast<float>(truetype->advance(wanted)), 0};
         in_device = device && fit_truetype(ctx, wanted, *device);
         return in_device || truetype->draw(wanted, shape);
     }
@@ -236,11 +236,16 @@ bool face_program::state::outline(rip_context* ctx, uint32_t wanted, float& adva
     if (type1) {
         fine = type1->convert(glyph, converter);
         fine = machine.draw(converter.result(), type1->values(), shape, h) && fine;
-        advance = converter.width_x;
+        advance = {converter.width_x, 0};
     } else {
         fine = machine.draw(*cff, glyph, shape, h);
-        advance = metrics.count ? static_cast<float>(metrics.advance(glyph)) : machine.advance;
+        advance = {machine.advance, 0};
     }
+    // `hmtx` knows the font's own units; charstrings are measured like their outlines.
+    if (metrics.count)
+        advance = {static_cast<float>(metrics.advance(glyph)), 0};
+    else
+        advance = {advance.x * own.a, advance.x * own.b};
     in_device = h != nullptr;
     if (!h)
         through(own);
@@ -278,8 +283,7 @@ face_program* face_program::open(std::shared_ptr<const std::vector<uint8_t>> fil
 }
 
 bool face_program::draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) {
-    advance.y = 0;
-    const bool fine = s->outline(ctx, glyph, advance.x, &out);
+    const bool fine = s->outline(ctx, glyph, advance, &out);
     if (s->in_device)
         out.in_device_space();
     s->shape.replay(out);
@@ -288,7 +292,7 @@ bool face_program::draw(rip_context* ctx, uint32_t glyph, outline_builder& out, 
 }
 
 const glyph_shape* face_program::outline(uint32_t glyph) {
-    float advance;
+    device_point advance;
     return s->outline(nullptr, glyph, advance) ? &s->shape : nullptr;
 }
 
@@ -297,8 +301,8 @@ std::span<const uint8_t> face_program::data() const { return s->data; }
 float face_program::advance(uint32_t glyph) {
     if (s->metrics.count)
         return glyph < s->count() ? static_cast<float>(s->metrics.advance(glyph)) : -1;
-    float width = 0;
-    return s->outline(nullptr, glyph, width) ? width : -1;
+    device_point width;
+    return s->outline(nullptr, glyph, width) ? width.x : -1;
 }
 
 uint32_t face_program::glyph_count() const { return s->by_cid ? s->cff->last_cid() + 1 : s->count(); }

@@ -1,5 +1,7 @@
 #include "rip/fonts/fontsets.h"
 
+#include "rip/kernel/file.h"
+
 #include <algorithm>
 
 namespace rip {
@@ -75,7 +77,32 @@ private:
     bool filtered = false, defined = false;
 };
 
+class font_data_reader final : public font_set_job {
+public:
+    font_data_reader(rip_context* c, ps_value given, ps_file* f, font_data_use u)
+        : font_set_job(c, given), file(f), use(std::move(u)) {}
+
+    ps_value resume() override {
+        if (!use)
+            return rip_status::ok;
+        const cont_frame* own = ctx->exec_top;
+        const file_step step = ps_file_gather(ctx, file, data);
+        if (step == file_step::wait) // It waits for a procedure that has been called, or for the job's input.
+            return ctx->exec_top != own ? rip_status::again : rip_status::input_wait;
+        return step == file_step::end ? std::exchange(use, nullptr)(std::move(data)) : rip_status::ioerror;
+    }
+
+private:
+    ps_file* const file; // held by the operand
+    font_data_use use;   // This is empty once the data has been handed over.
+    std::vector<uint8_t> data;
+};
+
 } // namespace
+
+rip_status use_font_data(rip_context* ctx, ps_value operand, ps_file* file, ps_value marker, font_data_use use) {
+    return font_set_job::start(std::make_unique<font_data_reader>(ctx, operand, file, std::move(use)), marker);
+}
 
 rip_status font_set_job::start(std::unique_ptr<font_set_job> job, ps_value marker) {
     auto* frame = ps_push_frame<font_set_frame>(job->ctx, 0, marker);

@@ -3,8 +3,10 @@
 
 #include "rip/fonts/operators.h"
 
+#include <functional>
 #include <memory>
 #include <utility>
+#include <vector>
 
 namespace rip {
 
@@ -58,6 +60,11 @@ private:
     rip_context* ctx;
     ps_value value{rip_status::ok};
 };
+
+// Hands the rest of a file to `use`, whose status is the operator's. The operand stays on the stack until then: a job's
+// text arrives in pieces, so a font in the middle of it may have to be waited for.
+using font_data_use = std::function<rip_status(std::vector<uint8_t>)>;
+rip_status use_font_data(rip_context* ctx, ps_value operand, ps_file* file, ps_value marker, font_data_use use);
 
 // Returns typecheck if the option Filter or FontName has the wrong type.
 rip_status check_set_options(const ps_dict* options);

@@ -386,29 +386,16 @@ rip_status check_sfnt_options(const ps_dict* options, sfnt_use use) {
     return font_int_entry(options, "Index"_n, 0) < 0 ? rip_status::rangecheck : rip_status::ok;
 }
 
-// The whole file as a string that fonts in the current VM may hold, or an error. `own`: it is one of the engine's.
-ps_value read_font_file(rip_context* ctx, ps_value operand, bool& own) {
-    const ps_dict* options = ps_is_dict(operand) ? operand.as<ps_dict>() : nullptr;
-    ps_value source = font_entry(options, "DataSource"_n);
-    if (ps_is_string(source))
-        return source.object()->global() ? ps_ref(source)
-                                         : ps_value(ps_string_from(ctx, source.as<ps_string>()->text(), ctx->vm_mode));
-    if (source == ps_no_value)
-        source = options ? font_entry(options, "File"_n) : operand;
-    std::vector<uint8_t> data;
-    rip_status status = source == ps_no_value ? rip_status::rangecheck : rip_status::typecheck;
-    if (ps_is_string(source)) {
-        const std::string_view name = source.as<ps_string>()->text();
-        own = own || is_own_resource(name) || name.starts_with("%ttfont%");
-        status = name.size() > 1022 ? rip_status::limitcheck : read_font_resource(ctx, name, data);
-    } else if (ps_is_file(source)) {
-        ps_file* file = ps_as_file(source);
-        own = own || is_own_resource(file->body->file_name);
-        status = file->body->can_seek ? ps_file_rewind(ctx, file) : rip_status::ok;
-        if (!failed(status))
-            status = read_rest(ctx, file, data);
-    }
-    return failed(status) ? ps_value(status) : ps_value(ps_string_from(ctx, as_text(data), ctx->vm_mode));
+// `file` is a new string with the bytes of the whole file, or null. `own`: it is one of the engine's.
+rip_status begin_sfnt_set(rip_context* ctx, ps_value operand, ps_value file, sfnt_use use, bool own) {
+    const ps_holder data(ctx, file);
+    if (!ps_is_string(file))
+        return rip_status::VMerror;
+    const rip_status status =
+        font_set_job::start(std::make_unique<sfnt_set_job>(ctx, operand, file, use, own), "@definesfntfontset"_n);
+    if (!failed(status))
+        ps_pop(ctx);
+    return status;
 }
 
 // file name, file or dictionary definesfntfontset array
@@ -419,18 +406,35 @@ rip_status op_definesfntfontset(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     const ps_value operand = *ctx->op;
-    if (rip_status status = check_sfnt_options(ps_is_dict(operand) ? operand.as<ps_dict>() : nullptr, use);
-        failed(status))
+    const ps_dict* options = ps_is_dict(operand) ? operand.as<ps_dict>() : nullptr;
+    if (rip_status status = check_sfnt_options(options, use); failed(status))
         return status;
-    bool own = running_own_resource(ctx);
-    const ps_holder data(ctx, read_font_file(ctx, operand, own));
-    if (!ps_is_string(data.get()))
-        return data.get() ? data.get().status() : rip_status::VMerror;
-    const rip_status status =
-        font_set_job::start(std::make_unique<sfnt_set_job>(ctx, operand, data.get(), use, own), "@definesfntfontset"_n);
-    if (!failed(status))
-        ps_pop(ctx);
-    return status;
+    const bool own = running_own_resource(ctx);
+    const auto begin = [=](std::string_view bytes, bool is_own) {
+        return begin_sfnt_set(ctx, operand, ps_string_from(ctx, bytes, ctx->vm_mode), use, own || is_own);
+    };
+
+    ps_value source = font_entry(options, "DataSource"_n);
+    if (ps_is_string(source)) // Fonts in any VM may hold a global string.
+        return source.object()->global() ? begin_sfnt_set(ctx, operand, ps_ref(source), use, own)
+                                         : begin(source.as<ps_string>()->text(), false);
+    if (source == ps_no_value)
+        source = options ? font_entry(options, "File"_n) : operand;
+    if (ps_is_string(source)) {
+        const std::string_view name = source.as<ps_string>()->text();
+        std::vector<uint8_t> data;
+        const rip_status status = name.size() > 1022 ? rip_status::limitcheck : read_font_resource(ctx, name, data);
+        return failed(status) ? status : begin(as_text(data), is_own_resource(name) || name.starts_with("%ttfont%"));
+    }
+    if (!ps_is_file(source))
+        return source == ps_no_value ? rip_status::rangecheck : rip_status::typecheck;
+    ps_file* file = ps_as_file(source);
+    if (file->body->can_seek)
+        if (rip_status status = ps_file_rewind(ctx, file); failed(status))
+            return status;
+    return use_font_data(ctx, operand, file, "@definesfntfontset"_n, [=](const std::vector<uint8_t>& data) {
+        return begin(as_text(data), is_own_resource(file->body->file_name));
+    });
 }
 
 // Reads a font file in hexadecimal digits: the header tells the length of the directory, and that the file's.

@@ -246,10 +246,37 @@ rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is
     return inside ? fill_pixels(ctx, page, inside, is_text, stroke) : rip_status::VMerror;
 }
 
+// Makes the region of an upright rectangle with hard edges, each of which goes to the nearest border of output pixels.
+// So rules keep their weight, and rectangles that touch still do. At least one output pixel is left in each direction.
+region* hard_rectangle(rip_context* ctx, rip_path* path) {
+    path_stroke_outline(ctx, path);
+    const int32_t side = ctx->gs->page_device->band_granule;
+    const pixel_box& page = ctx->gs->page_device->device_box;
+    const auto place = [side](float from, float to, int32_t origin) {
+        const auto border = [&](double v) { return origin + side * std::round((v - origin) / side); };
+        const double first = border(from), last = border(to);
+        const double middle = origin + side * std::floor(((double{from} + to) / 2 - origin) / side);
+        return first < last ? std::pair{first, last} : std::pair{middle, middle + side};
+    };
+    const auto [x0, x1] = place(path->box.x0, path->box.x1, page.x0);
+    const auto [y0, y1] = place(path->box.y0, path->box.y1, page.y1);
+    return rect_to_region(ctx, static_cast<float>(x0), static_cast<float>(y0), static_cast<float>(x1),
+                          static_cast<float>(y1));
+}
+
 rip_status fill_path(rip_context* ctx, page_state& page, rip_path* path, fill_rule rule) {
     region* limit = limits(ctx, page);
     if (!limit || !path)
         return rip_status::ok;
+    const bool is_shape = rule != fill_rule::stroke && !(path->flags & path_glyph_outline);
+    if (is_shape && has_hard_edges(ctx, page) && path_is_rect(path)) {
+        region* shape = hard_rectangle(ctx, path);
+        const ps_holder held(ctx, shape);
+        region* inside = shape ? region_intersect(ctx, shape, limit, region_result::borrowed) : nullptr;
+        if (!inside)
+            return rip_status::VMerror;
+        return inside->empty() ? rip_status::ok : fill_pixels(ctx, page, inside, false, false);
+    }
     region* converted = nullptr;
     RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, converted));
     ps_holder held(ctx, converted);

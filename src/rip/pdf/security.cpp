@@ -18,8 +18,9 @@ rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value
         id = id.as<ps_array>()->items[0];
     if (ps_is_string(id))
         security.id = ps_ref(id);
-    else if (ctx->params.pdf_decrypt_id && ps_dict_get(encrypt.as<ps_dict>(), "V"_n) != ps_value::of_int(5))
-        return rip_status::invalidaccess; // From version 5 on the keys don't depend on it.
+    else if (ctx->params.pdf_decrypt_id && !ctx->params.repair_broken_pdf &&
+             ps_dict_get(encrypt.as<ps_dict>(), "V"_n) != ps_value::of_int(5)) // whose keys don't depend on it
+        return rip_status::invalidaccess; // Other files without one have keys that were made as if it were empty.
     if (password.is_name()) {
         const std::string_view text = ps_name_chars(ctx, password);
         security.password.assign(text.begin(), text.end());
