@@ -146,6 +146,20 @@ TEST_F(FaxFilters, codes) {
     ps_unref(ctx, params);
 }
 
+TEST_F(FaxFilters, endOfLineCodesOnBothSidesOfTheByte) {
+    const struct {
+        const char* name;
+        bytes packed;
+    } cases[] = {{"rows begin with their code", {0x00, 0x1e, 0xe6, 0x00, 0x1b, 0x73}},
+                 {"rows begin behind it", {0x00, 0x01, 0xee, 0x60, 0x01, 0xb7, 0x30}}};
+    for (const auto& c : cases)
+        for (bool end_of_line : {true, false}) {
+            ps_dict* params = dict({0, end_of_line, true, true, false}, 16, 2);
+            EXPECT_EQ(decoded(c.packed, params), (bytes{0xfc, 0xff, 0xf0, 0xff})) << c.name << ", " << end_of_line;
+            ps_unref(ctx, params);
+        }
+}
+
 TEST_F(FaxFilters, damagedDataEnd) {
     std::mt19937 random(6);
     for (int k : {-1, 0, 3}) {

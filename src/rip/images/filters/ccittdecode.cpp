@@ -44,6 +44,8 @@ private:
     }
 
     progress read_row(fax_reader& in) {
+        if (params.byte_align)
+            align_row(in);
         bool one_dimension = params.k >= 0;
         int ends = 0;
         while (in.skip_end_of_line()) {
@@ -69,9 +71,18 @@ private:
             while (in.peek(12) != 1 && !in.beyond_end())
                 ++in.at;
         }
-        if (params.byte_align)
-            in.align();
         return progress::row;
+    }
+
+    // Rows begin with a byte, but some encoders mean the pixels and others the end-of-line code in front of them. That
+    // code then ends with the byte, and begins within the one before. Where rows needn't have such a code, zeros that
+    // fill up a byte can look like one together with those that begin the next row: in runs as long as these.
+    void align_row(fax_reader& in) const {
+        constexpr int32_t shortest_ambiguous_run = 1792;
+        fax_reader behind = in;
+        const bool has_code = behind.skip_end_of_line() || behind.beyond_end();
+        if (!has_code || !(params.end_of_line || (behind.at % 8 == 0 && params.columns < shortest_ambiguous_run)))
+            in.align();
     }
 
     progress fails(const char* text) {
