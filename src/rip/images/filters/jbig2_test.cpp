@@ -195,10 +195,13 @@ TEST(JBIG2, genericRegions) {
             file.resize(file.size() - 40); // cut short
             EXPECT_EQ(decoded(file).height, 60);
         }
-    std::array<jbig2_pixel, 4> far{{{-20, 0}, {100, -9}, {-128, -128}, {5, -2}}};
-    bytes file = page_segment(203, 60);
-    append(file, generic_segment(2, source, 0, false, far));
-    EXPECT_TRUE(decoded(file).bits == source.bits);
+    const std::array<jbig2_pixel, 4> far{{{-20, 0}, {100, -9}, {-128, -128}, {5, -2}}},
+        sameRow{{{-5, 0}, {-11, 0}, {-12, 0}, {-16, 0}}};
+    for (const auto& adaptive : {far, sameRow}) {
+        bytes file = page_segment(203, 60);
+        append(file, generic_segment(2, source, 0, false, adaptive));
+        EXPECT_TRUE(decoded(file).bits == source.bits) << adaptive[0].x;
+    }
 }
 
 TEST(JBIG2, text) {
