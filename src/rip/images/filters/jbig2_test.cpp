@@ -214,7 +214,7 @@ TEST(JBIG2, text) {
     mq_encoder coder;
     number_encoder dt, fs, ds;
     jbig2_contexts identifiers(4);
-    jbig2_bitmap expected(150, 90);
+    jbig2_bitmap expected(150, 90), withoutLast;
     dt.encode(coder, 0);
     for (int line = 0; line < 2; ++line) {
         dt.encode(coder, line ? 40 : 3);
@@ -231,14 +231,28 @@ TEST(JBIG2, text) {
                 coder.encode(identifiers[previous], id >> bit & 1);
                 previous = previous << 1 | (id >> bit & 1);
             }
+            withoutLast = expected;
             expected.compose(symbols[id], x, line ? 43 : 3, jbig2_operator::or_);
             x += symbols[id].width - 1;
         }
         ds.encode(coder, number_encoder::out_of_band);
     }
     append(data, coder.finish());
+    bytes damaged = file;
     append(file, segment(3, 6, {2}, data));
     EXPECT_TRUE(decoded(file).bits == expected.bits);
+
+    // With a wrong number of symbols, those that it counts are shown, and so is what comes behind the text.
+    constexpr size_t lowestByteOfTheNumber = 22;
+    data[lowestByteOfTheNumber] = 5;
+    append(damaged, segment(3, 6, {2}, data));
+    const jbig2_bitmap mark = picture(20, 10, 6);
+    append(damaged, generic_segment(4, mark, 0, false, usual[0]));
+    withoutLast.compose(mark, 0, 0, jbig2_operator::or_);
+    jbig2_decoder decoder;
+    decoder.read(damaged);
+    EXPECT_STREQ(decoder.damage(), "Missing OOB");
+    EXPECT_TRUE(decoder.page().bits == withoutLast.bits);
 }
 
 // Codes of the Huffman tables, and plain bits.
