@@ -197,6 +197,48 @@ TEST_F(ColourPages, DeviceColoursThroughTheDefaultSpace) {
                expected, "image");
 }
 
+// Transfer functions hold for the colour that is painted, whenever they were set, and once.
+TEST_F(ColourPages, TransferFunctions) {
+    const auto plates = [this](const std::string& program) {
+        std::array<uint8_t, 5> pixel{};
+        char device[600];
+        snprintf(device, sizeof device,
+                 "<< /OutputDevice (filebandseparation;bits=8;parallel;format=mem;buffers=%p,%p,%p,%p,%p;strides=1,1,1,"
+                 "1,1;pstrides=1,1,1,1,1;inverts=1,1,1,1,1;dpi=72;width=1p;height=1p) /SeparationColorNames "
+                 "[/Cyan /Magenta /Yellow /Black /Gold] /SeparationOrder [/Cyan /Magenta /Yellow /Black /Gold] "
+                 "/ProcessColorModel /DeviceCMYK /Separations true >> setpagedevice ",
+                 static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]), static_cast<void*>(&pixel[2]),
+                 static_cast<void*>(&pixel[3]), static_cast<void*>(&pixel[4]));
+        instance.runJob(device + program + " 0 0 1 1 rectfill showpage\n");
+        EXPECT_EQ(instance.takeOutput(), "") << program;
+        return std::vector<int>(pixel.begin(), pixel.end());
+    };
+    const std::string gold = "[/Separation /Gold /DeviceCMYK {0 exch 0 0}] setcolorspace 0.6 setcolor ";
+    const std::string both = "[/DeviceN [/Cyan /Gold] /DeviceCMYK {0 0}] setcolorspace 0.6 0.4 setcolor ";
+    const std::string square = "{dup mul} settransfer ", none = "{} settransfer ";
+    const std::string halftone =
+        "<< /HalftoneType 1 /Frequency 60 /Angle 45 /SpotFunction {pop} /TransferFunction {1 exch sub} >> sethalftone ";
+    const struct {
+        std::string program;
+        std::vector<int> inks;
+    } cases[] = {
+        {gold + square, {0, 0, 0, 0, 214}},
+        {gold + square + square, {0, 0, 0, 0, 214}},
+        {gold + square + none, {0, 0, 0, 0, 153}},
+        {both + square + square, {214, 0, 0, 0, 163}},
+        {both + square + none, {153, 0, 0, 0, 102}},
+        // A colour that says nothing about a plate leaves it white, through the plate's own function.
+        {"{} {1 exch sub} {} {} setcolortransfer " + gold, {0, 255, 0, 0, 153}},
+        {"0.2 0.4 0.6 0 setcmykcolor " + halftone, {204, 153, 102, 255, 255}},
+        {"0.2 0.4 0.6 0 setcmykcolor " + halftone + "60 45 {pop} setscreen", {51, 102, 153, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        const std::vector<int> found = plates(c.program);
+        for (size_t i = 0; i < found.size(); ++i)
+            EXPECT_NEAR(found[i], c.inks[i], 1) << c.program << "on plate " << i;
+    }
+}
+
 // A job can write to the arrays of the current space, and its procedures can change the state that they are called for.
 TEST_F(ColourPages, JobsThatPullTheGroundAwayEndWell) {
     const std::string image = " << /ImageType 1 /Width 2 /Height 1 /BitsPerComponent 8 /Decode [0 1] "

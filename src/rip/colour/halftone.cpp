@@ -316,6 +316,10 @@ bool same_screens(const halftone_set* a, int32_t type, std::span<const halftone_
                       });
 }
 
+bool has_transfer(std::span<const halftone_entry> entries) {
+    return std::ranges::any_of(entries, [](const halftone_entry& e) { return ps_is_procedure(e.transfer); });
+}
+
 rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given = nullptr);
 
 // Reads thresholds from a file that may have to wait for a procedure or for more of the job. The screen then gets a
@@ -394,6 +398,10 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given) {
     gstate* gs = ctx->gs;
     if ((given && !given->taken) || same_screens(gs->halftone, type, parser.entries))
         return rip_status::ok;
+    // Colours and images that follow go through the transfer functions of the new halftone.
+    const bool changes_transfer = has_transfer(parser.entries) || (gs->halftone && has_transfer(gs->halftone->all()));
+    if (changes_transfer)
+        RETURN_IF_FAILED(gs_params_invalidate(ctx, gs, sampled_param_bits));
 
     const size_t n = parser.entries.size();
     auto* set =
@@ -418,7 +426,8 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given) {
         return screen_make_tiles(ctx, former);
     ps_unref(ctx, former.set);
     ps_unref(ctx, former.dict);
-    return halftone_refresh_device(ctx, reason_setup, gs->device_chain);
+    const rip_status status = halftone_refresh_device(ctx, reason_setup, gs->device_chain);
+    return changes_transfer && !failed(status) ? colour_chain_setup(ctx) : status;
 }
 
 // ----- operators

@@ -307,6 +307,10 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kin
     if (kind & colour_derive_only)
         return rip_status::ok;
     c.flags &= ~(uint32_t{colour_transient} | uint32_t{colour_force_update});
+    // Transfer functions start from the tints, also when they have changed since these were set.
+    c.sep_level = c.tint_level;
+    if (c.flags & cspace_devicen && c.dn_levels != c.dn_levels_out)
+        std::copy_n(c.dn_levels, c.dn_count, c.dn_levels_out);
     if (trivial) {
         gs_overprint_setup(ctx, c, overprint, overprint_mode);
         return colour_announce(ctx, c);
@@ -376,15 +380,17 @@ struct white_frame {
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
+// Colorants of the halftone have functions of their own. "Default" stands for all that aren't named.
 std::vector<ps_value> white_names(const gstate* gs) {
+    if (gs->process_models == model_gray)
+        return {"Gray"_n};
     std::vector<ps_value> names;
     if (gs->halftone && gs->halftone->type == 5)
         for (const halftone_entry& entry : gs->halftone->all())
             names.push_back(entry.colorant);
-    else if (gs->process_models == model_gray)
-        names = {"Gray"_n};
-    else
-        names = {"Red"_n, "Green"_n, "Blue"_n, "Gray"_n};
+    for (const ps_value name : {"Red"_n, "Green"_n, "Blue"_n, "Gray"_n, "Default"_n})
+        if (std::ranges::find(names, name) == names.end())
+            names.push_back(name);
     return names;
 }
 

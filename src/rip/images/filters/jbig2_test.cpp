@@ -192,8 +192,6 @@ TEST(JBIG2, genericRegions) {
             bytes file = page_segment(203, 60);
             append(file, generic_segment(2, source, shape, typical, usual[shape]));
             EXPECT_TRUE(decoded(file).bits == source.bits) << shape << typical;
-            file.resize(file.size() - 40); // cut short
-            EXPECT_EQ(decoded(file).height, 60);
         }
     const std::array<jbig2_pixel, 4> far{{{-20, 0}, {100, -9}, {-128, -128}, {5, -2}}},
         sameRow{{{-5, 0}, {-11, 0}, {-12, 0}, {-16, 0}}};
@@ -253,6 +251,20 @@ TEST(JBIG2, text) {
     decoder.read(damaged);
     EXPECT_STREQ(decoder.damage(), "Missing OOB");
     EXPECT_TRUE(decoder.page().bits == withoutLast.bits);
+}
+
+// What is missing is white, not the noise that a decoder makes of no data.
+TEST(JBIG2, whatPrecedesTheEndOfACutFileIsShown) {
+    const jbig2_bitmap source = picture(203, 60, 1);
+    bytes file = page_segment(203, 60);
+    append(file, generic_segment(2, source, 0, false, usual[0]));
+    file.resize(file.size() / 2);
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_TRUE(decoder.damage());
+    const jbig2_bitmap page = decoder.page();
+    EXPECT_TRUE(std::equal(page.row(0), page.row(20), source.row(0)));
+    EXPECT_TRUE(std::all_of(page.row(45), page.row(60), [](uint8_t byte) { return byte == 0; }));
 }
 
 // Codes of the Huffman tables, and plain bits.
