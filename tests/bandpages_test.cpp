@@ -512,6 +512,28 @@ TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
     }
 }
 
+// Even a speck fills a pixel, so cells of less than that would leave no paper.
+TEST_F(BandPages, TinyCellsKeepTheirTone) {
+    const struct {
+        std::string geometry, cell, matrix;
+        double tone;
+    } cases[] = {
+        {squares("0.1"), "0 0 0.1 0.025 rectfill", "matrix", 0.25},
+        {squares("1", "1"), "0 0 0.5 0.5 rectfill", "matrix", 0.25},
+        {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 0 0]", 0.5},
+        {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "matrix", 0.25},
+        {squares("0.2"), "0 0 0.2 0.2 rectfill", "matrix", 1},
+        // The box holds marks that can be seen.
+        {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
+    };
+    for (const auto& c : cases) {
+        const std::string program = tiling(c.geometry, c.cell, c.matrix) + "0 0 144 180 rectfill";
+        const Pixels pixels = page("fileband", ";bandsize=1600", program);
+        EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / (144 * 180), c.tone, 0.06) << program;
+        EXPECT_TRUE(page("filepage", "", program) == pixels) << program;
+    }
+}
+
 // The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.
 TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
     const std::string area = "10 10 130 190 rectfill";
