@@ -87,6 +87,10 @@ TEST_F(BandPages, ManyMarks) {
         "ifelse grestore } for");
 }
 
+TEST_F(BandPages, TransferFunctionsHoldForTheMarksBehindThem) {
+    expectSame("10 10 50 50 rectfill { 1 exch sub } settransfer 80 80 50 50 rectfill 0.8 setgray 80 10 50 50 rectfill");
+}
+
 TEST_F(BandPages, CopiesAndPagesInTurn) {
     const std::string first = "10 10 100 100 rectfill";
     const Pixels expected = page("filepage", "", first);
@@ -404,6 +408,14 @@ TEST_F(BandPages, Forms) {
         // another inherited colour, which the list would not follow
         {"gsave 0.7 setgray 5 5 30 30 rectfill grestore 20 20 30 30 rectfill",
          "f execform 60 60 translate 0.3 setgray f execform", 2},
+        // other transfer functions, which the form's own gray has to go through
+        {"gsave 0.7 setgray 5 5 30 30 rectfill grestore",
+         "f execform 60 60 translate { dup mul } settransfer f execform", 2},
+        // a pattern that the program had
+        {"gsave 0.7 setgray 5 5 20 20 rectfill grestore 30 5 20 30 rectfill",
+         "[/Pattern] setcolorspace << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 5 5] /XStep 5 /YStep 5 "
+         "/PaintProc { pop 0 setgray 0 0 3 4 rectfill } >> matrix makepattern setcolor f execform",
+         1},
         // another scale: the list doesn't fit
         {"10 10 20 20 rectfill", "f execform 1.5 1.7 scale f execform f execform", 2},
         // a form in a form, which cuts its marks as well
@@ -424,6 +436,15 @@ TEST_F(BandPages, Forms) {
                         cached + " runs =");
         EXPECT_EQ(instance.takeOutput(), std::to_string(c.runs) + "\n") << program;
     }
+}
+
+TEST_F(BandPages, FormsThatUndoTheirOwnRecordingLeaveTheServerAlone) {
+    instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice /f << "
+                    "/FormType 1 /BBox [0 0 9 9] /Matrix matrix /PaintProc { pop s restore } >> def /s save def f "
+                    "execform");
+    EXPECT_NE(instance.takeOutput().find("limitcheck"), std::string::npos);
+    EXPECT_TRUE(instance.runJob("save restore (next job) print"));
+    EXPECT_EQ(instance.takeOutput(), "next job");
 }
 
 TEST_F(BandPages, FormsSpillToTheFileThatTheJobNames) {
@@ -507,6 +528,28 @@ TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
             tiling(squares(size), size + " dup scale" + grayImage(2, 2, "00000000") + "image") + area;
         EXPECT_TRUE(page("filepage", "", pattern) == expected) << size;
         EXPECT_TRUE(page("fileband", ";bandsize=1600", pattern) == expected) << size;
+    }
+}
+
+// Even a speck fills a pixel, so cells of less than that would leave no paper.
+TEST_F(BandPages, TinyCellsKeepTheirTone) {
+    const struct {
+        std::string geometry, cell, matrix;
+        double tone;
+    } cases[] = {
+        {squares("0.1"), "0 0 0.1 0.025 rectfill", "matrix", 0.25},
+        {squares("1", "1"), "0 0 0.5 0.5 rectfill", "matrix", 0.25},
+        {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 0 0]", 0.5},
+        {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "matrix", 0.25},
+        {squares("0.2"), "0 0 0.2 0.2 rectfill", "matrix", 1},
+        // The box holds marks that can be seen.
+        {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
+    };
+    for (const auto& c : cases) {
+        const std::string program = tiling(c.geometry, c.cell, c.matrix) + "0 0 144 180 rectfill";
+        const Pixels pixels = page("fileband", ";bandsize=1600", program);
+        EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / (144 * 180), c.tone, 0.06) << program;
+        EXPECT_TRUE(page("filepage", "", program) == pixels) << program;
     }
 }
 

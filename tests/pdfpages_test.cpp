@@ -1311,18 +1311,24 @@ TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
                      "RRBR...."}});
 }
 
-// Only masks of such data heed the array.
-TEST_F(PdfPages, decodeArraysOfJpeg2000ImagesAreIgnored) {
+// Decode arrays count only for masks of such data. Its own size and number of components are always right.
+TEST_F(PdfPages, jpeg2000ImagesAreWhatTheirDataSay) {
     const std::string red =
         "FF4FFF51002F00000000000800000001000000000000000000000008000000010000000000000000000307010107"
         "0101070101FF52000C00000001000004040001FF5C00044040FF90000A0000000000200001FF93CFB40C02923FDF"
         "801809667FDF801809667FFFD9";
-    checkBothRoads({{"an image of red samples",
-                     "q" + overPage + "/A Do Q",
-                     {stream("/Subtype /Image /Filter [/ASCIIHexDecode /JPXDecode] /Width 8 /Height 1 " + rgb +
-                                 "/Decode [1 0 1 0 1 0]",
-                             red + ">")},
-                     "RRRRRRRR"}});
+    const auto drawn = [&red](const char* name, const std::string& entries, const char* cells) {
+        return Case{name,
+                    "q" + overPage + "/A Do Q",
+                    {stream("/Subtype /Image /Filter [/ASCIIHexDecode /JPXDecode] /Height 1 " + entries, red + ">")},
+                    cells};
+    };
+    checkBothRoads({
+        drawn("a Decode array", "/Width 8 " + rgb + "/Decode [1 0 1 0 1 0]", "RRRRRRRR"),
+        drawn("a wrong width", "/Width 300 " + rgb, "RRRRRRRR"),
+        drawn("a space for other samples", "/Width 8 " + gray, "RRRRRRRR"),
+        drawn("a colour key without a space", "/Width 8 /Mask [200 255 0 0 0 0]", "........"),
+    });
 }
 
 // The image has both a JFIF header, with which its colours would be YCbCr, and an Adobe marker.

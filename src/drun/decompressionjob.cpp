@@ -5,6 +5,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/names.h"
 
@@ -142,10 +143,13 @@ CDecompressionJob::CJPXInfo CDecompressionJob::analyseJPXStream(const shared_ptr
         throwError(errImageDecode);
     const ps_dict* dict = values.as<ps_dict>();
     const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n);
-    if (!bits.is_int() || bits.integer() < 1 || bits.integer() > 255)
+    int32_t width = 0, height = 0;
+    if (!bits.is_int() || bits.integer() < 1 || bits.integer() > 255 ||
+        !ps_get_int(ps_dict_get(dict, "Width"_n), &width) || !ps_get_int(ps_dict_get(dict, "Height"_n), &height))
         throwError(errImageDecode);
     const ps_value space = ps_dict_get(dict, "ColorSpace"_n);
-    CJPXInfo info{space == ps_no_value ? nullptr : readColorSpace(m_factory, space), uint8_t(bits.integer())};
+    CJPXInfo info{space == ps_no_value ? nullptr : readColorSpace(m_factory, space), uint8_t(bits.integer()), width,
+                  height};
     const ps_value softMask = ps_dict_get(dict, "SMask"_n);
     info.hasMask = ps_is_dict(softMask);
     if (mask && info.hasMask) {

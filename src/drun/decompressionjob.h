@@ -25,9 +25,10 @@ public:
     struct CJPXInfo {
         shared_ptr<IDOMColorSpace> space;
         uint8_t bitsPerComponent;
+        int32_t width, height;
         bool hasMask = false; // The mask that was asked for has been written.
     };
-    // Reads the colour space and depth of the JPEG 2000 image that the filters give. The space is null when the
+    // Reads the colour space, depth and size of the JPEG 2000 image that the filters give. The space is null when the
     // parameters of the image's own filter have one. Its alpha channel, if there is one, is written to the mask,
     // unless that is null.
     CJPXInfo analyseJPXStream(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters,

@@ -30,12 +30,16 @@ public:
             throwError(errImageDecode, "The image's description isn't complete");
         if (image.width > widestImage)
             throwError(errImageDecode, "The image is too wide");
-        m_info = {uint32_t(image.width),
-                  uint32_t(image.height),
+        const int32_t width = decompressor->getWidth(), height = decompressor->getHeight();
+        if (width <= 0 || height <= 0 || width > widestImage)
+            throwError(errImageDecode, "The image's size makes no sense");
+        // Whatever its true size, the image is as large as its description says.
+        m_info = {uint32_t(width),
+                  uint32_t(height),
                   decompressor->getBitsPerComponent(),
                   alphaKinds[image.sMaskInData],
-                  96,
-                  96,
+                  96.0 * width / image.width,
+                  96.0 * height / image.height,
                   decompressor->getColorSpace()};
         const uint8_t bits = m_info.bits;
         if ((bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 12 && bits != 16) ||
@@ -146,7 +150,9 @@ shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPDFI
     if (!cache)
         throwError(errBadArguments, "PDF images need the SDK's root object as factory");
     shared_ptr<IImageFrame> frame(new CRCObjectSingle<CPDFImageFrame>(cache->getImageDecompressor(image), image));
-    if (!image.colorKeys.empty())
+    // Without a colour space in its dictionary, only the data tell how many keys an image needs. Too few tell nothing.
+    const bool hasKeys = !image.colorKeys.empty();
+    if (hasKeys && (image.space || image.colorKeys.size() >= 2U * frame->getColorSpace()->getNumComponents()))
         frame = IDOMImageColorKeyFilter::create(factory, image.colorKeys)->createFilteredFrame(factory, frame);
     if (!image.decode.empty())
         frame = IDOMImageDecodeFilter::create(factory, image.decode)->createFilteredFrame(factory, frame);

@@ -12,6 +12,8 @@ public:
     // These come from the image's dictionary, or from the data of a JPEG 2000 image.
     virtual uint8_t getBitsPerComponent() = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() = 0;
+    virtual int32_t getWidth() = 0;
+    virtual int32_t getHeight() = 0;
     // These return new, unopened streams over all rows, each of which starts at a new byte. The second gives the alpha
     // channel of a JPEG 2000 image, or null when it has none.
     virtual shared_ptr<IInputStream> getDecompressedStream() = 0;

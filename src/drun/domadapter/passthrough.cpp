@@ -185,7 +185,7 @@ void CEncodedImage::describePicture(dist_encoded_image& record) {
     image.width = m_width;
     image.height = m_height;
     image.bits = m_bits;
-    image.ncomps = m_space ? m_space->getNumComponents() : 0;
+    image.ncomps = m_space ? m_space->getNumComponents() : static_cast<int32_t>(m_keyLow.size());
     image.decode = m_decode.empty() ? nullptr : m_decode.data();
     if (image.ncomps > 0 && std::ssize(m_keyLow) == image.ncomps) {
         image.key_low = m_keyLow.data();

@@ -215,6 +215,8 @@ IDOMPDFImage::ColorKeys CPassthroughImage::getColourKeys(const rip::ps_dict& dic
     if (!rip::ps_is_array(mask.get()))
         return keys;
     const CEDLVector<float> values = m_device.getFloatArray(mask.get());
+    if (components == 0) // The space is that of the data.
+        components = uint32_t(values.size() / 2);
     const uint32_t copies = values.size() == components ? 2 : 1;
     if (values.size() * copies < 2 * components)
         return keys; // Too few tell nothing.
@@ -268,7 +270,7 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
     const ps_holder ownMask(ctx, m_device.getEntry(dictionary, "SMask"_n));
     const bool hasSoftMask = rip::pdf_is_stream(ownMask.get()) || (isJPX && inData != 0);
     IDOMPDFImage::ColorKeys keys;
-    if (space && !hasSoftMask) // A soft mask takes the place of the keys.
+    if (!hasSoftMask) // A soft mask takes the place of the keys.
         keys = getColourKeys(*dictionary, n);
     // Some filters know it themselves, and documents rely on that.
     int32_t bits = filters.has(eImageJPEG) ? 8 : 0;
@@ -297,8 +299,9 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
     if (invertsLater)
         result.image = IDOMFilteredImage::create(factory, result.image, IDOMImageInverterFilter::create(factory));
     // The samples of a soft mask are opacities, so those that stand for colours have to become gray.
-    if (softMask && space &&
-        (n > 1 || space->getColorSpaceType() == eColorSpaceIndexed || space->getColorSpaceType() == eColorSpaceDeviceN))
+    const bool mayBeColours = !space || n > 1 || space->getColorSpaceType() == eColorSpaceIndexed ||
+                              space->getColorSpaceType() == eColorSpaceDeviceN;
+    if (softMask && mayBeColours)
         result.image = IDOMFilteredImage::create(
             factory, result.image,
             IDOMImageColorConverterFilter::create(factory, IDOMColorSpaceDeviceGray::create(factory),

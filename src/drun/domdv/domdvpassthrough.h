@@ -42,6 +42,7 @@ private:
     bool getBool(const rip::ps_dict* dictionary, rip::ps_value key, bool otherwise = false) const;
     Params readParams(DIZ::eDOMImageType kind, const rip::ps_dict* params,
                       const shared_ptr<DIZ::IDOMColorSpace>& space) const;
+    // The number of components is 0 when it isn't known.
     DIZ::IDOMPDFImage::ColorKeys getColourKeys(const rip::ps_dict& dictionary, uint32_t components) const;
     shared_ptr<DIZ::IDOMImage> removeMatte(const shared_ptr<DIZ::IDOMImage>& image, const rip::ps_dict& dictionary,
                                            const shared_ptr<DIZ::IDOMImage>& mask,

@@ -102,7 +102,8 @@ class CPDFImageDecompressor : public IPDFImageDecompressor {
 public:
     CPDFImageDecompressor(const shared_ptr<ISession>& session, CDrunPool<CDecompressionJob>& engines,
                           const IDOMPDFImage::Data& image)
-        : m_session(session), m_factory(session->getFactory()), m_engines(engines), m_image(image) {}
+        : m_session(session), m_factory(session->getFactory()), m_engines(engines), m_image(image),
+          m_width(image.width), m_height(image.height) {}
 
     uint8_t getBitsPerComponent() override {
         CEDLLock lock(m_lock);
@@ -113,11 +114,21 @@ public:
     }
     shared_ptr<IDOMColorSpace> getColorSpace() override {
         CEDLLock lock(m_lock);
-        if (!m_image.space)
-            readJPXInfo();
+        readJPXInfo();
         if (!m_image.space)
             throwError(errImageDecode);
         return m_image.space;
+    }
+
+    int32_t getWidth() override {
+        CEDLLock lock(m_lock);
+        readJPXInfo();
+        return m_width;
+    }
+    int32_t getHeight() override {
+        CEDLLock lock(m_lock);
+        readJPXInfo();
+        return m_height;
     }
 
     shared_ptr<IInputStream> getDecompressedStream() override {
@@ -150,7 +161,7 @@ public:
     // The size of the decoded image.
     uint64_t getCost() {
         const uint64_t bits = uint64_t(getBitsPerComponent()) * getColorSpace()->getNumComponents();
-        return (bits * uint32_t(m_image.width) + 7) / 8 * uint32_t(m_image.height);
+        return (bits * uint32_t(getWidth()) + 7) / 8 * uint32_t(getHeight());
     }
     // Flate streams are quick enough to be decoded each time, without an engine.
     bool isFlateOnly() const {
@@ -177,7 +188,13 @@ private:
         m_jpxInfoRead = true;
         const CDecompressionJob::CJPXInfo info = analyseJPX(nullptr);
         m_image.bitsPerComponent = info.bitsPerComponent;
-        if (!m_image.space) {
+        m_width = info.width;
+        m_height = info.height;
+        // The samples can't be read in a space with another number of components, so the dictionary must be wrong.
+        const auto isCommon = [](uint8_t components) { return components == 1 || components == 3 || components == 4; };
+        const bool isWrong = m_image.space && info.space && isCommon(m_image.space->getNumComponents()) &&
+                             m_image.space->getNumComponents() != info.space->getNumComponents();
+        if (!m_image.space || isWrong) {
             m_image.space = info.space;
             m_hasFileSpace = true;
         }
@@ -282,6 +299,7 @@ private:
     CDrunPool<CDecompressionJob>& m_engines;
     CEDLCriticalSection m_lock; // guards what follows
     IDOMPDFImage::Data m_image;
+    int32_t m_width, m_height; // A JPEG 2000 image may have another size than its dictionary says.
     bool m_jpxInfoRead = false, m_maskRead = false;
     bool m_hasFileSpace = false;                       // The colour space comes from the data of a JPEG 2000 image.
     shared_ptr<IEDLTempStoreObject> m_decoded, m_mask; // null: not decoded yet

@@ -163,10 +163,13 @@ TEST_F(PDFImages, jpeg2000) {
     auto image = IDOMPDFImage::create(root.get(), stream(data), {eImageJPX}, {}, nullptr, 3, 2, 0);
     EXPECT_EQ(image->getColorSpace(root.get())->getColorSpaceType(), eColorSpaceDeviceGray);
     EXPECT_EQ(rowsOf(image), "abcdef");
-    EXPECT_EQ(rowsOf(IDOMPDFImage::create(root.get(), stream(data), {eImageJPX}, {}, gray, 3, 1, 8, {}, {}, 1)),
+    EXPECT_EQ(rowsOf(IDOMPDFImage::create(root.get(), stream(data), {eImageJPX}, {}, gray, 3, 2, 8, {}, {}, 1)),
               "a\xff"
               "b\xff"
-              "c\xff")
+              "c\xff"
+              "d\xff"
+              "e\xff"
+              "f\xff")
         << "an image without the opacity that it promises is opaque";
 
     std::string broken(data); // Its colour space is a profile that makes no sense.

@@ -80,6 +80,20 @@ pattern_record* record_new(rip_context* ctx, int type, const rip_matrix& m) {
 
 // ----- the cell of a tiling pattern
 
+rip_matrix default_user_space(const gstate& gs) {
+    return gs.page_device ? gs.page_device->default_matrix : identity_matrix;
+}
+
+// The region of a turned box has the pixels whose centres lie inside. Cells move by whole pixels, so some pixels
+// between them would be left out, and a tiny cell might have none. This one therefore gets all pixels that it touches.
+rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box) {
+    const bool upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
+    if (upright || box.region || !(ctx->gs->device_flags & dev_takes_regions))
+        return rip_status::ok;
+    const rip_status status = path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    return status == rip_status::limitcheck ? rip_status::ok : status; // A boundless box has no neighbours to meet.
+}
+
 struct cell_frame {
     enum class step : uint8_t { start, recorded, restored };
     pattern_record* pattern;
@@ -89,6 +103,27 @@ struct cell_frame {
     step at;
     bool restore_due;
     bool may_wait; // The cell may be recorded when the pattern is first set as a colour.
+    bool is_enlarged;
+    rip_matrix exact; // The cell's matrix as it was before the cell was enlarged.
+
+    // Gives the cell its place, and makes the devices record its marks.
+    rip_status start_recording(rip_context* ctx, const rip_matrix& m) {
+        gstate* gs = ctx->gs;
+        tiling_data& t = *pattern->tiling;
+        mtx_concat_inverse(pattern->matrix, pattern->base, m);
+        t.cell_state.ctm = m;
+        mtx_concat_inverse(t.to_page, default_user_space(*gs), m);
+        const auto [x0, y0, x1, y1] = pattern->bbox;
+        ps_unref(ctx, std::exchange(pattern->box_path, nullptr));
+        RETURN_IF_FAILED(path_make_rect(ctx, m, x0, y0, x1, y1, pattern->box_path));
+        RETURN_IF_FAILED(widen_turned_box(ctx, m, *pattern->box_path));
+        mark_context_guard guard(gs);
+        ps_ref(pattern->box_path);
+        RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, m));
+        restore_due = true;
+        RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
+        return t.paint_type == 1 ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
+    }
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -129,8 +164,16 @@ struct cell_frame {
 
         restore_due = false;
         const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
-        if (!failed(status))
-            account(ctx, pattern);
+        if (failed(status))
+            return status;
+        // The samples of images are averaged where they are finer than the pixels.
+        if (std::exchange(is_enlarged, false) && cell->flags & dl_has_image) {
+            ps_unref(ctx, std::exchange(pattern->tiling->cell, nullptr));
+            at = step::start;
+            RETURN_IF_FAILED(start_recording(ctx, exact));
+            return rip_status::again;
+        }
+        account(ctx, pattern);
         return status;
     }
 
@@ -180,18 +223,26 @@ void drop_rounding_errors(rip_matrix& m) {
     drop(m.c, m.d);
 }
 
-rip_matrix default_user_space(const gstate& gs) {
-    return gs.page_device ? gs.page_device->default_matrix : identity_matrix;
-}
-
-// The region of a turned box has the pixels whose centres lie inside. Cells move by whole pixels, so some pixels
-// between them would be left out, and a tiny cell might have none. This one therefore gets all pixels that it touches.
-rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box) {
-    const bool upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
-    if (upright || box.region || !(ctx->gs->device_flags & dev_takes_regions))
-        return rip_status::ok;
-    const rip_status status = path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
-    return status == rip_status::limitcheck ? rip_status::ok : status; // A boundless box has no neighbours to meet.
+// A cell of about a pixel can't show its marks: the smallest speck fills the pixel, and so the whole area. It is drawn
+// larger, and the area keeps its tone.
+bool enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step, float y_step) {
+    constexpr float tiny = 1.5F, enlarged = 4; // pixels
+    // Boxes beyond the step may hold marks that can be seen.
+    const auto is_tiny = [](float step, float pixels, float size) {
+        return pixels > 0 && pixels < tiny && size <= 2 * step;
+    };
+    const float width = std::hypot(m.a, m.b) * x_step, height = std::hypot(m.c, m.d) * y_step;
+    const bool widens = is_tiny(x_step, width, box[2] - box[0]), heightens = is_tiny(y_step, height, box[3] - box[1]);
+    if (widens && heightens) { // Nobody sees whether the cell is turned.
+        m = {enlarged / x_step, 0, 0, enlarged / y_step, m.tx, m.ty};
+    } else if (widens) {
+        m.a *= enlarged / width;
+        m.b *= enlarged / width;
+    } else if (heightens) {
+        m.c *= enlarged / height;
+        m.d *= enlarged / height;
+    }
+    return widens || heightens;
 }
 
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {
@@ -221,14 +272,18 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     mtx_concat(m, given, gs->ctm);
     if (!(gs->device_flags & dev_keeps_geometry))
         drop_rounding_errors(m);
-    if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry)) {
-        snap_steps(m.a, m.b, x_step);
-        snap_steps(m.c, m.d, y_step);
-        if (gs->device_flags & dev_takes_regions) {
-            m.tx = std::round(m.tx);
-            m.ty = std::round(m.ty);
+    rip_matrix enlarged = m;
+    const bool is_enlarged = gs->device_flags & dev_takes_regions && !(gs->device_flags & dev_keeps_geometry) &&
+                             enlarge_tiny_cell(enlarged, box, x_step, y_step);
+    if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry))
+        for (rip_matrix* placed : {&m, &enlarged}) {
+            snap_steps(placed->a, placed->b, x_step);
+            snap_steps(placed->c, placed->d, y_step);
+            if (gs->device_flags & dev_takes_regions) {
+                placed->tx = std::round(placed->tx);
+                placed->ty = std::round(placed->ty);
+            }
         }
-    }
     pattern_record* pattern = record_new(ctx, 1, m);
     if (!pattern)
         return rip_status::VMerror;
@@ -237,18 +292,11 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     t->tiling_type = static_cast<uint8_t>(tiling);
 
     dl_place(gs, identity_matrix, t->cell_state);
-    t->cell_state.ctm = m;
     t->x_step = x_step;
     t->y_step = y_step;
     t->matrix = given;
-    mtx_concat_inverse(t->to_page, default_user_space(*gs), m);
     std::copy_n(box, 4, pattern->bbox);
-    rip_status status = path_make_rect(ctx, m, box[0], box[1], box[2], box[3], pattern->box_path);
-    if (status == rip_status::ok)
-        status = widen_turned_box(ctx, m, *pattern->box_path);
-    if (status == rip_status::ok)
-        status = attach(ctx, dict, pattern, instance);
-    if (status != rip_status::ok) {
+    if (const rip_status status = attach(ctx, dict, pattern, instance); status != rip_status::ok) {
         ps_unref(ctx, pattern);
         return status;
     }
@@ -261,15 +309,9 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     frame->dictionary = pattern->dictionary;
     ps_ref(frame->dictionary);
     frame->may_wait = may_wait;
-    const auto record = [&]() -> rip_status {
-        mark_context_guard guard(ctx->gs);
-        ps_ref(pattern->box_path);
-        RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, paint == 2, m));
-        frame->restore_due = true;
-        RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
-        return paint == 1 ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
-    };
-    status = record();
+    frame->is_enlarged = is_enlarged;
+    frame->exact = m;
+    const rip_status status = frame->start_recording(ctx, is_enlarged ? enlarged : m);
     if (failed(status)) {
         ps_pop_frame(ctx);
         return status;

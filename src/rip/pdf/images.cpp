@@ -163,8 +163,8 @@ struct image_frame {
         const ps_value decoded = ps_dict_get(image, "JPXVals"_n);
         if (ps_is_dict(decoded)) {
             const auto* values = decoded.as<ps_dict>();
-            if (const ps_value bits = ps_dict_get(values, "BitsPerComponent"_n); bits != ps_no_value)
-                RETURN_IF_FAILED(ps_dict_give(ctx, image, "BitsPerComponent"_n, ps_ref(bits)));
+            for (const ps_value key : {"Width"_n, "Height"_n, "BitsPerComponent"_n})
+                RETURN_IF_FAILED(ps_dict_give(ctx, image, key, ps_ref(ps_dict_get(values, key))));
             if (const ps_value decode = ps_dict_get(values, "Decode"_n);
                 decode != ps_no_value && ps_is_array(ps_dict_get(values, "ColorSpace"_n)))
                 RETURN_IF_FAILED(ps_dict_give(ctx, image, "Decode"_n, ps_ref(decode)));
@@ -174,17 +174,27 @@ struct image_frame {
         const ps_holder given(ctx, image_space(ctx, *state, image));
         if (given.get() == ps_no_value)
             return rip_status::undefined;
-        // A mask has shares, not colours, so a default space for gray is none of its business.
-        const bool is_share = soft_mask && given.get().is_name() && given.get().literal() == "DeviceGray"_n;
-        const ps_holder space(ctx, is_share ? "DeviceGray"_n : pdf_colour_space_for(ctx, *state, given.get()));
-        if (space.get().is_error())
-            return space.get().status();
-        RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), colour));
+        RETURN_IF_FAILED(install_space(ctx, given.get()));
+        // JPEG 2000 samples can't be read in a space with another number of components.
+        const ps_value in_data = ps_dict_get(decoded, "ColorSpace"_n);
+        const int components = colour_ncomps(colour);
+        if (in_data != ps_no_value && !(in_data == given.get()) &&
+            (components == 1 || components == 3 || components == 4) &&
+            (failed(install_space(ctx, in_data)) || colour_ncomps(colour) == components))
+            RETURN_IF_FAILED(install_space(ctx, given.get()));
         gstate* gs = ctx->gs;
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
         pdf_set_overprint(*gs, state->gs->fill.overprint, state->gs->overprint_mode);
         return accepted(dev_fwd_slot1_current(ctx, reason_setup));
+    }
+
+    rip_status install_space(rip_context* ctx, ps_value given) {
+        // A mask has shares, not colours, so a default space for gray is none of its business.
+        const bool is_share = soft_mask && given.is_name() && given.literal() == "DeviceGray"_n;
+        const ps_holder space(ctx, is_share ? "DeviceGray"_n : pdf_colour_space_for(ctx, *state, given));
+        return space.get().is_error() ? space.get().status()
+                                      : pdf_colour_space_install(ctx, *state, space.get(), colour);
     }
 
     rip_status start_intent(rip_context* ctx) {

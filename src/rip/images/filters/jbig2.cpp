@@ -101,6 +101,12 @@ std::span<const uint8_t> jbig2_reader::take(size_t count) {
     return taken;
 }
 
+mq_decoder jbig2_reader::arithmetic_decoder(int64_t pixels_without_data) const {
+    mq_decoder decoder(data);
+    decoder.allowance = is_cut_short ? 0 : pixels_without_data;
+    return decoder;
+}
+
 // ----- segments
 
 void jbig2_decoder::read(std::span<const uint8_t> data) {
@@ -219,8 +225,10 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
         if (length <= in.data.size())
             rows = static_cast<uint32_t>(jbig2_reader{in.data.subspan(length - 4)}.number(4));
     }
-    // What is cut short still shows its beginning.
-    const jbig2_reader data{in.take(std::min(length, in.data.size()))};
+    // What is cut short still shows its beginning. Some encoders leave out the marker behind the last segment's data.
+    constexpr size_t marker_size = 2;
+    const bool is_cut_short = length > in.data.size() + marker_size;
+    const jbig2_reader data{.data = in.take(std::min(length, in.data.size())), .is_cut_short = is_cut_short};
     segment result;
     switch (type) {
     case symbol_dictionary_segment:
@@ -246,6 +254,8 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
             read_region(type, data, referred, rows, result);
         break;
     }
+    if (is_cut_short)
+        throw jbig2_trouble{"Data end too early"};
     segments[number] = std::move(result);
     return true;
 }
@@ -285,29 +295,41 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
     if (!started)
         throw jbig2_trouble{message_without_page(type)};
     jbig2_bitmap region(width, height);
+    const auto show = [&] {
+        grow(int64_t{y} + region.height);
+        if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others draw nothing.
+            bitmap.compose(region, x, y, static_cast<jbig2_operator>(op));
+    };
+    const bool is_immediate = type & 2;
+    try {
+        decode_region(type, in, referred, {x, y}, region);
+    } catch (const jbig2_trouble&) {
+        // What came before the damage is shown. A refinement would wipe out what it has not reached.
+        if (is_immediate && (type & ~3) != first_refinement_region)
+            show();
+        throw;
+    }
+    if (is_immediate)
+        show();
+    else
+        result.region = std::make_unique<jbig2_bitmap>(std::move(region));
+}
+
+void jbig2_decoder::decode_region(int type, jbig2_reader in, const jbig2_referred& referred, jbig2_pixel corner,
+                                  jbig2_bitmap& region) const {
     switch (type & ~3) {
     case first_text_region:
-        jbig2_read_text_region(in, referred, region);
-        break;
+        return jbig2_read_text_region(in, referred, region);
     case first_halftone_region:
-        jbig2_read_halftone_region(in, referred, region);
-        break;
+        return jbig2_read_halftone_region(in, referred, region);
     case first_generic_region:
-        jbig2_read_generic_region(in, region);
-        break;
+        return jbig2_read_generic_region(in, region);
     default:
         if (referred.region)
             jbig2_read_refinement_region(in, *referred.region, region);
         else
-            jbig2_read_refinement_region(in, bitmap.part(x, y, region.width, region.height), region);
+            jbig2_read_refinement_region(in, bitmap.part(corner.x, corner.y, region.width, region.height), region);
     }
-    if (!(type & 2)) {
-        result.region = std::make_unique<jbig2_bitmap>(std::move(region));
-        return;
-    }
-    grow(int64_t{y} + region.height);
-    if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others draw nothing.
-        bitmap.compose(region, x, y, static_cast<jbig2_operator>(op));
 }
 
 } // namespace rip

@@ -44,13 +44,17 @@ using jbig2_symbol = std::shared_ptr<const jbig2_bitmap>;
 // Reads big-endian numbers and single bits, the most significant first.
 struct jbig2_reader {
     std::span<const uint8_t> data;
-    int bit = 0; // So many bits of the first byte have been read.
+    int bit = 0;               // So many bits of the first byte have been read.
+    bool is_cut_short = false; // The file ends before the segment that these data belong to.
 
     uint32_t number(int bytes);
     int32_t signed_byte() { return static_cast<int8_t>(number(1)); }
     uint32_t read_bits(int count); // It reads up to 32 bits.
     void align();
     std::span<const uint8_t> take(size_t count);
+    // The decoder for the rest of the data. A blank rest takes none, so it may go on for so many pixels after their
+    // end, unless they are cut short: it would draw noise then.
+    mq_decoder arithmetic_decoder(int64_t pixels_without_data = mq_decoder().allowance) const;
 };
 
 struct jbig2_huffman_table {
@@ -150,6 +154,8 @@ private:
     void grow(int64_t rows);
     // A region that was written before its size was known may have fewer rows than its header says.
     void read_region(int type, jbig2_reader in, const jbig2_referred& referred, uint32_t most_rows, segment& result);
+    void decode_region(int type, jbig2_reader in, const jbig2_referred& referred, jbig2_pixel corner,
+                       jbig2_bitmap& region) const;
 
     std::map<uint32_t, segment> segments;
     jbig2_bitmap bitmap;

@@ -192,8 +192,6 @@ TEST(JBIG2, genericRegions) {
             bytes file = page_segment(203, 60);
             append(file, generic_segment(2, source, shape, typical, usual[shape]));
             EXPECT_TRUE(decoded(file).bits == source.bits) << shape << typical;
-            file.resize(file.size() - 40); // cut short
-            EXPECT_EQ(decoded(file).height, 60);
         }
     std::array<jbig2_pixel, 4> far{{{-20, 0}, {100, -9}, {-128, -128}, {5, -2}}};
     bytes file = page_segment(203, 60);
@@ -236,6 +234,19 @@ TEST(JBIG2, text) {
     append(data, coder.finish());
     append(file, segment(3, 6, {2}, data));
     EXPECT_TRUE(decoded(file).bits == expected.bits);
+}
+
+// What is missing is white, not the noise that a decoder makes of no data.
+TEST(JBIG2, whatPrecedesTheEndOfACutFileIsShown) {
+    const jbig2_bitmap source = picture(203, 60, 1);
+    bytes file = page_segment(203, 60);
+    append(file, generic_segment(2, source, 0, false, usual[0]));
+    file.resize(file.size() / 2);
+    jbig2_decoder decoder;
+    EXPECT_THROW(decoder.read(file), jbig2_trouble);
+    const jbig2_bitmap page = decoder.page();
+    EXPECT_TRUE(std::equal(page.row(0), page.row(20), source.row(0)));
+    EXPECT_TRUE(std::all_of(page.row(45), page.row(60), [](uint8_t byte) { return byte == 0; }));
 }
 
 // Codes of the Huffman tables, and plain bits.

@@ -396,8 +396,7 @@ void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region) {
     params.typical = flags & 8;
     params.read_adaptive(in);
     jbig2_contexts contexts(params.context_count);
-    mq_decoder decoder(in.data);
-    decoder.allowance = INT64_MAX; // a white page is but a few bytes
+    mq_decoder decoder = in.arithmetic_decoder(INT64_MAX); // a white page is but a few bytes
     jbig2_decode_generic(decoder, contexts, params, region);
 }
 
@@ -459,8 +458,7 @@ void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference
     params.typical = flags & 2;
     params.read_adaptive(in);
     jbig2_contexts contexts(params.context_count);
-    mq_decoder decoder(in.data);
-    decoder.allowance = int64_t{1} << 27;
+    mq_decoder decoder = in.arithmetic_decoder(int64_t{1} << 27);
     jbig2_decode_refinement(decoder, contexts, params, reference, 0, 0, region);
 }
 
@@ -655,7 +653,7 @@ void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbi
         coding.symbol_table = read_symbol_table(in, symbols.size());
         coding.bits = in;
     } else {
-        decoder = mq_decoder(in.data);
+        decoder = in.arithmetic_decoder();
         coding.coded = &decoder;
         coding.identifiers = std::make_unique<identifier_decoder>(bits_for(symbols.size()));
     }
@@ -694,7 +692,7 @@ public:
             throw jbig2_trouble{"Too many symbols"};
         text.bits = in;
         if (!text.huffman) {
-            decoder = mq_decoder(in.data);
+            decoder = in.arithmetic_decoder();
             text.coded = &decoder;
         }
         text.symbol_bits = std::max(bits_for(total), text.huffman ? 1 : 0);
@@ -861,7 +859,7 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
         params.shape = flags >> 1 & 3;
         params.adaptive = {{{-width, 0}, {-3, -1}, {2, -2}, {-2, -2}}};
         jbig2_contexts contexts(params.context_count);
-        mq_decoder decoder(in.data);
+        mq_decoder decoder = in.arithmetic_decoder();
         jbig2_decode_generic(decoder, contexts, params, all);
     }
     jbig2_pattern_dictionary result;
@@ -904,7 +902,7 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     const int planes = std::max(bits_for(patterns.size()), 1);
     std::vector<jbig2_bitmap> gray;
     jbig2_contexts contexts(params.context_count);
-    mq_decoder decoder(flags & 1 ? std::span<const uint8_t>() : in.data);
+    mq_decoder decoder = in.arithmetic_decoder();
     for (int i = 0; i < planes; ++i) {
         jbig2_bitmap plane(grid_width, grid_height);
         if (flags & 1)

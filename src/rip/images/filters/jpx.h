@@ -152,8 +152,9 @@ private:
 
 enum class jpx_colour_method : uint8_t { none, enumerated, restricted_profile, any_profile };
 enum class jpx_channel_kind : uint16_t { colour, opacity, premultiplied_opacity };
-// These are enumerated colour spaces.
-inline constexpr uint32_t jpx_lab_space = 14, jpx_srgb_space = 16, jpx_gray_space = 17, jpx_sycc_space = 18;
+// These are enumerated colour spaces. Black and white is counted up from either of the two.
+inline constexpr uint32_t jpx_white_zero_space = 0, jpx_cmyk_space = 12, jpx_ycck_space = 13, jpx_lab_space = 14,
+                          jpx_black_zero_space = 15, jpx_srgb_space = 16, jpx_gray_space = 17, jpx_sycc_space = 18;
 
 // What the boxes around a codestream say. A bare codestream is taken too. The spans point into the given data.
 struct jpx_file {
@@ -178,6 +179,9 @@ struct jpx_file {
         int column;
     };
     std::vector<mapping> mappings; // Without them, each column is a channel of the first component.
+
+    // The number of components of the file's colour space, or 0 when it doesn't say.
+    int colours() const;
 };
 
 // ----- code-blocks and wavelets

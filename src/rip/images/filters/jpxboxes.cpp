@@ -111,4 +111,34 @@ jpx_file::jpx_file(std::span<const uint8_t> data) {
         throw jpx_trouble{"No codestream"};
 }
 
+int jpx_file::colours() const {
+    if (colour_method == jpx_colour_method::enumerated) {
+        switch (colour_space) {
+        case jpx_white_zero_space:
+        case jpx_black_zero_space:
+        case jpx_gray_space:
+            return 1;
+        case jpx_cmyk_space:
+        case jpx_ycck_space:
+            return 4;
+        default:
+            return 3;
+        }
+    }
+    constexpr size_t signature_at = 16; // in an ICC profile
+    if (profile.size() < signature_at + 4)
+        return 0;
+    switch (jpx_reader{profile.subspan(signature_at)}.number(4)) {
+    case box_type("GRAY"):
+        return 1;
+    case box_type("RGB "):
+    case box_type("Lab "):
+        return 3;
+    case box_type("CMYK"):
+        return 4;
+    default:
+        return 0;
+    }
+}
+
 } // namespace rip

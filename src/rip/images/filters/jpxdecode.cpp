@@ -70,18 +70,15 @@ private:
 
     // The number of components of the caller's colour space, or else of the file's own. It is 0 when that isn't known.
     int expected_colours(ps_value space) const {
-        if (space == ps_no_value && file->colour_method == jpx_colour_method::enumerated) {
-            if (file->colour_space == jpx_gray_space)
-                return 1;
-            return file->colour_space == jpx_srgb_space ? 3 : 0;
-        }
         if (space == "DeviceGray"_n)
             return 1;
         if (space == "DeviceRGB"_n)
             return 3;
-        if (indexed && file->palette_columns == 0)
-            return 1;
-        return space == "DeviceCMYK"_n ? 4 : 0;
+        if (space == "DeviceCMYK"_n)
+            return 4;
+        if (indexed)
+            return file->palette_columns == 0 ? 1 : 0;
+        return absent(space) ? file->colours() : 0;
     }
 
     // Some encoders give all components the same subsampling, and the image the size of a component.
