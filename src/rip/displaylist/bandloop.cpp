@@ -277,6 +277,10 @@ rip_status dl_replay_begin(rip_context* ctx) {
 
         ctx->graphics->extent = {player->y0, player->y1, true};
 
+        // The list tells of the screens and of the levels for white from the first mark that has any.
+        ps_unref(ctx, reinterpret_cast<ps_object*>(std::exchange(gs->halftone, nullptr)));
+        ps_unref(ctx, std::exchange(gs->transfer_samples, nullptr));
+
         param_cache* params = gs_alloc(ctx, 0);
         if (!params)
             return rip_status::VMerror;

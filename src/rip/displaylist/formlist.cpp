@@ -200,9 +200,6 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     case control::list_is_pattern:
         list->is_pattern_cell = true;
         return rip_status::ok;
-    case control::takes_patterns:
-        *static_cast<int32_t*>(data) = list->is_pattern_cell;
-        return rip_status::ok;
     case control::list_identity:
         list->id = *static_cast<const int32_t*>(data);
         return rip_status::ok;

@@ -18,13 +18,26 @@ cache::iterator find(cache& forms, const ps_object* key) {
     return std::find_if(forms.begin(), forms.end(), [key](const auto& e) { return e.key == key; });
 }
 
+// What the colours of a form depend on beside their own values.
+std::vector<ps_value> colour_conversions(const gstate& gs) {
+    std::vector<ps_value> all = {gs.colour_rendering, gs.rendering_intent};
+    if (gs.state_flags & state_default_transfer)
+        return all;
+    all.insert(all.end(), gs.transfer.begin(), gs.transfer.end());
+    all.insert(all.end(), {gs.black_generation, gs.undercolor_removal, gs.halftone_dict});
+    return all;
+}
+
 void drop(rip_context* ctx, cache::iterator entry) {
     display_list* list = entry->list;
     ps_dict* font = entry->font;
+    const std::vector<ps_value> conversions = std::move(entry->conversions);
     ctx->system->cur_form_cache -= static_cast<int32_t>(entry->bytes);
     ctx->lists->forms.erase(entry);
     ps_unref(ctx, list);
     ps_unref(ctx, font);
+    for (const ps_value held : conversions)
+        ps_unref(ctx, held);
 }
 
 void remember(rip_context* ctx, form_record* form, display_list* list) {
@@ -39,7 +52,10 @@ void remember(rip_context* ctx, form_record* form, display_list* list) {
     ps_ref(list);
     if (ctx->gs->font)
         ps_ref(ctx->gs->font);
-    forms.insert(forms.begin(), {form, list, size, ctx->gs->font, ctx->gs->colour});
+    std::vector<ps_value> conversions = colour_conversions(*ctx->gs);
+    for (const ps_value held : conversions)
+        ps_ref(held);
+    forms.insert(forms.begin(), {form, list, size, ctx->gs->font, ctx->gs->colour, std::move(conversions)});
     ctx->system->cur_form_cache += static_cast<int32_t>(size);
 }
 
@@ -50,9 +66,12 @@ bool is_same_plain_colour(const colour_record& a, const colour_record& b) {
 
 // Returns true if the list may show a font or a colour that its procedure inherited and that has changed since. Marks
 // before the first change of colour take the current one, but those after a grestore have the inherited one recorded.
+// Recorded colours and images have gone through the transfer functions of that time.
 bool inherits_other_state(const display_list_globals::cache_entry& entry, const gstate& gs) {
     const display_list& list = *entry.list;
     if (list.flags & dl_has_glyphs && !(list.flags & dl_font_changed) && entry.font != gs.font)
+        return true;
+    if ((list.store->items[item_colour] || list.flags & dl_has_image) && entry.conversions != colour_conversions(gs))
         return true;
     return list.store->items[item_colour] && !is_same_plain_colour(entry.colour, gs.colour);
 }

@@ -33,6 +33,8 @@ struct display_list_globals {
         // A form's procedure inherited this font and colour. The font is counted; the colour is only compared.
         ps_dict* font = nullptr;
         colour_record colour{};
+        // The colours that it set went through these functions and dictionaries, which are counted.
+        std::vector<ps_value> conversions;
     };
     std::vector<cache_entry> forms, patterns; // The most recently used entry comes first.
     uint32_t last_form_id = 0, last_pattern_id = 0;
@@ -70,6 +72,7 @@ struct dl_store {
     rip_path* written_path = nullptr;                   // It is counted, so it can't change meanwhile.
     dl_position written_path_at;
     bool colour_due = false;
+    ps_value colour_intent; // the rendering intent of the colour in force
 
     struct known_clip {
         rip_path* clip = nullptr; // It is counted, and null in an unused entry.

@@ -63,7 +63,6 @@ enum class control : int32_t {
     replay_grestore_begin = 0x10006, // {} > colour management, translator
     replay_grestore_end = 0x10007,   // {}
     list_is_pattern = 0x10008,       // {} the list that starts is a pattern cell > recorders
-    takes_patterns = 0x10009,        // {^int32} does the device paint patterns itself? > recorders
     list_identity = 0x1000F,         // {int32} > recorders, DOM
 
     // The page's list

@@ -138,14 +138,9 @@ rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remo
             start = device;
             break;
         }
-        if (device->dev.flags & dev_recorder) {
-            int32_t takes = 0;
-            const rip_status status = dev_control_next(ctx, control::takes_patterns, &takes, 0, device);
-            if (failed(status))
-                return status;
-            if (takes)
-                break;
-        }
+        // A "@pattern" behind a recorder has the colour from outside, for marks that the list doesn't colour itself.
+        if (device->dev.flags & dev_recorder)
+            break;
         if (!device->next && device->flags & dev_base && !(device->flags & dev_glyph_cache))
             break;
     }

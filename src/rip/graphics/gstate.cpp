@@ -301,11 +301,12 @@ rip_status gs_grestore(rip_context* ctx, bool all) {
 
 rip_status gs_restore_to(rip_context* ctx, dev_node* node, saved_kind kind) {
     gstate* gs = ctx->gs;
-    while (gs->saved->kind != kind) {
-        if (gs->saved->kind == saved_kind::bottom)
+    // A program's `restore` may have taken the state away. Those that are left belong to others.
+    for (const gstate* record = gs->saved; record->kind != kind; record = record->saved)
+        if (record->kind == saved_kind::bottom)
             return rip_status::invalidrestore;
+    while (gs->saved->kind != kind)
         pop_saved(ctx);
-    }
     if (kind == saved_kind::recording)
         pop_saved(ctx);
     else if (kind != saved_kind::page_end)
