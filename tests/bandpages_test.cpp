@@ -225,12 +225,14 @@ TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
 
 TEST_F(BandPages, MergedImagesLookLikeTheirPieces) {
     const std::string pieces = "/put { gsave translate scale" + grayImage(4, 2, "00306090 c0a02000") +
+                               "image grestore } def /strip { gsave translate scale" + grayImage(4, 1, "00306090") +
                                "image grestore } def /mask { gsave translate scale 4 2 true [4 0 0 2 0 0] <a060> "
                                "imagemask grestore } def ";
     for (const char* program : {
              "40 20 0 40 put 40 20 0 0 put 40 20 0 20 put 40 20 40 0 put 40 20 20 60 put", // out of order, with holes
              "40 20 0 0 put -40 20 40 20 put 40 -20 0 60 put 40 20 10 10 put",             // mirrored, overlapping
              "40 20 0 0 mask -40 20 80 0 mask 0.5 setgray 40 20 0 20 mask 5 5 50 30 rectfill",
+             "4 1 0 0 strip 4 1 4 1 strip", // rows of one pixel that are staggered
              "save 0 0 25 99 rectclip 40 20 0 0 put restore 40 20 0 20 put {1 exch sub} settransfer 40 20 0 40 put",
          }) {
         const auto drawn = [&](const char* params) {
@@ -327,6 +329,10 @@ TEST_F(BandPages, BlendsOfInksMayGoThroughTheirHues) {
         EXPECT_NEAR(pixels[width + width / 2], middle, 2) << kind;
         EXPECT_NEAR(pixels[2 * width - 3], 227, 2) << kind;
     }
+    // From red to the same red they pass all others.
+    const Pixels pixels =
+        page("filepage", "", "[0 1 1 0 0 0 0 0] 5 /hsb 4 0 [150 0 0 211 0 0] /linear ##_drunblend_##");
+    EXPECT_NE(pixels[width + width / 2], pixels[width + 2]);
 }
 
 // They are drawn from the page's list, while the pattern is still the current colour.
@@ -729,6 +735,15 @@ TEST_F(BandPages, Shadings) {
                 << p.x << ", " << p.y << ": " << c.shading;
         EXPECT_EQ(page("fileband", ";bandsize=1600", program), plain) << c.shading;
     }
+}
+
+// The job's text comes in pieces, which may end anywhere.
+TEST_F(BandPages, MeshesInTheJobAreWaitedFor) {
+    instance.feed("{ << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "
+                  "/BitsPerComponent 8 /BitsPerFlag 8 /Decode [0 255 0 255 0 1] /DataSource currentfile "
+                  "/ASCIIHexDecode filter >> >> matrix makepattern type = } exec\n000A0B00 008C0B");
+    instance.runJob("FF 000AC900 018CC9FF> (next) =\n");
+    EXPECT_EQ(instance.takeOutput(), "dicttype\nnext\n");
 }
 
 // The text with which a host asks for a page in its own memory.

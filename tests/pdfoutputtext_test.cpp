@@ -225,6 +225,14 @@ TEST_F(PDFOutputText, formsInGlyphsTakeThePatternOfTheText) {
     EXPECT_EQ(countDifferences(file.picture(), PDFFile(pageWith("50 20 20 20 re f")).picture()), 0);
 }
 
+// The Cyrillic letter makes the font tell its characters by a table.
+TEST_F(PDFOutputText, ligaturesAreFoundByTheirLetters) {
+    std::string file = documentOf({"BT 10 30 Td /T 20 Tf (abc) Tj ET"});
+    const std::string place = "/FirstChar 97 /LastChar 99 /Widths [400 400 400] /FontDescriptor << /Flags 34 /FontFile";
+    file.insert(file.find(place), "/Encoding << /Differences [97 /afii10017 /fi /n] >> ");
+    EXPECT_EQ(wordsOf(write(open(file))), "Аfin ");
+}
+
 // Readers disagree about such glyphs, so they are drawn. Under them is invisible text.
 TEST_F(PDFOutputText, glyphsInAPatternAreFoundAsText) {
     const PDFFile file =

@@ -23,6 +23,7 @@
 #include "transforms/renderer/renderertransform.h"
 #include "transforms/softmaskconverter.h"
 #include "transforms/strokertransform.h"
+#include "transforms/type3unpacker.h"
 #include "transforms/unicodestripper.h"
 
 using namespace DIZ;
@@ -151,6 +152,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     chain->append(ICustomTransform::create(root, std::make_shared<CRegistrationColors>(root.get(), colorConverter)));
     chain->append(IComplexColorSimplifierTransform::create(root));
     chain->append(createTransferFunctionApplier(root));
+    chain->append(IType3UnpackerTransform::create(root)); // Pictures of such text would be coarse.
     chain->append(renderer);
     chain->append(softMaskConverter);
     chain->append(colorConverter);

@@ -213,6 +213,20 @@ TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
         containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
 }
 
+// XPS has no fonts whose glyphs are drawn, but it has what they draw.
+TEST_F(XPSOutput, drawnGlyphsStayOutlines) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type3/FontBBox[0 0 0 0]"
+            "/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[1]/Encoding<</Differences[97/a]>>"
+            "/CharProcs<</a 10 0 R>>>>>>>>>>"},
+        {4, stream("1 0 0 rg BT /F 30 Tf 3 30 Td (aa) Tj ET")},
+        {10, stream("1 0 0 0 1 1 d1 0 0 0.5 1 re f")},
+    });
+    const CEDLString package = write(source), markup = getPart(package, "Documents/1/Pages/1.fpage");
+    EXPECT_EQ(markup.find("ImageBrush"), CEDLString::npos);
+    EXPECT_LT(countDifferences(source, read(package), 12), 50u);
+}
+
 TEST_F(XPSOutput, nothingFillsStrokedText) {
     const Assembly source = openPDF({
         {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},

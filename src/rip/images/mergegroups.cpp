@@ -196,7 +196,8 @@ std::optional<merge_piece> merge_table::place_in(const merge_group& group, const
             consider(x, other.height);
             consider(x, -piece.height);
         }
-        if (piece.height == other.height) {
+        // Strips of few pixels may touch at their corners alone, and yet lie within the tolerance of the same rows.
+        if (piece.height == other.height && 2 * std::abs(r.y0) < static_cast<float>(piece.height)) {
             consider(other.width, 0);
             consider(-piece.width, 0);
         }

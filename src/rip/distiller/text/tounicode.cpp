@@ -26,10 +26,24 @@ std::string destination(const std::u16string& characters) {
     return text + '>';
 }
 
+struct coded_text {
+    uint16_t code;
+    std::u16string text;
+};
+
+// Readers that go by glyph names take the ligature "ffi" for three letters, so that a search for a word finds it.
+coded_text text_of(const dist_glyph& glyph) {
+    const std::string letters = glyph.name.substr(0, glyph.name.find('.'));
+    const bool is_ligature = glyph.unicode.size() == 1 && glyph.unicode[0] >= 0xFB00 && glyph.unicode[0] <= 0xFB04;
+    if (is_ligature && !letters.empty() && letters.find_first_not_of("fil") == letters.npos)
+        return {glyph.code, std::u16string(letters.begin(), letters.end())};
+    return {glyph.code, glyph.unicode};
+}
+
 // Within a range only the last byte of codes and values may change.
-bool dist_tounicode_adjacent(const dist_glyph& a, const dist_glyph& b) {
-    std::u16string next = a.unicode;
-    return b.code == a.code + 1 && (b.code & 0xFF) != 0 && (++next.back() & 0xFF) != 0 && next == b.unicode;
+bool dist_tounicode_adjacent(const coded_text& a, const coded_text& b) {
+    std::u16string next = a.text;
+    return b.code == a.code + 1 && (b.code & 0xFF) != 0 && (++next.back() & 0xFF) != 0 && next == b.text;
 }
 
 void write_blocks(dist_spool& out, const std::vector<std::string>& lines, const std::string& kind) {
@@ -94,21 +108,23 @@ rip_status dist_tounicode_write(dist_state& state, dist_font& font) {
         return rip_status::ok;
     if (font.face.by_cid)
         take_collection_characters(state, font.face);
-    std::vector<const dist_glyph*> glyphs = dist_glyphs_of(font);
-    std::erase_if(glyphs, [](const dist_glyph* glyph) { return glyph->unicode.empty(); });
+    std::vector<coded_text> glyphs;
+    for (const dist_glyph* glyph : dist_glyphs_of(font))
+        if (!glyph->unicode.empty())
+            glyphs.push_back(text_of(*glyph));
     if (glyphs.empty())
         return font.face.by_cid ? copy_collection_cmap(state, font.face.collection, font.object.dict())
                                 : rip_status::ok;
 
-    const auto code = [&](size_t i) { return '<' + hex(glyphs[i]->code, font.face.by_cid ? 4 : 2) + '>'; };
+    const auto code = [&](size_t i) { return '<' + hex(glyphs[i].code, font.face.by_cid ? 4 : 2) + '>'; };
     std::vector<std::string> singles, ranges;
     for (size_t first = 0, last = 0; first < glyphs.size(); first = ++last) {
-        while (last + 1 < glyphs.size() && dist_tounicode_adjacent(*glyphs[last], *glyphs[last + 1]))
+        while (last + 1 < glyphs.size() && dist_tounicode_adjacent(glyphs[last], glyphs[last + 1]))
             ++last;
         if (last == first)
-            singles.push_back(code(first) + destination(glyphs[first]->unicode));
+            singles.push_back(code(first) + destination(glyphs[first].text));
         else
-            ranges.push_back(code(first) + code(last) + destination(glyphs[first]->unicode));
+            ranges.push_back(code(first) + code(last) + destination(glyphs[first].text));
     }
 
     dist_object& cmap = dist_obj_new_stream(state);

@@ -111,23 +111,34 @@ mq_decoder jbig2_reader::arithmetic_decoder(int64_t pixels_without_data) const {
 
 void jbig2_decoder::read(std::span<const uint8_t> data) {
     static constexpr uint8_t file_start[] = {0x97, 'J', 'B', '2', '\r', '\n', 0x1a, '\n'};
+    constexpr int most_damaged_segments = 16; // Each can take a while.
     jbig2_reader in{data};
-    if (data.size() > 9 && std::equal(std::begin(file_start), std::end(file_start), data.begin())) {
-        in.take(8);
-        const uint32_t flags = in.number(1);
-        if (!(flags & 1))
-            throw jbig2_trouble{"Files with all headers in front aren't supported"};
-        if (!(flags & 2))
-            in.number(4); // pages
-    }
-    while (!in.data.empty() && !ended && read_segment(in)) {
+    try {
+        if (data.size() > 9 && std::equal(std::begin(file_start), std::end(file_start), data.begin())) {
+            in.take(8);
+            const uint32_t flags = in.number(1);
+            if (!(flags & 1))
+                throw jbig2_trouble{"Files with all headers in front aren't supported"};
+            if (!(flags & 2))
+                in.number(4); // pages
+        }
+        while (!in.data.empty() && !ended && damaged_segments < most_damaged_segments && read_segment(in)) {
+        }
+    } catch (const jbig2_trouble& trouble) { // in a header, so nobody knows where the next segment begins
+        note_damage(trouble);
     }
 }
 
 const jbig2_bitmap& jbig2_decoder::page() const {
     if (!started)
-        throw jbig2_trouble{"No page"};
+        throw jbig2_trouble{first_damage ? first_damage : "No page"};
     return bitmap;
+}
+
+void jbig2_decoder::note_damage(const jbig2_trouble& trouble) {
+    ++damaged_segments;
+    if (!first_damage)
+        first_damage = trouble.message;
 }
 
 namespace {
@@ -178,9 +189,7 @@ size_t find_segment_length(int type, std::span<const uint8_t> data) {
            6;
 }
 
-} // namespace
-
-jbig2_referred jbig2_decoder::read_references(jbig2_reader& in, uint32_t own_number) const {
+std::vector<uint32_t> read_references(jbig2_reader& in, uint32_t own_number) {
     uint32_t count = in.data[0] >> 5;
     if (count == 7) {
         count = in.number(4) & 0x1fffffff;
@@ -191,10 +200,19 @@ jbig2_referred jbig2_decoder::read_references(jbig2_reader& in, uint32_t own_num
     int number_bytes = own_number <= 256 ? 1 : 2;
     if (own_number > 65536)
         number_bytes = 4;
+    std::vector<uint32_t> numbers;
+    for (; count > 0; --count)
+        numbers.push_back(in.number(number_bytes));
+    return numbers;
+}
+
+} // namespace
+
+jbig2_referred jbig2_decoder::find_referred(std::span<const uint32_t> numbers) const {
     jbig2_referred referred;
     referred.refines_single_instances = refines_single_instances;
-    for (; count > 0; --count) {
-        auto found = segments.find(in.number(number_bytes));
+    for (uint32_t number : numbers) {
+        auto found = segments.find(number);
         if (found == segments.end())
             throw jbig2_trouble{"Bad segment reference"};
         const segment& other = found->second;
@@ -215,7 +233,7 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     if (in.data.size() < 11)
         return false;
     const uint32_t number = in.number(4), flags = in.number(1);
-    const jbig2_referred referred = read_references(in, number);
+    const std::vector<uint32_t> references = read_references(in, number);
     in.number(flags & 0x40 ? 4 : 1); // page
     size_t length = in.number(4);
     const int type = flags & 63;
@@ -229,6 +247,19 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     constexpr size_t marker_size = 2;
     const bool is_cut_short = length > in.data.size() + marker_size;
     const jbig2_reader data{.data = in.take(std::min(length, in.data.size())), .is_cut_short = is_cut_short};
+    segments.erase(number);
+    try {
+        segments[number] = decode_segment(type, data, find_referred(references), rows);
+        if (is_cut_short)
+            throw jbig2_trouble{"Data end too early"};
+    } catch (const jbig2_trouble& trouble) {
+        note_damage(trouble);
+    }
+    return true;
+}
+
+jbig2_decoder::segment jbig2_decoder::decode_segment(int type, jbig2_reader data, const jbig2_referred& referred,
+                                                     uint32_t most_rows) {
     segment result;
     switch (type) {
     case symbol_dictionary_segment:
@@ -244,20 +275,17 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
         ended = started;
         break;
     case end_of_stripe_segment:
-        grow(int64_t{jbig2_reader(data).number(4)} + 1);
+        grow(int64_t{data.number(4)} + 1);
         break;
     case table_segment:
         result.table = jbig2_huffman_table::parse(data);
         break;
     default:
         if (is_region(type))
-            read_region(type, data, referred, rows, result);
+            read_region(type, data, referred, most_rows, result);
         break;
     }
-    if (is_cut_short)
-        throw jbig2_trouble{"Data end too early"};
-    segments[number] = std::move(result);
-    return true;
+    return result;
 }
 
 void jbig2_decoder::start_page(jbig2_reader in) {

@@ -130,13 +130,16 @@ void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference
 void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
 void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
 
-// Collects the first page from segment after segment.
+// Collects the first page from segment after segment. A damaged segment costs what is behind the damage in it, and
+// those that refer to it.
 class jbig2_decoder {
 public:
     // Call it with the global segments first and then with the page's own, which may begin with a file header.
     void read(std::span<const uint8_t> data);
     // It throws when there was no page.
     const jbig2_bitmap& page() const;
+    // The first thing that made no sense; null when all did.
+    const char* damage() const { return first_damage; }
 
     // An aggregate of one instance is a plain refinement. Some early encoders wrote it as a text region instead.
     bool refines_single_instances = true;
@@ -149,7 +152,9 @@ private:
         jbig2_table table;
     };
     bool read_segment(jbig2_reader& in);
-    jbig2_referred read_references(jbig2_reader& in, uint32_t own_number) const;
+    jbig2_referred find_referred(std::span<const uint32_t> numbers) const;
+    segment decode_segment(int type, jbig2_reader data, const jbig2_referred& referred, uint32_t most_rows);
+    void note_damage(const jbig2_trouble& trouble);
     void start_page(jbig2_reader in);
     void grow(int64_t rows);
     // A region that was written before its size was known may have fewer rows than its header says.
@@ -161,6 +166,8 @@ private:
     jbig2_bitmap bitmap;
     bool started = false, ended = false, black = false;
     bool grows = false; // The page's height becomes known only with its stripes.
+    const char* first_damage = nullptr;
+    int damaged_segments = 0;
 };
 
 } // namespace rip

@@ -193,10 +193,13 @@ TEST(JBIG2, genericRegions) {
             append(file, generic_segment(2, source, shape, typical, usual[shape]));
             EXPECT_TRUE(decoded(file).bits == source.bits) << shape << typical;
         }
-    std::array<jbig2_pixel, 4> far{{{-20, 0}, {100, -9}, {-128, -128}, {5, -2}}};
-    bytes file = page_segment(203, 60);
-    append(file, generic_segment(2, source, 0, false, far));
-    EXPECT_TRUE(decoded(file).bits == source.bits);
+    const std::array<jbig2_pixel, 4> far{{{-20, 0}, {100, -9}, {-128, -128}, {5, -2}}},
+        sameRow{{{-5, 0}, {-11, 0}, {-12, 0}, {-16, 0}}};
+    for (const auto& adaptive : {far, sameRow}) {
+        bytes file = page_segment(203, 60);
+        append(file, generic_segment(2, source, 0, false, adaptive));
+        EXPECT_TRUE(decoded(file).bits == source.bits) << adaptive[0].x;
+    }
 }
 
 TEST(JBIG2, text) {
@@ -209,7 +212,7 @@ TEST(JBIG2, text) {
     mq_encoder coder;
     number_encoder dt, fs, ds;
     jbig2_contexts identifiers(4);
-    jbig2_bitmap expected(150, 90);
+    jbig2_bitmap expected(150, 90), withoutLast;
     dt.encode(coder, 0);
     for (int line = 0; line < 2; ++line) {
         dt.encode(coder, line ? 40 : 3);
@@ -226,14 +229,28 @@ TEST(JBIG2, text) {
                 coder.encode(identifiers[previous], id >> bit & 1);
                 previous = previous << 1 | (id >> bit & 1);
             }
+            withoutLast = expected;
             expected.compose(symbols[id], x, line ? 43 : 3, jbig2_operator::or_);
             x += symbols[id].width - 1;
         }
         ds.encode(coder, number_encoder::out_of_band);
     }
     append(data, coder.finish());
+    bytes damaged = file;
     append(file, segment(3, 6, {2}, data));
     EXPECT_TRUE(decoded(file).bits == expected.bits);
+
+    // With a wrong number of symbols, those that it counts are shown, and so is what comes behind the text.
+    constexpr size_t lowestByteOfTheNumber = 22;
+    data[lowestByteOfTheNumber] = 5;
+    append(damaged, segment(3, 6, {2}, data));
+    const jbig2_bitmap mark = picture(20, 10, 6);
+    append(damaged, generic_segment(4, mark, 0, false, usual[0]));
+    withoutLast.compose(mark, 0, 0, jbig2_operator::or_);
+    jbig2_decoder decoder;
+    decoder.read(damaged);
+    EXPECT_STREQ(decoder.damage(), "Missing OOB");
+    EXPECT_TRUE(decoder.page().bits == withoutLast.bits);
 }
 
 // What is missing is white, not the noise that a decoder makes of no data.
@@ -243,7 +260,8 @@ TEST(JBIG2, whatPrecedesTheEndOfACutFileIsShown) {
     append(file, generic_segment(2, source, 0, false, usual[0]));
     file.resize(file.size() / 2);
     jbig2_decoder decoder;
-    EXPECT_THROW(decoder.read(file), jbig2_trouble);
+    decoder.read(file);
+    EXPECT_TRUE(decoder.damage());
     const jbig2_bitmap page = decoder.page();
     EXPECT_TRUE(std::equal(page.row(0), page.row(20), source.row(0)));
     EXPECT_TRUE(std::all_of(page.row(45), page.row(60), [](uint8_t byte) { return byte == 0; }));

@@ -44,19 +44,15 @@ private:
             return step;
         jbig2_decoder decoder;
         decoder.refines_single_instances = ctx->params.jbig2_ref_agg1;
+        decoder.read(global_data);
+        decoder.read(data);
         try {
-            decoder.read(global_data);
-            decoder.read(data);
             rows = decoder.page().bits;
         } catch (const jbig2_trouble& trouble) {
-            // What was drawn before the damage is shown.
-            try {
-                rows = decoder.page().bits;
-            } catch (const jbig2_trouble&) {
-                return fail(ctx, trouble.message);
-            }
-            rip_report_loss(ctx, {"A JBIG2 image is damaged; parts of it are missing", nullptr});
+            return fail(ctx, trouble.message);
         }
+        if (decoder.damage())
+            rip_report_loss(ctx, {"A JBIG2 image is damaged; parts of it are missing", nullptr});
         global_data = data = {};
         return file_step::ready;
     }

@@ -291,7 +291,8 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
         places[i] = pixel[0] == adaptive_mark ? params.adaptive[next_adaptive++] : jbig2_pixel{pixel[0], pixel[1]};
         rows = std::max(rows, 1 - places[i].y);
     }
-    // Pixels of this row that follow each other from the last one on move through the context; others are looked up.
+    // Pixels of this row that follow each other from the last one on move through the context, which remembers eight of
+    // them; others are looked up.
     int others[16], other_count = 0;
     uint32_t moving = 0;
     struct group { // neighbours in a row above
@@ -301,7 +302,7 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
     int group_count = 0;
     for (int i = 0; i < shape.count; ++i) {
         const jbig2_pixel place = places[i];
-        if (place.y == 0 && place.x == -1 - i)
+        if (place.y == 0 && place.x == -1 - i && i < 8)
             moving |= 1u << i;
         else if (place.y == 0)
             others[other_count++] = i;
