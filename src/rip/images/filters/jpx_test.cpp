@@ -324,6 +324,12 @@ TEST(JPXBoxes, unsoundOnesAreRefused) {
     }
 }
 
+TEST(JPXBoxes, aLayersColoursAreFound) {
+    const bytes data{0,   0,   0,   31, 'j', 'p', 'l', 'h', 0, 0,  0, 23, 'c', 'g', 'r', 'p', 0,   0,   0,    15,  'c',
+                     'o', 'l', 'r', 1,  0,   0,   0,   0,   0, 12, 0, 0,  0,   0,   'j', 'p', '2', 'c', 0xff, 0x4f};
+    EXPECT_EQ(jpx_file{data}.colour_space, jpx_cmyk_space);
+}
+
 TEST(JPXCodestream, hugeTilesWithoutDataAreRefused) {
     const auto claiming = [](uint8_t high_byte) { // of a width and height in pixels, of three components
         const bytes size{0, 0, high_byte, 0};
