@@ -1409,6 +1409,9 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
 }
 
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
+    std::string farCurves; // Each took a quarter of a second once.
+    for (int i = 0; i < 1000; ++i)
+        farCurves += "0 0 m 99999999999999999999 1 1 99999999999999999999 5 5 c f ";
     std::string tooManyLevels;
     for (int i = 0; i < 66'000; ++i)
         tooManyLevels += "q ";
@@ -1547,6 +1550,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {},
          ".......R",
          ""},
+        {"curves that lead far away", "1 g " + farCurves + then, {}, ".......R", ""},
         {"one bad entry of gs",
          "/A gs 1 0 0 rg" + cells(0),
          {"<< /LW /x /LC 9 /ca 0.5 >>"},
