@@ -329,6 +329,10 @@ TEST_F(BandPages, BlendsOfInksMayGoThroughTheirHues) {
         EXPECT_NEAR(pixels[width + width / 2], middle, 2) << kind;
         EXPECT_NEAR(pixels[2 * width - 3], 227, 2) << kind;
     }
+    // From red to the same red they pass all others.
+    const Pixels pixels =
+        page("filepage", "", "[0 1 1 0 0 0 0 0] 5 /hsb 4 0 [150 0 0 211 0 0] /linear ##_drunblend_##");
+    EXPECT_NE(pixels[width + width / 2], pixels[width + 2]);
 }
 
 // They are drawn from the page's list, while the pattern is still the current colour.
@@ -731,6 +735,15 @@ TEST_F(BandPages, Shadings) {
                 << p.x << ", " << p.y << ": " << c.shading;
         EXPECT_EQ(page("fileband", ";bandsize=1600", program), plain) << c.shading;
     }
+}
+
+// The job's text comes in pieces, which may end anywhere.
+TEST_F(BandPages, MeshesInTheJobAreWaitedFor) {
+    instance.feed("{ << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "
+                  "/BitsPerComponent 8 /BitsPerFlag 8 /Decode [0 255 0 255 0 1] /DataSource currentfile "
+                  "/ASCIIHexDecode filter >> >> matrix makepattern type = } exec\n000A0B00 008C0B");
+    instance.runJob("FF 000AC900 018CC9FF> (next) =\n");
+    EXPECT_EQ(instance.takeOutput(), "dicttype\nnext\n");
 }
 
 // The text with which a host asks for a page in its own memory.

@@ -265,6 +265,17 @@ TEST_F(PdfReader, contentGoesOnBehindStrayDelimiters) {
         EXPECT_TRUE(draw(PdfText(onePage(damage + square)).withTable()).ends_with(squarePicture)) << damage;
 }
 
+TEST_F(PdfReader, numbersMayHaveExponents) {
+    EXPECT_EQ(draw(PdfText(onePage("2.0e0 1 3 20E-1 re f")).withTable()), squarePicture);
+}
+
+TEST_F(PdfReader, findsTheResourcesOfAKindThatIsGivenTwice) {
+    EXPECT_EQ(draw(PdfText(onePage("/A Do", "/XObject << /B 4 0 R >> /XObject << /A 5 0 R /B 5 0 R >>", "",
+                                   {stream("/Subtype /Form /BBox [0 0 8 4]", square)}))
+                       .withTable()),
+              squarePicture);
+}
+
 TEST_F(PdfReader, streamsMayHaveTheShortKeysOfInlineImages) {
     auto objects = onePage("");
     objects[3] = stream("/F /AHx", "322031203320322072652066>");

@@ -16,6 +16,7 @@
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
+#include "rip/colour/ciespace.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/names.h"
@@ -153,9 +154,19 @@ private:
 
     // ----- special spaces
 
+    // Reads the space that stands behind the array's own colours. It must not have such a space itself, but for the
+    // inks behind an Indexed one.
+    shared_ptr<IDOMColorSpace> readBase(ps_value given, bool mayBeInks) {
+        const shared_ptr<IDOMColorSpace> base = m_device.getColourSpace(given);
+        const eColorSpaceType type = base->getColorSpaceType();
+        if (type == eColorSpaceIndexed || (type == eColorSpaceDeviceN && !mayBeInks))
+            throwError(errBadColorSpace, "Special color space within another one");
+        return base;
+    }
+
     shared_ptr<IDOMColorSpace> readIndexed() {
         requireLength(4);
-        const shared_ptr<IDOMColorSpace> base = m_device.getColourSpace(m_array.items[1]);
+        const shared_ptr<IDOMColorSpace> base = readBase(m_array.items[1], true);
         const uint32_t n = base->getNumComponents();
         const ps_holder highest(m_context, getItem(2));
         int32_t last = 0;
@@ -209,7 +220,7 @@ private:
     shared_ptr<IDOMColorSpaceDeviceN> readSeparation(const rip::ps_array& array) {
         if (array.length < 4)
             throwError(errUndefined);
-        const shared_ptr<IDOMColorSpace> alternate = m_device.getColourSpace(array.items[2]);
+        const shared_ptr<IDOMColorSpace> alternate = readBase(array.items[2], false);
         const ps_holder name(m_context, m_device.resolve(array.items[1]));
         return IDOMColorSpaceDeviceN::createFromNames(m_factory, {getName(name.get())}, alternate,
                                                       m_device.getDomFunction(array.items[3]));
@@ -257,7 +268,7 @@ private:
 
     shared_ptr<IDOMColorSpace> readDeviceN() {
         requireLength(4);
-        const shared_ptr<IDOMColorSpace> alternate = m_device.getColourSpace(m_array.items[2]);
+        const shared_ptr<IDOMColorSpace> alternate = readBase(m_array.items[2], false);
         const ps_holder names(m_context, getItem(1));
         if (!rip::ps_is_array(names.get()))
             throwError(errUndefined);
@@ -363,12 +374,23 @@ private:
     }
     Numbers getBlackPoint() { return getNumbers("BlackPoint"_n, 3); }
 
+    // Damaged files have white points that can't be, or none.
+    static bool isSoundWhite(const Numbers& white) {
+        return white.size() == 3 && std::ranges::all_of(white, [](double value) { return value > 0; });
+    }
+    // Without a white point, colours still are amounts of gray or of red, green and blue.
+    bool isUncalibrated() {
+        return m_context->params.repair_broken_pdf && !isSoundWhite(getNumbers("WhitePoint"_n, 3));
+    }
+
     shared_ptr<IDOMColorSpace> makeCalGray(double gamma) {
         return IDOMColorSpaceICCBased::create(
             m_factory, IColorManager::create(m_factory)->createCalGrayProfile(getWhitePoint(), gamma, getBlackPoint()));
     }
 
     shared_ptr<IDOMColorSpace> readCalGray() {
+        if (isUncalibrated())
+            return m_device.getSpaceOfComponents(1);
         const ps_holder given(m_context, getEntry("Gamma"_n));
         float gamma = 1;
         if (!given.get().is_null() && !rip::ps_get_float(given.get(), &gamma))
@@ -377,13 +399,20 @@ private:
     }
 
     shared_ptr<IDOMColorSpace> readCalRGB() {
+        if (isUncalibrated())
+            return m_device.getSpaceOfComponents(3);
         const Numbers gammas = getNumbers("Gamma"_n, 3), numbers = getNumbers("Matrix"_n, 9);
         return IDOMColorSpaceICCBased::create(m_factory, IColorManager::create(m_factory)->createCalRGBProfile(
                                                              getWhitePoint(), gammas, numbers, getBlackPoint()));
     }
 
     shared_ptr<IDOMColorSpace> makeLab(const Numbers& range) {
-        const Numbers white = getWhitePoint("Invalid size of Lab WhitePoint array");
+        Numbers white = getNumbers("WhitePoint"_n, 3, "Invalid size of Lab WhitePoint array");
+        if (!isSoundWhite(white)) {
+            if (!m_context->params.repair_broken_pdf)
+                throwError(errBadArguments);
+            white = {rip::cie_d50[0], rip::cie_d50[1], rip::cie_d50[2]};
+        }
         Numbers black = getNumbers("BlackPoint"_n, 3, "Invalid size of Lab BlackPoint array");
         if (black.empty())
             black = {0, 0, 0};

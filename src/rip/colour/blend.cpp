@@ -78,14 +78,14 @@ blend_ramp blend_build_ramp(const blend_params& params) {
     const auto *start = static_cast<const float*>(params.data), *increment = start + n;
     ramp_writer writer(ramp, params.bits);
     std::vector<float> v(start, start + n);
-    if (std::all_of(increment, increment + n, [](float step) { return step == 0; })) {
+    const bool by_hue = n == 4 && params.kind >= blend_hue_down && params.kind <= blend_hue_down_padded_too;
+    if (!by_hue && std::all_of(increment, increment + n, [](float step) { return step == 0; })) {
         ramp.steps = 1;
         writer.put(0, v.data());
         return ramp;
     }
     const int32_t steps = ramp.steps;
     const auto total = static_cast<float>(std::max(steps - 1, 1));
-    const bool by_hue = n == 4 && params.kind >= blend_hue_down && params.kind <= blend_hue_down_padded_too;
     const bool padded = params.kind == blend_linear_padded || params.kind == blend_hue_down_padded ||
                         params.kind == blend_hue_down_padded_too;
     const int32_t before = padded ? std::clamp(params.pad, 0, steps / 2) : 0;

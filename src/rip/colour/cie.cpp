@@ -216,7 +216,9 @@ struct cie_rendering_data {
     cie_table table;
     std::vector<cie_stage> outputs; // one for each output of the table, used with its first component
 
-    int32_t components() const { return table.dimensions ? static_cast<int32_t>(table.outputs) : 3; }
+    // Tables for other devices may be set, but not used.
+    bool is_usable() const { return !table.dimensions || table.outputs == 3 || table.outputs == 4; }
+    int32_t components() const { return table.outputs == 4 ? 4 : 3; }
     void to_device(triple xyz, bool same_points, float* out) const;
     bool leads_to_srgb() const;
 };
@@ -326,8 +328,6 @@ rip_status read_rendering(const ps_dict* dict, cie_rendering_data& r) {
         if (!items || items->length < 5 || !ps_get_int(items->items[4], &outputs) || outputs < 0 ||
             items->length != static_cast<uint32_t>(outputs) + 5) {
             reader.fail(rip_status::typecheck);
-        } else if (outputs != 3 && outputs != 4) {
-            reader.fail(rip_status::rangecheck);
         } else {
             r.table.dimensions = 3;
             r.table.outputs = static_cast<size_t>(outputs);
@@ -581,6 +581,8 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
         if (const rip_status status = cie_check_rendering(ctx, dict.as<ps_dict>()); failed(status))
             return status;
     auto* r = static_cast<cie_rendering*>(dict.as<ps_dict>()->represents)->data;
+    if (!r->is_usable())
+        return rip_status::rangecheck;
     rendering = r;
     components = r->components();
     if (const rip_status status = prepare_rendering(ctx, *r, *space); status != rip_status::ok)

@@ -208,6 +208,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
     const gstate* gs = ctx->gs;
     const colour_record& c = gs->colour;
     up_to_date = true;
+    intent = gs->rendering_intent;
     converted = false;
     if (gs->erasing())
         return rip_status::ok;
@@ -401,7 +402,8 @@ colour_manager& manager_of(const dev_node* node) { return *static_cast<colour_ma
 
 template<class Forward> rip_status in_converted_colour(rip_context* ctx, dev_node* node, Forward&& forward) {
     colour_manager& manager = manager_of(node);
-    if (!manager.up_to_date && !ctx->gs->erasing())
+    const bool is_known = manager.up_to_date && manager.intent == ctx->gs->rendering_intent;
+    if (!is_known && !ctx->gs->erasing())
         RETURN_IF_FAILED(manager.convert_current(ctx));
     const bool converts = manager.converted && !ctx->gs->erasing() && !ctx->gs->colour.is_pattern();
     const colour_guard guard(ctx->gs, converts ? &manager.colour : nullptr);

@@ -43,6 +43,7 @@ public:
 
     // The converted current colour is kept. A mark converts it again when it isn't up to date.
     bool up_to_date = false;
+    ps_value intent;        // It was converted with this rendering intent.
     bool converted = false; // `colour` replaces the current one.
     colour_record colour{};
     rip_status convert_current(rip_context* ctx);

@@ -3,6 +3,7 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/guard.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
@@ -13,6 +14,7 @@
 #include <array>
 #include <cmath>
 #include <utility>
+#include <vector>
 
 namespace rip {
 namespace {
@@ -441,9 +443,10 @@ rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value
 }
 
 struct makepattern_frame {
-    enum class step : uint8_t { start, set_space, restore, make, finished, delivered };
+    enum class step : uint8_t { start, read_mesh, set_space, restore, make, finished, delivered };
     ps_value dictionary, matrix; // counted
     ps_value instance;           // counted
+    std::vector<uint8_t>* mesh;  // owned; what has been read of the shading's data
     stack_state before;
     step at;
     bool restore_due;
@@ -470,11 +473,17 @@ struct makepattern_frame {
             const ps_value shading = ps_dict_get(dict, "Shading"_n);
             if (!ps_is_dict(shading) || ps_dict_get(shading.as<ps_dict>(), "ColorSpace"_n) == ps_no_value)
                 return rip_status::typecheck;
+            at = step::read_mesh;
+            return rip_status::ok;
+        }
+        case step::read_mesh:
+            if (rip_status status = keep_mesh(ctx, ps_dict_get(dict, "Shading"_n).as<ps_dict>());
+                status != rip_status::ok)
+                return status;
             RETURN_IF_FAILED(gs_push(ctx));
             restore_due = true;
             at = step::set_space;
             return rip_status::ok;
-        }
         case step::set_space: { // every device sees the space before the shading is built
             at = step::restore;
             const ps_value space = ps_dict_get(ps_dict_get(dict, "Shading"_n).as<ps_dict>(), "ColorSpace"_n);
@@ -496,10 +505,36 @@ struct makepattern_frame {
         return rip_status::ok;
     }
 
+    // Data that stand in the job itself can be read only once, and may have to be waited for. The shading gets a file
+    // that has them all at hand.
+    rip_status keep_mesh(rip_context* ctx, ps_dict* shading) {
+        const ps_value source = ps_dict_get(shading, "DataSource"_n);
+        if (!ps_is_file(source) || ps_as_file(source)->body->can_seek || !source.object()->readable())
+            return rip_status::ok;
+        if (!mesh)
+            mesh = new std::vector<uint8_t>;
+        const cont_frame* own = ctx->exec_top;
+        const file_step step = ps_file_gather(ctx, ps_as_file(source), *mesh);
+        if (step == file_step::wait)
+            return ctx->exec_top != own ? rip_status::again : rip_status::input_wait;
+        if (step != file_step::end)
+            return rip_status::ioerror;
+        const uint32_t mode = std::exchange(ctx->vm_mode, shading->attributes & attr_global);
+        const ps_value file = ps_file_of_bytes(ctx, std::move(*mesh));
+        ctx->vm_mode = mode;
+        if (!ps_is_file(file))
+            return file.status();
+        const rip_status status = ps_dict_put(ctx, shading, "DataSource"_n, file);
+        if (failed(status))
+            ps_unref(ctx, file);
+        return status;
+    }
+
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         rip_context* ctx = frame.ctx;
         if (reason == cleanup_reason::restore)
             return vm_object_survives_restore(ctx, dictionary) && vm_object_survives_restore(ctx, matrix);
+        delete std::exchange(mesh, nullptr);
         if (reason == cleanup_reason::popped && restore_due)
             static_cast<void>(gs_pop(ctx));
         if (reason == cleanup_reason::popped && at != step::delivered)

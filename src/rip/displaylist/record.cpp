@@ -339,10 +339,12 @@ rip_status need_params(dl_store& s) {
 }
 
 rip_status need_colour(dl_store& s) {
-    if (!s.colour_due)
-        return rip_status::ok;
     rip_context* ctx = s.ctx;
     const gstate* gs = ctx->gs;
+    // Cells and forms without a colour of their own take the one that they are painted with, and its intent.
+    const bool holds = !s.items[item_colour] || s.colour_intent == gs->rendering_intent;
+    if (!s.colour_due && holds)
+        return rip_status::ok;
     if (const rip_status status = need_params(s); status != rip_status::ok)
         return status;
     colour_record c = gs->colour;
@@ -351,6 +353,7 @@ rip_status need_colour(dl_store& s) {
     if (ctx->params.simulate_overprint)
         c.flags |= gs_separation_hook(ctx, gs->colour, true);
     s.colour_due = false;
+    s.colour_intent = gs->rendering_intent;
     const bool repeatable = !(c.flags & (cspace_devicen | cspace_pattern));
     if (repeatable) {
         c.dn_names = nullptr;

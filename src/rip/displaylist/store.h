@@ -72,6 +72,7 @@ struct dl_store {
     rip_path* written_path = nullptr;                   // It is counted, so it can't change meanwhile.
     dl_position written_path_at;
     bool colour_due = false;
+    ps_value colour_intent; // the rendering intent of the colour in force
 
     struct known_clip {
         rip_path* clip = nullptr; // It is counted, and null in an unused entry.

@@ -350,6 +350,11 @@ static ps_value pdf_number(rip_context* ctx, std::string_view text) {
         whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
     if (i == text.size())
         return ps_make_exact_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
+    if (text.find_first_of("eE") != text.npos) {
+        double number;
+        static_cast<void>(option_number(ctx, text, &number));
+        return ps_value::of_real(static_cast<float>(number));
+    }
     auto value = static_cast<double>(whole);
     size_t digits = 0;
     for (++i; i < text.size(); ++i) {
@@ -450,6 +455,19 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
         };
         for (; p != end && goes_on(p); ++p)
             fraction |= *p == '.';
+        // Others write exponents, as in 6.1e-05. An operator may follow a number without a blank, too.
+        if (p != end && (*p | 32) == 'e' && state.content && ctx->params.repair_broken_pdf) {
+            if (end - p < 3 && !state.ended) {
+                state.text.append(start, p);
+                f->take(p - start);
+                return scan_more;
+            }
+            const uint8_t* digits = p + 1;
+            digits += digits != end && (*digits == '-' || *digits == '+');
+            if (digits != end && is_digit(static_cast<char>(*digits)))
+                for (p = digits; p != end && is_digit(static_cast<char>(*p)); ++p)
+                    ;
+        }
     } else
         while (p != end && classes[*p] == char_class::regular)
             ++p;
@@ -707,7 +725,11 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
         return rip_status::VMerror;
     // From the top down, so that the first of equal keys stays.
     for (; ctx->op > mark; ctx->op -= 2) {
-        if (failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
+        // Some writers give a page two dictionaries of colour spaces, say, each with a part of them.
+        const ps_value later = ctx->params.repair_broken_pdf ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
+        const bool joined = ps_is_dict(later) && ps_is_dict(ctx->op[0]) &&
+                            !failed(ps_dict_copy_into(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>()));
+        if (joined || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
             ps_unref(ctx, ctx->op[0]);
         ps_unref(ctx, ctx->op[-1]);
     }

@@ -2,6 +2,7 @@
 //
 // A space that a registered ICC profile describes is kept as [/ICCBased profile space]: the number under which the
 // device knows the profile, and the space that stands for it.
+#include "rip/colour/ciespace.h"
 #include "rip/colour/cms.h"
 #include "rip/graphics/device.h"
 #include "rip/kernel/numbers.h"
@@ -179,21 +180,28 @@ private:
 
     // ----- CIE-based
 
-    // A dictionary for the space, with white and black point. Null with the error in `status`.
-    ps_dict* cie_dict(const ps_holder& parameters, rip_status& status) {
+    // A dictionary for the space, with white and black point. Null with the error in `status`. `usual_white` takes the
+    // place of a white point that is missing or can't be.
+    ps_dict* cie_dict(const ps_holder& parameters, rip_status& status, const cie_triple* usual_white = nullptr) {
         status = rip_status::typecheck;
         if (!ps_is_dict(parameters.get()))
             return nullptr;
         const auto* given = parameters.get().as<ps_dict>();
-        const ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
+        ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
         const ps_holder black(ctx, pdf_dict_get_resolved(ctx, doc, given, "BlackPoint"_n));
-        if (!ps_is_array(white.get()) || white.get().as<ps_array>()->length != 3)
+        float xyz[3];
+        const bool is_sound = ps_is_array(white.get()) && white.get().as<ps_array>()->length == 3 &&
+                              pdf_get_numbers(ctx, doc, white.get(), xyz) &&
+                              std::ranges::all_of(xyz, [](float v) { return v > 0; });
+        if (!is_sound && !(usual_white && ctx->params.repair_broken_pdf))
             return nullptr;
         status = rip_status::VMerror;
         ps_dict* dict = ps_dict_new(ctx, 8, ctx->vm_mode);
         if (!dict)
             return nullptr;
-        if (!put(ctx, dict, "WhitePoint"_n, ps_ref(white.get())) ||
+        const ps_value point =
+            is_sound ? white.release() : reals({(*usual_white)[0], (*usual_white)[1], (*usual_white)[2]});
+        if (!put(ctx, dict, "WhitePoint"_n, point) ||
             (ps_is_array(black.get()) && !put(ctx, dict, "BlackPoint"_n, ps_ref(black.get())))) {
             ps_unref(ctx, dict);
             return nullptr;
@@ -259,7 +267,7 @@ private:
     ps_value lab(const ps_array* array) {
         ps_holder given(ctx, item(array, 1));
         rip_status status;
-        ps_dict* dict = cie_dict(given, status);
+        ps_dict* dict = cie_dict(given, status, &cie_d50);
         if (!dict)
             return status;
         ps_holder held(ctx, dict);

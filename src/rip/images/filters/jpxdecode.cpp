@@ -27,6 +27,7 @@ public:
         try {
             file.emplace(data);
             image.emplace(file->codestream);
+            damaged = image->is_damaged;
             const ps_value space = ps_dict_get(params, "ColorSpace"_n);
             indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
                       space.as<ps_array>()->items[0].literal() == "Indexed"_n;
