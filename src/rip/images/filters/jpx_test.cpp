@@ -242,6 +242,7 @@ TEST_F(OpenJPEG, damageBetweenTilesCostsNoOtherTile) {
         const bytes ours = decoded(damaged);
         EXPECT_EQ(losses, place != length_at) << place; // The length is told by the next tile, too.
         ASSERT_EQ(ours.size(), whole.size());
+        EXPECT_EQ(ours[25 * width], place != length_at ? 255 : whole[25 * width]) << place;
         EXPECT_TRUE(std::equal(ours.begin(), ours.begin() + 20 * width, whole.begin())) << place;
         EXPECT_TRUE(std::equal(ours.begin() + 30 * width, ours.end(), whole.begin() + 30 * width)) << place;
     }
