@@ -242,6 +242,7 @@ TEST_F(OpenJPEG, damageBetweenTilesCostsNoOtherTile) {
         const bytes ours = decoded(damaged);
         EXPECT_EQ(losses, place != length_at) << place; // The length is told by the next tile, too.
         ASSERT_EQ(ours.size(), whole.size());
+        EXPECT_EQ(ours[25 * width], place != length_at ? 255 : whole[25 * width]) << place;
         EXPECT_TRUE(std::equal(ours.begin(), ours.begin() + 20 * width, whole.begin())) << place;
         EXPECT_TRUE(std::equal(ours.begin() + 30 * width, ours.end(), whole.begin() + 30 * width)) << place;
     }
@@ -322,6 +323,12 @@ TEST(JPXBoxes, unsoundOnesAreRefused) {
         boxes->insert(boxes->end(), codestream.begin(), codestream.end());
         EXPECT_THROW(jpx_file{*boxes}, jpx_trouble);
     }
+}
+
+TEST(JPXBoxes, aLayersColoursAreFound) {
+    const bytes data{0,   0,   0,   31, 'j', 'p', 'l', 'h', 0, 0,  0, 23, 'c', 'g', 'r', 'p', 0,   0,   0,    15,  'c',
+                     'o', 'l', 'r', 1,  0,   0,   0,   0,   0, 12, 0, 0,  0,   0,   'j', 'p', '2', 'c', 0xff, 0x4f};
+    EXPECT_EQ(jpx_file{data}.colour_space, jpx_cmyk_space);
 }
 
 TEST(JPXCodestream, hugeTilesWithoutDataAreRefused) {
