@@ -353,6 +353,14 @@ TEST(SfntSets, charactersAreFoundByAnyOfTheirCodes) {
     check({{job(0x3000, 0xff0d), "400 500"}, {job(0x2003, 0x2212), "400 500"}}, tools);
 }
 
+// Dots lie at half the height of the ideographs, and dashes join.
+TEST(SfntSets, theFallbackFontHasSignsForEastAsia) {
+    check({{"/C /UniGB-UTF16-H [ /NimbusSansFallback-GB1 /CIDFont findresource ] composefont 1000 scalefont setfont "
+            "<2026> box <2014> box",
+            "109 328 891 434 0 344 1000 418"}},
+          tools);
+}
+
 // A name that stands in the languages of several collections speaks for none.
 TEST(SfntSets, languagesOfNamesTellTheCollection) {
     const auto job = [](const std::vector<size_t>& languages) {
