@@ -236,6 +236,13 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
         {"/TransferFunctionInfo /Apply", inverted, "...."},
         {"/TransferFunctionInfo /Apply", "{ 1 exch sub } settransfer 4 1 8 [0 1] <00000000> row", "...."},
         {"/TransferFunctionInfo /Preserve", inverted, "....", {"/TR"}},
+        // The cells were made without the function that is in force where the form begins.
+        {"/TransferFunctionInfo /Preserve",
+         "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 9 9] /XStep 9 /YStep 9 "
+         "/PaintProc { pop 0 setgray 0 0 9 9 rectfill } >> matrix makepattern setcolor { 1 exch sub } settransfer "
+         "<< /FormType 1 /BBox [0 0 99 99] /Matrix matrix /PaintProc { pop box } >> execform",
+         "####",
+         {"/TR2 /Default"}},
         {"/UCRandBGInfo /Preserve",
          "{ 2 div } setblackgeneration { 3 div } setundercolorremoval box",
          "",

@@ -318,6 +318,49 @@ TEST(SfntSets, characterMapsOfEastAsianCodes) {
           tools);
 }
 
+// The ideographic space and the wide minus each have two codes, and fonts may know either.
+TEST(SfntSets, charactersAreFoundByAnyOfTheirCodes) {
+    const auto job = [](size_t space, size_t minus) {
+        const std::string cmap = words({0,
+                                        1,
+                                        3,
+                                        1,
+                                        0,
+                                        12,
+                                        4,
+                                        40,
+                                        0,
+                                        6,
+                                        0,
+                                        0,
+                                        0,
+                                        space,
+                                        minus,
+                                        0xffff,
+                                        0,
+                                        space,
+                                        minus,
+                                        0xffff,
+                                        0x10003 - space,
+                                        0x10004 - minus,
+                                        1,
+                                        0,
+                                        0,
+                                        0});
+        return "<< /CIDSystemInfo japanese /DataSource" + withTables({{"cmap", cmap}}) +
+               ">> one cids <0279> width <02b5> width";
+    };
+    check({{job(0x3000, 0xff0d), "400 500"}, {job(0x2003, 0x2212), "400 500"}}, tools);
+}
+
+// Dots lie at half the height of the ideographs, and dashes join.
+TEST(SfntSets, theFallbackFontHasSignsForEastAsia) {
+    check({{"/C /UniGB-UTF16-H [ /NimbusSansFallback-GB1 /CIDFont findresource ] composefont 1000 scalefont setfont "
+            "<2026> box <2014> box",
+            "109 328 891 434 0 344 1000 418"}},
+          tools);
+}
+
 // A name that stands in the languages of several collections speaks for none.
 TEST(SfntSets, languagesOfNamesTellTheCollection) {
     const auto job = [](const std::vector<size_t>& languages) {

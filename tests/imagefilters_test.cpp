@@ -141,6 +141,7 @@ struct TIFFLayout {
     uint16_t predictor = 1;
     uint16_t extraSamples = 0;
     uint32_t faxOptions = 0;
+    uint16_t fillOrder = FILLORDER_MSB2LSB;
 
     size_t sampleBytes() const { return bits == 16 ? 2 : 1; }
 };
@@ -161,6 +162,8 @@ std::string makeTIFF(const TIFFLayout& layout, const std::string& samples) {
         TIFFSetField(tiff, TIFFTAG_PREDICTOR, layout.predictor);
     if (const uint16_t alpha = EXTRASAMPLE_UNASSALPHA; layout.extraSamples)
         TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, layout.extraSamples, &alpha);
+    if (layout.fillOrder != FILLORDER_MSB2LSB)
+        TIFFSetField(tiff, TIFFTAG_FILLORDER, layout.fillOrder);
     if (layout.faxOptions)
         TIFFSetField(tiff, TIFFTAG_GROUP3OPTIONS, layout.faxOptions);
     if (layout.photometric == PHOTOMETRIC_PALETTE) {
@@ -210,6 +213,7 @@ TEST(ImageFilters, tiffFilesGiveTheirSamples) {
         {"wl", COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 2},
         {"wl", COMPRESSION_CCITTFAX3, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5, 1, 0,
          GROUP3OPT_2DENCODING | GROUP3OPT_FILLBITS},
+        {"wl", COMPRESSION_CCITTFAX4, PHOTOMETRIC_MINISWHITE, 1, 1, PLANARCONFIG_CONTIG, 5, 1, 0, 0, FILLORDER_LSB2MSB},
         {"wl", COMPRESSION_NONE, PHOTOMETRIC_PALETTE, 1, 1, PLANARCONFIG_CONTIG, 5},
         {"wl", COMPRESSION_LZW, PHOTOMETRIC_RGB, 3, 16, PLANARCONFIG_CONTIG, 5, 2},
         {"wb", COMPRESSION_NONE, PHOTOMETRIC_RGB, 4, 8, PLANARCONFIG_CONTIG, 2, 1, 1},

@@ -1064,6 +1064,14 @@ TEST_F(PdfPages, imagesInContentAreReadWholeThoughNobodySeesThem) {
                     {"wholly transparent", "1 0 0 rg q /A gs" + drawn + cells(3), {"<< /ca 0 >>"}, "...R...."}});
 }
 
+// Filters would take what follows such an image for its data.
+TEST_F(PdfPages, imagesInContentMayLackTheEndMarkOfTheirFilter) {
+    const std::string start = "q 10 0 0 10 20 0 cm BI /W 8 /H 1 /BPC 1 /CS /G ";
+    const std::string red = "\nEI Q 1 0 0 rg" + cells(4);
+    checkBothRoads({{"text in base 85", start + "/F /A85 ID !!" + red, {}, "..K.R..."},
+                    {"runs", start + "/F /RL ID " + std::string(2, '\0') + red, {}, "..K.R..."}});
+}
+
 TEST_F(PdfPages, annotationsAreCompositedWithThePage) {
     const Objects objects = onePage("/A gs" + cells(7), {"<< /ca .5 >>", group("1 0 0 rg" + cells(0))},
                                     "/Group << /S /Transparency /CS /DeviceGray >> "

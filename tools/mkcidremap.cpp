@@ -79,23 +79,51 @@ static int strangeness(uint32_t code) {
     return 0;
 }
 
-// CID -> code, 0 for none
-static void invert(const code_map& codes, uint32_t most, bool unicode, std::vector<uint32_t>& result) {
+// The codes of each CID, from the most usual one on.
+using code_lists = std::vector<std::vector<uint32_t>>;
+
+// Adds codes to the lists, behind those that are there.
+static void invert(const code_map& codes, uint32_t most, code_lists& lists) {
     for (const auto& [code, cid] : codes) {
         if (code > most)
             continue;
-        if (cid >= result.size())
-            result.resize(cid + 1);
-        uint32_t& known = result[cid];
-        if (!known || (unicode && strangeness(code) < strangeness(known)))
-            known = code;
+        lists.resize(std::max<size_t>(lists.size(), cid + 1));
+        lists[cid].push_back(code);
     }
+}
+
+static code_lists invert_unicode(const code_map& codes, uint32_t most) {
+    code_lists lists;
+    invert(codes, most, lists);
+    for (std::vector<uint32_t>& all : lists) {
+        // A sign that is also a fullwidth form is as wide as that, and narrow where fonts have it among Latin letters.
+        const bool is_wide = std::any_of(all.begin(), all.end(), [](uint32_t c) { return c >= 0xff01 && c <= 0xffe6; });
+        const auto rank = [is_wide](uint32_t c) { return is_wide && c < 0x300 ? 2 : strangeness(c); };
+        std::stable_sort(all.begin(), all.end(), [&](uint32_t x, uint32_t y) { return rank(x) < rank(y); });
+    }
+    return lists;
 }
 
 static void put(std::string& out, uint32_t value, int bytes) {
     for (int shift = 8 * (bytes - 1); shift >= 0; shift -= 8)
         out += static_cast<char>(value >> shift);
 }
+
+// Numbers of four bits, from the high ones on.
+class nibble_writer {
+public:
+    void put(int value) {
+        if (is_half)
+            bytes.back() = static_cast<char>(bytes.back() | value);
+        else
+            bytes += static_cast<char>(value << 4);
+        is_half = !is_half;
+    }
+    std::string bytes;
+
+private:
+    bool is_half = false;
+};
 
 static void write(const std::string& folder, const std::string& name, const std::string& map, const char* script) {
     std::ofstream out(folder + '/' + name, std::ios::binary);
@@ -135,27 +163,25 @@ int main(int argc, char** argv) {
     for (const auto& c : collections) {
         cmap_folder = std::string(argv[1]) + '/' + c.collection;
         for (const std::string name : c.legacy) {
-            std::vector<uint32_t> codes;
-            invert(read_cmap(name), 0xffff, false, codes);
+            code_lists codes;
+            invert(read_cmap(name), 0xffff, codes);
             // The ordinary form is better than none for vertical text.
             const std::string vertical = name.substr(0, name.size() - 1) + 'V';
             if (std::filesystem::exists(cmap_folder + '/' + vertical))
-                invert(read_cmap(vertical), 0xffff, false, codes);
+                invert(read_cmap(vertical), 0xffff, codes);
             std::string map("\0\0\0\2", 4); // plain, two bytes each
-            for (uint32_t code : codes)
-                put(map, code, 2);
+            for (const std::vector<uint32_t>& all : codes)
+                put(map, all.empty() ? 0 : all[0], 2);
             write(folder, std::string(c.resource) + name, map, nullptr);
         }
         for (int bytes : {2, 4}) {
             const uint32_t most = bytes == 2 ? 0xffff : 0x10ffff;
-            std::vector<uint32_t> across, down;
-            invert(read_cmap(c.unicode + std::string("H")), most, true, across);
+            code_lists across = invert_unicode(read_cmap(c.unicode + std::string("H")), most);
             if (c.half_width) {
-                std::vector<uint32_t> half;
-                invert(read_cmap(c.half_width), most, true, half);
+                const code_lists half = invert_unicode(read_cmap(c.half_width), most);
                 across.resize(std::max(across.size(), half.size()));
                 for (size_t cid = 0; cid < half.size(); ++cid)
-                    if (!across[cid])
+                    if (across[cid].empty())
                         across[cid] = half[cid];
             }
             // Forms for vertical text: the font tells which glyph takes the place of the ordinary one.
@@ -163,42 +189,52 @@ int main(int argc, char** argv) {
             for (const auto& [code, cid] : read_cmap(c.unicode + std::string("H")))
                 if (turned[code] == cid)
                     turned.erase(code);
-            invert(turned, most, true, down);
+            code_lists down = invert_unicode(turned, most);
             const size_t count = std::max(across.size(), down.size());
             across.resize(count);
             down.resize(count);
 
-            const int kind = bytes == 2 ? 1 : 3, width = bytes == 2 ? 2 : 4;
-            std::string selectors, lists[2];
-            uint32_t bits = 0, largest = 0;
-            int held = 0;
+            // Where a CID has several codes, the font's first glyph counts: few fonts have them all.
+            const int kind = bytes == 2 ? 1 : 3, several = 6;
+            nibble_writer selectors, choices;
+            std::string lists[2], counts;
+            uint32_t largest = 0;
             for (size_t cid = 0; cid < count; ++cid) {
                 // Few fonts have the presentation forms for vertical text as characters.
-                const bool is_presentation_form = across[cid] >= 0xfe10 && across[cid] <= 0xfe4f;
-                const bool vertical = down[cid] && (!across[cid] || is_presentation_form);
-                const uint32_t code = vertical ? down[cid] : across[cid];
-                bits = bits << width | static_cast<uint32_t>(code ? kind + vertical : 0);
-                if (held += width; held == 8) {
-                    selectors += static_cast<char>(bits);
-                    held = 0;
+                const bool is_presentation_form =
+                    !across[cid].empty() && across[cid][0] >= 0xfe10 && across[cid][0] <= 0xfe4f;
+                if (!across[cid].empty() && !is_presentation_form)
+                    down[cid].clear();
+                const size_t codes = across[cid].size() + down[cid].size();
+                if (codes > 1) {
+                    selectors.put(several);
+                    counts += static_cast<char>(codes);
                 }
-                if (code)
-                    put(lists[vertical], code, bytes);
-                largest = std::max(largest, code);
+                for (const bool vertical : {true, false})
+                    for (uint32_t code : vertical ? down[cid] : across[cid]) {
+                        (codes > 1 ? choices : selectors).put(kind + vertical);
+                        put(lists[vertical], code, bytes);
+                        largest = std::max(largest, code);
+                    }
+                if (!codes)
+                    selectors.put(0);
             }
-            if (held)
-                selectors += static_cast<char>(bits << (8 - held));
             std::string map;
             put(map, 2, 2);
-            put(map, 3U << kind, 2); // the two kinds of lists
+            put(map, 3U << kind | 1U << several, 2); // the two kinds of lists, and the choices among them
             put(map, static_cast<uint32_t>(count), 4);
             put(map, largest, 4);
-            const size_t first = 12 + 2 * 4 + 2 + selectors.size();
-            put(map, static_cast<uint32_t>(first), 4);
-            put(map, static_cast<uint32_t>(first + lists[0].size()), 4);
+            size_t place = 12 + 3 * 4 + 2 + selectors.bytes.size();
+            for (const std::string& list : lists) {
+                put(map, static_cast<uint32_t>(place), 4);
+                place += list.size();
+            }
+            put(map, static_cast<uint32_t>(place), 4);
             put(map, 0, 2); // the code of what has none
-            write(folder, std::string(c.resource) + (bytes == 2 ? "Unicode" : "Unicode4"),
-                  map + selectors + lists[0] + lists[1], c.script);
+            map += selectors.bytes + lists[0] + lists[1];
+            put(map, static_cast<uint32_t>(counts.size()), 2);
+            map += counts + choices.bytes;
+            write(folder, std::string(c.resource) + (bytes == 2 ? "Unicode" : "Unicode4"), map, c.script);
         }
     }
     return 0;

@@ -107,6 +107,21 @@ TEST_F(DOMDeviceTest, takesColoursOfEverySpace) {
     }
 }
 
+// A range without any width stopped every output that converts colours.
+TEST_F(DOMDeviceTest, coloursOfOddLabSpacesCanBeConverted) {
+    const shared_ptr<IDOMFixedPage> page = drawPdf(
+        "/C cs 50 0 0 sc 0 0 9 9 re f", {"<</ColorSpace<</C[/Lab<</WhitePoint[96.42 100 82.49]/Range[0 0 0 0]>>]>>>>"});
+    ASSERT_TRUE(page) << m_messages;
+    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild()->getFirstChild());
+    ASSERT_TRUE(mark) << describe(*page);
+    const shared_ptr<IDOMColor> color = dynamicCast<IDOMSolidColorBrush>(mark->getFill())->getColor();
+    IEDLClassFactory* const factory = m_root.get();
+    color->convertToColorSpace(IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric, eBPCDefault,
+                               factory);
+    for (uint32_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(color->getComponentValue(i), 0.466, 0.01) << i;
+}
+
 TEST_F(DOMDeviceTest, colorantsKeepTheirMixingHints) {
     // Each of the last objects names the next one twice: together they would be 32,768 functions.
     std::vector<std::string> objects = {

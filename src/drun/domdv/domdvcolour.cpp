@@ -372,6 +372,13 @@ private:
             throwError(errBadArguments);
         return white;
     }
+    // Some files count full light as 100, where all readers expect 1.
+    static Numbers scaleWhite(Numbers white) {
+        const double light = white[1];
+        for (double& value : white)
+            value /= light > 0 ? light : 1;
+        return white;
+    }
     Numbers getBlackPoint() { return getNumbers("BlackPoint"_n, 3); }
 
     // Damaged files have white points that can't be, or none.
@@ -384,8 +391,8 @@ private:
     }
 
     shared_ptr<IDOMColorSpace> makeCalGray(double gamma) {
-        return IDOMColorSpaceICCBased::create(
-            m_factory, IColorManager::create(m_factory)->createCalGrayProfile(getWhitePoint(), gamma, getBlackPoint()));
+        return IDOMColorSpaceICCBased::create(m_factory, IColorManager::create(m_factory)->createCalGrayProfile(
+                                                             scaleWhite(getWhitePoint()), gamma, getBlackPoint()));
     }
 
     shared_ptr<IDOMColorSpace> readCalGray() {
@@ -402,20 +409,26 @@ private:
         if (isUncalibrated())
             return m_device.getSpaceOfComponents(3);
         const Numbers gammas = getNumbers("Gamma"_n, 3), numbers = getNumbers("Matrix"_n, 9);
-        return IDOMColorSpaceICCBased::create(m_factory, IColorManager::create(m_factory)->createCalRGBProfile(
-                                                             getWhitePoint(), gammas, numbers, getBlackPoint()));
+        return IDOMColorSpaceICCBased::create(
+            m_factory, IColorManager::create(m_factory)->createCalRGBProfile(scaleWhite(getWhitePoint()), gammas,
+                                                                             numbers, getBlackPoint()));
     }
 
-    shared_ptr<IDOMColorSpace> makeLab(const Numbers& range) {
+    shared_ptr<IDOMColorSpace> makeLab(Numbers range) {
         Numbers white = getNumbers("WhitePoint"_n, 3, "Invalid size of Lab WhitePoint array");
         if (!isSoundWhite(white)) {
             if (!m_context->params.repair_broken_pdf)
                 throwError(errBadArguments);
             white = {rip::cie_d50[0], rip::cie_d50[1], rip::cie_d50[2]};
         }
+        white = scaleWhite(white);
         Numbers black = getNumbers("BlackPoint"_n, 3, "Invalid size of Lab BlackPoint array");
         if (black.empty())
             black = {0, 0, 0};
+        // Colours can't be converted to or from a space without any width. Nobody sees this much.
+        constexpr double least = 0.001;
+        for (size_t i = 0; i < 4; i += 2)
+            range[i + 1] += range[i + 1] == range[i] ? least : 0;
         return IDOMColorSpaceLAB::create(m_factory, float(white[0]), float(white[1]), float(white[2]), float(black[0]),
                                          float(black[1]), float(black[2]), float(range[0]), float(range[1]),
                                          float(range[2]), float(range[3]));
@@ -473,7 +486,7 @@ private:
         }
         return IDOMColorSpaceICCBased::create(
             m_factory, IColorManager::create(m_factory)->createCalRGBProfile(
-                           getWhitePoint(), gammas, getNumbers("MatrixLMN"_n, 9), getBlackPoint()));
+                           scaleWhite(getWhitePoint()), gammas, getNumbers("MatrixLMN"_n, 9), getBlackPoint()));
     }
 
     // The usual way to write Lab as a CIE-based space.

@@ -187,7 +187,7 @@ private:
         if (!ps_is_dict(parameters.get()))
             return nullptr;
         const auto* given = parameters.get().as<ps_dict>();
-        ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
+        const ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
         const ps_holder black(ctx, pdf_dict_get_resolved(ctx, doc, given, "BlackPoint"_n));
         float xyz[3];
         const bool is_sound = ps_is_array(white.get()) && white.get().as<ps_array>()->length == 3 &&
@@ -199,9 +199,9 @@ private:
         ps_dict* dict = ps_dict_new(ctx, 8, ctx->vm_mode);
         if (!dict)
             return nullptr;
-        const ps_value point =
-            is_sound ? white.release() : reals({(*usual_white)[0], (*usual_white)[1], (*usual_white)[2]});
-        if (!put(ctx, dict, "WhitePoint"_n, point) ||
+        // Some files count full light as 100, where all readers expect 1.
+        const cie_triple used = is_sound ? cie_triple{xyz[0] / xyz[1], 1, xyz[2] / xyz[1]} : *usual_white;
+        if (!put(ctx, dict, "WhitePoint"_n, reals({used[0], used[1], used[2]})) ||
             (ps_is_array(black.get()) && !put(ctx, dict, "BlackPoint"_n, ps_ref(black.get())))) {
             ps_unref(ctx, dict);
             return nullptr;

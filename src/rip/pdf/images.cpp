@@ -307,11 +307,17 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
         ps_replace(ctx, state->image_dict, rip_status::ok);
         return pdf_inline_image_skip(ctx, *state);
     }
-    ps_ref(state->content_file);
-    const ps_value data = pdf_filters_apply(ctx, state->document, state->content_file, ps_dict_get(image, "Filter"_n),
-                                            ps_dict_get(image, "DecodeParms"_n));
-    if (data.is_error()) {
+    const ps_value filter = ps_dict_get(image, "Filter"_n);
+    ps_value source = ps_ref(state->content_file);
+    if (filter != ps_no_value && !filter.is_null()) // Otherwise the image's size tells how long its data are.
+        source = pdf_inline_data_new(ctx, source);
+    if (source.is_error()) {
         ps_unref(ctx, state->content_file);
+        return source.status();
+    }
+    const ps_value data = pdf_filters_apply(ctx, state->document, source, filter, ps_dict_get(image, "DecodeParms"_n));
+    if (data.is_error()) {
+        ps_unref(ctx, source);
         return data.status();
     }
     RETURN_IF_FAILED(ps_dict_give(ctx, image, "DataSource"_n, data));

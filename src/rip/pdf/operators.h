@@ -192,6 +192,11 @@ rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step);
 rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state);
 rip_status pdf_image_paints_nothing(rip_context* ctx, pdf_exec_state& state, ps_dict* image, bool& nothing);
 
+// ----- inlinedata.cpp
+
+// Takes over the caller's reference to the content, and reads it up to the EI of the image that begins there.
+ps_value pdf_inline_data_new(rip_context* ctx, ps_value content);
+
 // ----- matte.cpp
 
 // An image that was blended with a matte colour, by the shares that its soft mask has. Both are of the same size.

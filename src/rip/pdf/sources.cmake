@@ -16,6 +16,7 @@ rip_folder(pdf
     fonts.cpp
     gstateops.cpp
     images.cpp
+    inlinedata.cpp
     jobs.cpp
     marked.cpp
     matte.cpp

@@ -1,6 +1,7 @@
 #include "rip/distiller/colour/patterns.h"
 
 #include "rip/displaylist/store.h"
+#include "rip/distiller/device/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
 
@@ -14,7 +15,12 @@ namespace {
 // What is known of a pattern's objects. Forgetting it costs only time: equal objects are written once in any case.
 struct written_pattern {
     dist_object* shading = nullptr;
-    std::vector<std::pair<rip_matrix, dist_object*>> placements;
+    struct placement {
+        rip_matrix matrix;
+        const dist_dict* rendering;
+        dist_object* object;
+    };
+    std::vector<placement> placements;
 };
 
 struct pattern_store {
@@ -114,8 +120,9 @@ rip_matrix rounded(const rip_matrix& m) {
     return {factor(m.a), factor(m.b), factor(m.c), factor(m.d), place(m.tx), place(m.ty)};
 }
 
+// `rendering` is in force where the cell's stream begins, or null.
 rip_status write_pattern(dist_state& state, const pattern_record& pattern, const rip_matrix& placement,
-                         dist_object*& result) {
+                         const dist_dict* rendering, dist_object*& result) {
     if (const tiling_data* tiling = pattern.tiling) {
         const captured_cell* cell = cell_of(pattern);
         if (!cell) // it was made for another device or job
@@ -123,6 +130,16 @@ rip_status write_pattern(dist_state& state, const pattern_record& pattern, const
         result = &dist_obj_new_stream(state, tiling_entries(tiling->paint_type, tiling->tiling_type,
                                                             dist_numbers(pattern.bbox), tiling->x_step, tiling->y_step,
                                                             cell->resources));
+        if (rendering) {
+            dist_object* plain = nullptr;
+            RETURN_IF_FAILED(dist_default_rendering(state, *rendering, plain));
+            const std::string& name = dist_obj_resource_name(state, *plain, "GS");
+            dist_value& states = result->dict()["Resources"].as<dist_dict>()->operator[]("ExtGState");
+            if (!states.as<dist_dict>())
+                states = dist_dict{};
+            (*states.as<dist_dict>())[name] = plain;
+            result->stream->write("/" + name + " gs\n");
+        }
         result->stream->write(cell->content);
     } else {
         dist_object* shading = nullptr;
@@ -163,14 +180,17 @@ rip_status dist_pattern_capture(dist_content& content, const pattern_record* pat
         content.transparency_seen |= cell->transparency_seen;
     const rip_matrix placement =
         rounded(dist_to_stream(content, pattern->tiling ? pattern->tiling->cell_state.ctm : pattern->shading->matrix));
+    // An uncoloured cell is painted as its mark is.
+    const bool own_colours = pattern->tiling && pattern->tiling->paint_type == 1;
+    const dist_dict* const rendering = own_colours ? content.rendering_at_start : nullptr;
     pattern_store& store = state.part<pattern_store>();
-    for (const auto& [matrix, object] : store.of(*pattern).placements)
-        if (matrix == placement) {
-            result = object;
+    for (const auto& known : store.of(*pattern).placements)
+        if (known.matrix == placement && known.rendering == rendering) {
+            result = known.object;
             return rip_status::ok;
         }
-    RETURN_IF_FAILED(write_pattern(state, *pattern, placement, result));
-    store.of(*pattern).placements.emplace_back(placement, result);
+    RETURN_IF_FAILED(write_pattern(state, *pattern, placement, rendering, result));
+    store.of(*pattern).placements.push_back({placement, rendering, result});
     return rip_status::ok;
 }
 

@@ -106,6 +106,7 @@ struct dist_content : dist_parts<dist_content> {
     bool culls = true;            // If true, marks outside the clip's box are left out.
     int32_t text_render_mode = 0; // The page model asks for this mode.
 
+    const dist_dict* rendering_at_start = nullptr; // A form starts with it in force, and so do its patterns.
     dist_emitted emitted;
     std::vector<dist_emitted> saved; // There is one entry for each open `q`.
     clip_follower clips;

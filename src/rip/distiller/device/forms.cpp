@@ -231,7 +231,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
         content->transparency = content->emitted.ext.transparency = outer->transparency;
     }
     captured.font = std::make_shared<ps_holder>(ctx, ps_ref(ps_value(ctx->gs->font)));
-    content->emitted.ext.rendering = captured.inherited.rendering;
+    content->emitted.ext.rendering = content->rendering_at_start = captured.inherited.rendering;
     dist_node_attach(node, std::move(content));
     return rip_status::ok;
 }

@@ -202,6 +202,12 @@ ps_value dist_rendering_intent(const gstate& gs) {
     return other ? intent : ps_value(rip_status::ok);
 }
 
+rip_status dist_default_rendering(dist_state& state, const dist_dict& in_force, dist_object*& result) {
+    dist_dict dict{{"Type", dist_name{"ExtGState"}}};
+    put_rendering(state, dict, &in_force, nullptr);
+    return dist_obj_shared(state, std::move(dict), result);
+}
+
 void dist_clip_sync(dist_content& content) {
     clip_writer writer(content);
     content.clips.follow(content.ctx->gs->clip, writer);

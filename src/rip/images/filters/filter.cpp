@@ -295,7 +295,7 @@ rip_status op_filter(rip_context* ctx, ps_object*) {
         params = below;
         source_at = 2;
     } else if (name == "SubFileDecode"_n) {
-        if (!ps_has_operands(ctx, 4))
+        if (!ps_has_operands(ctx, 3))
             return rip_status::stackunderflow;
         if (!ps_is_string(below) || !ctx->op[-2].is_int())
             return rip_status::typecheck;

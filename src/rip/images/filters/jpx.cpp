@@ -116,6 +116,23 @@ void read_setting(uint32_t marker, jpx_reader in, jpx_settings& to, bool in_tile
     }
 }
 
+// Packets are coded so that this marker can't appear in them.
+size_t distance_to_tile_part(std::span<const uint8_t> data) {
+    constexpr uint8_t start[] = {jpx_sot >> 8, jpx_sot & 0xff, 0, 10}; // with the length of the segment
+    return static_cast<size_t>(std::ranges::search(data, start).begin() - data.begin());
+}
+
+// The length that the tile-part's header claims is right if another one, or the end, follows there.
+size_t length_of_packets(std::span<const uint8_t> data, size_t claimed) {
+    if (claimed + 2 <= data.size()) {
+        const uint32_t next = jpx_reader{data.subspan(claimed)}.number(2);
+        if (next == jpx_sot || next == jpx_eoc)
+            return claimed;
+    }
+    const size_t found = distance_to_tile_part(data);
+    return found < data.size() ? found : std::min(claimed, data.size());
+}
+
 } // namespace
 
 jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
@@ -136,11 +153,12 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
             to.insert(to.end(), one.data.begin(), one.data.end());
         packed.clear();
     };
-    while (in.data.size() >= 4) {
+    // The answer is false at the end of the codestream.
+    const auto read_segment = [&] {
         const std::span<const uint8_t> start = in.data;
         const uint32_t code = in.number(2);
         if (code == jpx_eoc)
-            break;
+            return false;
         if (code == jpx_sod) { // the packets of a tile
             if (!current)
                 throw jpx_trouble{"Bad marker"};
@@ -149,10 +167,10 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
                 current->has_packed_headers = true;
             }
             const size_t used = static_cast<size_t>(in.data.data() - part.data());
-            const auto packets = in.take(part.size() > used ? std::min(part.size() - used, in.data.size()) : 0);
+            const auto packets = in.take(length_of_packets(in.data, part.size() > used ? part.size() - used : 0));
             current->packets.insert(current->packets.end(), packets.begin(), packets.end());
             current = nullptr;
-            continue;
+            return true;
         }
         const uint32_t length = in.number(2);
         if (code < 0xff00 || length < 2)
@@ -188,7 +206,21 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
         } else {
             read_setting(code, segment, current ? current->settings : main, current != nullptr);
         }
-    }
+        return true;
+    };
+    while (in.data.size() >= 4)
+        try {
+            if (!read_segment())
+                break;
+        } catch (const jpx_trouble&) {
+            // Damage behind the main header costs only the tiles that it lies in.
+            if (std::ranges::none_of(tiles, &jpx_tile::seen))
+                throw;
+            current = nullptr;
+            packed.clear();
+            in.take(distance_to_tile_part(in.data));
+            is_damaged |= !in.data.empty(); // What follows the last tile doesn't matter.
+        }
     if (components.empty())
         throw jpx_trouble{"Missing image size"};
     check_memory(data.size());

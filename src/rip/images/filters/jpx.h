@@ -135,6 +135,7 @@ public:
     jpx_rect area;
     std::vector<jpx_component> components;
     int32_t tile_width = 0, tile_height = 0, tiles_across = 0, tiles_down = 0;
+    bool is_damaged = false; // Something between the tiles makes no sense.
 
     // Tiles are numbered row by row.
     jpx_rect tile_area(int number) const;

@@ -226,6 +226,28 @@ TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
     EXPECT_EQ(losses, 1);
 }
 
+// The tiles that follow the damage are found again.
+TEST_F(OpenJPEG, damageBetweenTilesCostsNoOtherTile) {
+    const bytes data = compressed(1, "-t 157,10 -n 3"), marker{0xff, 0x90, 0, 10};
+    const bytes whole = reference(1);
+    auto third = data.begin();
+    for (int i = 0; i < 3; ++i)
+        third = std::search(third + 1, data.end(), marker.begin(), marker.end());
+    const auto at = static_cast<size_t>(third - data.begin());
+    constexpr int length_at = 8;
+    for (const auto& [place, value] : {std::pair{0, 7}, {5, 99}, {length_at, 200}}) { // the marker, the tile, ...
+        bytes damaged = data;
+        damaged[at + static_cast<size_t>(place)] = static_cast<uint8_t>(value);
+        losses = 0;
+        const bytes ours = decoded(damaged);
+        EXPECT_EQ(losses, place != length_at) << place; // The length is told by the next tile, too.
+        ASSERT_EQ(ours.size(), whole.size());
+        EXPECT_EQ(ours[25 * width], place != length_at ? 255 : whole[25 * width]) << place;
+        EXPECT_TRUE(std::equal(ours.begin(), ours.begin() + 20 * width, whole.begin())) << place;
+        EXPECT_TRUE(std::equal(ours.begin() + 30 * width, ours.end(), whole.begin() + 30 * width)) << place;
+    }
+}
+
 // The file says that it is RGB, and has one component more.
 TEST_F(OpenJPEG, anOpacityChannelNeedsNoDefinition) {
     EXPECT_EQ(decoded(packed_planes("rRgGbBaA", "-mct 1")), (bytes{'r', 'g', 'b', 'R', 'G', 'B'}));
@@ -301,6 +323,12 @@ TEST(JPXBoxes, unsoundOnesAreRefused) {
         boxes->insert(boxes->end(), codestream.begin(), codestream.end());
         EXPECT_THROW(jpx_file{*boxes}, jpx_trouble);
     }
+}
+
+TEST(JPXBoxes, aLayersColoursAreFound) {
+    const bytes data{0,   0,   0,   31, 'j', 'p', 'l', 'h', 0, 0,  0, 23, 'c', 'g', 'r', 'p', 0,   0,   0,    15,  'c',
+                     'o', 'l', 'r', 1,  0,   0,   0,   0,   0, 12, 0, 0,  0,   0,   'j', 'p', '2', 'c', 0xff, 0x4f};
+    EXPECT_EQ(jpx_file{data}.colour_space, jpx_cmyk_space);
 }
 
 TEST(JPXCodestream, hugeTilesWithoutDataAreRefused) {

@@ -23,6 +23,8 @@ void read_colour_box(jpx_reader in, jpx_file& file) {
 }
 
 void read_channel_box(jpx_reader in, jpx_file& file) {
+    if (!file.channels.empty())
+        return;
     for (uint32_t count = in.number(2); count > 0; --count) {
         jpx_file::channel& channel = file.channels.emplace_back();
         channel.number = static_cast<int>(in.number(2));
@@ -32,9 +34,11 @@ void read_channel_box(jpx_reader in, jpx_file& file) {
 }
 
 void read_palette_box(jpx_reader in, jpx_file& file) {
+    if (!file.palette.empty())
+        return;
     const uint32_t entries = in.number(2);
     file.palette_columns = static_cast<int>(in.number(1));
-    if (entries == 0 || file.palette_columns == 0 || !file.palette.empty())
+    if (entries == 0 || file.palette_columns == 0)
         throw jpx_trouble{"Bad palette"};
     for (int i = 0; i < file.palette_columns; ++i) {
         const uint32_t depth = (in.number(1) & 127) + 1;
@@ -48,6 +52,8 @@ void read_palette_box(jpx_reader in, jpx_file& file) {
 }
 
 void read_mapping_box(jpx_reader in, jpx_file& file) {
+    if (!file.mappings.empty())
+        return;
     constexpr size_t entry_bytes = 4;
     while (in.data.size() >= entry_bytes) {
         jpx_file::mapping& mapping = file.mappings.emplace_back();
@@ -57,7 +63,8 @@ void read_mapping_box(jpx_reader in, jpx_file& file) {
     }
 }
 
-void read_boxes(std::span<const uint8_t> rest, jpx_file& file, bool in_header) {
+// Files with several images or layers have headers for each. What comes first counts.
+void read_boxes(std::span<const uint8_t> rest, jpx_file& file, int depth = 0) {
     while (rest.size() >= 8 && file.codestream.empty()) {
         jpx_reader in{rest};
         uint64_t size = in.number(4);
@@ -74,10 +81,13 @@ void read_boxes(std::span<const uint8_t> rest, jpx_file& file, bool in_header) {
         in.data = in.data.first(static_cast<size_t>(size) - head);
         rest = rest.subspan(static_cast<size_t>(size));
         switch (type) {
-        case box_type("jp2h"):
-            if (in_header)
+        case box_type("jp2h"): // the header of the file
+        case box_type("jpch"): // of a codestream
+        case box_type("jplh"): // of a layer
+        case box_type("cgrp"): // a layer's colour specifications
+            if (depth == 2)
                 throw jpx_trouble{"Bad box"};
-            read_boxes(in.data, file, true);
+            read_boxes(in.data, file, depth + 1);
             break;
         case box_type("jp2c"):
             file.codestream = in.data;
@@ -106,7 +116,7 @@ jpx_file::jpx_file(std::span<const uint8_t> data) {
     if (data.size() >= 2 && jpx_reader{data}.number(2) == jpx_soc)
         codestream = data;
     else
-        read_boxes(data, *this, false);
+        read_boxes(data, *this);
     if (codestream.empty())
         throw jpx_trouble{"No codestream"};
 }

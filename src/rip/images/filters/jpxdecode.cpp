@@ -27,6 +27,7 @@ public:
         try {
             file.emplace(data);
             image.emplace(file->codestream);
+            damaged = image->is_damaged;
             const ps_value space = ps_dict_get(params, "ColorSpace"_n);
             indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
                       space.as<ps_array>()->items[0].literal() == "Indexed"_n;
@@ -202,7 +203,21 @@ private:
             const int32_t first = std::clamp(strip.y0 / dy, area.y0, area.y1 - 1);
             rows_needed[static_cast<size_t>(c)] = {first, std::clamp((strip.y1 - 1) / dy + 1, first + 1, area.y1)};
         }
-        return tile.decode(rows_needed);
+        std::vector<jpx_samples> samples = tile.decode(rows_needed);
+        if (tile.is_missing())
+            for (const int c : wanted)
+                std::ranges::fill(samples[static_cast<size_t>(c)].values, sample_of_missing_tile(c));
+        return samples;
+    }
+    // The tile shows white, and is opaque.
+    int32_t sample_of_missing_tile(int number) const {
+        const auto most =
+            static_cast<int32_t>((int64_t{1} << image->components[static_cast<size_t>(number)].precision) - 1);
+        if (opacity && opacity->component == number)
+            return most;
+        if (colours() == 4)
+            return 0;
+        return has_luminance && number > 0 ? most / 2 + 1 : most;
     }
 
     // Decodes the next row of tiles, or the next part of it, into `rows`.

@@ -21,6 +21,7 @@ enum tiff_tag : uint32_t {
     tag_bits_per_sample = 258,
     tag_compression = 259,
     tag_photometric = 262,
+    tag_fill_order = 266,
     tag_strip_offsets = 273,
     tag_samples_per_pixel = 277,
     tag_rows_per_strip = 278,
@@ -32,6 +33,7 @@ enum tiff_tag : uint32_t {
 };
 enum tiff_type : uint32_t { type_short = 3, type_long = 4 };
 enum tiff_compression : uint32_t { fax_runs = 2, fax_t4 = 3, fax_t6 = 4, lzw = 5, old_jpeg = 6, pack_bits = 32773 };
+enum tiff_fill_order : uint32_t { lowest_bit_first = 2 };
 enum t4_option : uint32_t { t4_two_dimensional = 1 };
 
 constexpr size_t most_planes = 4;
@@ -39,7 +41,8 @@ constexpr uint32_t largest_side = INT32_MAX;
 
 struct tiff_image {
     uint32_t width = 0, height = 0, rows_per_strip = 0;
-    uint32_t compression = 1, photometric = 0, samples_per_pixel = 1, planar = 1, predictor = 1, t4_options = 0;
+    uint32_t compression = 1, photometric = 0, samples_per_pixel = 1, planar = 1, predictor = 1, t4_options = 0,
+             fill_order = 1;
     std::vector<uint32_t> bits{1}, strip_offsets, strip_sizes, colour_map;
     bool big_endian = false;
 
@@ -125,6 +128,8 @@ private:
             return single(entry, image.compression);
         case tag_photometric:
             return single(entry, image.photometric);
+        case tag_fill_order:
+            return single(entry, image.fill_order);
         case tag_samples_per_pixel:
             return single(entry, image.samples_per_pixel);
         case tag_planar:
@@ -228,6 +233,13 @@ strip_filter filter_for(const tiff_image& image) {
     default:
         return {};
     }
+}
+
+uint8_t reversed_bits(uint8_t byte) {
+    unsigned bits = byte;
+    bits = (bits & 0x0f) << 4 | bits >> 4;
+    bits = (bits & 0x33) << 2 | (bits >> 2 & 0x33);
+    return static_cast<uint8_t>((bits & 0x55) << 1 | (bits >> 1 & 0x55));
 }
 
 class byte_swapper final : public decode_filter {
@@ -340,6 +352,8 @@ private:
         if (ps_file_seek_read(ctx, source_file(), image.strip_offsets[strip], bytes.data(), std::ssize(bytes)) !=
             rip_status::ok)
             return rip_status::ioerror;
+        if (image.fill_order == lowest_bit_first) // as fax devices send them
+            std::ranges::transform(bytes, bytes.begin(), reversed_bits);
         ps_value reader = ps_file_of_bytes(ctx, std::move(bytes));
         const strip_filter filter = filter_for(image);
         if (filter.name && ps_is_file(reader))
