@@ -1336,6 +1336,11 @@ TEST_F(PdfPages, jpeg2000ImagesAreWhatTheirDataSay) {
         drawn("a wrong width", "/Width 300 " + rgb, "RRRRRRRR"),
         drawn("a space for other samples", "/Width 8 " + gray, "RRRRRRRR"),
         drawn("a colour key without a space", "/Width 8 /Mask [200 255 0 0 0 0]", "........"),
+        {"a coloured soft mask that says it is gray",
+         overPage + "/A Do",
+         {image(1, 1, gray + "/SMask 7 0 R", "00"),
+          stream("/Subtype /Image /Filter [/ASCIIHexDecode /JPXDecode] /Width 8 /Height 1 " + gray, red + ">")},
+         "kkkkkkkk"},
     });
 }
 
