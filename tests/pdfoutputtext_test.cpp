@@ -247,6 +247,13 @@ TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
     EXPECT_EQ(wordsOf(write(open(file))), "ac ");
 }
 
+// Without them, the brackets of most manuals would be control characters.
+TEST_F(PDFOutputText, glyphNamesOfTeXTellCharacters) {
+    std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
+    file.replace(file.find("/a /b /c]"), 2, "/angbracketleft").replace(file.find("/a 14 0 R"), 2, "/angbracketleft");
+    EXPECT_EQ(wordsOf(write(open(file))), "⟨c⟨ ");
+}
+
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
     const std::string source = documentOf({"BT /Z gs /T 20 Tf 10 30 Td (abc) Tj ET"});
     EXPECT_EQ(wordsOf(write(open(source), {{"preset", "PDF/A-1b"}})), "abc ");

@@ -1396,6 +1396,10 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/Pattern cs /A scn" + cells(0, 4),
          {stream("/PatternType 1 /BBox [-9999999 -9999999 9999999 9999999] /XStep 20 /YStep 10", cells(0))},
          "K.K....."},
+        {"a soft mask that doesn't say its kind",
+         "/A gs" + cells(0, 2),
+         {"<< /SMask << /G 7 0 R >> >>", group("1 g" + cells(1), "/CS /DeviceGray")},
+         ".K......"},
         {"one with hardly any step",
          "/Pattern cs /A scn" + cells(0, 4),
          {stream("/PatternType 1 /BBox [0 0 20 10] /XStep 0.000001 /YStep 10", cells(0))},
@@ -1409,6 +1413,9 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
 }
 
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
+    std::string farCurves; // Each took a quarter of a second once.
+    for (int i = 0; i < 1000; ++i)
+        farCurves += "0 0 m 99999999999999999999 1 1 99999999999999999999 5 5 c f ";
     std::string tooManyLevels;
     for (int i = 0; i < 66'000; ++i)
         tooManyLevels += "q ";
@@ -1547,6 +1554,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {},
          ".......R",
          ""},
+        {"curves that lead far away", "1 g " + farCurves + then, {}, ".......R", ""},
         {"one bad entry of gs",
          "/A gs 1 0 0 rg" + cells(0),
          {"<< /LW /x /LC 9 /ca 0.5 >>"},
@@ -1758,6 +1766,22 @@ TEST_F(PdfPages, softMasksTakeTheLuminosityOfInksAndImagesInAnySpace) {
             EXPECT_NEAR(static_cast<uint8_t>(plate[header + height / 2 * width + 40 * cell + 20]), cell < 4 ? 64 : 255,
                         1)
                 << blendSpace << ", " << cell;
+    }
+}
+
+// Profiles would give a red of half the light in one space, and of a third in another.
+TEST_F(PdfPages, softMasksOfColoursAreTheSameInAnySpace) {
+    for (const char* blendSpace : {"/DeviceGray", "/DeviceRGB", "/DeviceCMYK"}) {
+        const std::string red = "1 0 0 rg" + cells(0);
+        const std::string mask = group(red + "q 10 0 0 10 10 0 cm /C Do Q 1 0 0 1 20 0 cm /D Do 0 0 0 .5 k" + cells(1),
+                                       std::string("/CS ") + blendSpace);
+        const std::vector<uint8_t> pixels =
+            render(onePage("/A gs 0 g" + cells(0, 8),
+                           {maskOf(7), mask, image(1, 1, "/BitsPerComponent 8 /ColorSpace /DeviceRGB", "FF0000"),
+                            group(red, "/CS /DeviceRGB /I true")}));
+        const int expected[] = {178, 178, 178, 128, 255};
+        for (size_t cell = 0; cell < std::size(expected); ++cell)
+            EXPECT_NEAR(pixels[height / 2 * width + 40 * cell + 20], expected[cell], 1) << blendSpace << ", " << cell;
     }
 }
 

@@ -403,6 +403,7 @@ TEST(GlyphNames, meanCharacters) {
     CEDLString name;
     EXPECT_TRUE(getGlyphNameForUnicode(0x2126, name, true) && name == "Ohm");
     EXPECT_TRUE(getGlyphNameForUnicode(0x1f600, name, false) && name == "uni1F600");
+    EXPECT_TRUE(getGlyphNameForUnicode(0x27e8, name, false) && name == "uni27E8") << "few readers know TeX's name";
     EXPECT_FALSE(getGlyphNameForUnicode(0x1f600, name, true));
 }
 

@@ -4,10 +4,12 @@
 
 #include <charconv>
 #include <cstdio>
+#include <span>
 #include <string_view>
 #include <unordered_map>
 
 EMBED_FILE(glyph_list, "AdobeGlyphList")
+EMBED_FILE(tex_glyph_list, "TeXGlyphList")
 
 namespace DIZ {
 
@@ -23,9 +25,13 @@ struct GlyphList {
     std::unordered_map<std::string_view, uint32_t> values;
     std::unordered_map<uint32_t, std::string_view> names; // Of several names, the alphabetically first counts.
 
-    // The engine's resource: "/name 65/other[1491 1458]" in that order. Of several characters the first counts.
     GlyphList() {
-        auto bytes = embedded_glyph_list();
+        read(embedded_glyph_list(), true);
+        read(embedded_tex_glyph_list(), false); // Few readers know these names, so no character gets one.
+    }
+
+    // The engine's resources: "/name 65/other[1491 1458]" in that order. Of several characters the first counts.
+    void read(std::span<const uint8_t> bytes, bool givesNames) {
         std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
         size_t at = text.find("<<"), end = text.rfind(">>");
         while ((at = text.find('/', at)) < end) {
@@ -34,7 +40,8 @@ struct GlyphList {
             uint32_t value = 0;
             std::from_chars(text.data() + number, text.data() + text.size(), value);
             values.emplace(name, value);
-            names.emplace(value, name);
+            if (givesNames)
+                names.emplace(value, name);
             at = number;
         }
     }

@@ -4,6 +4,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"

@@ -88,16 +88,6 @@ TEST_F(PageDetails, appearancesAreFormsAndNoPartOfTheContent) {
     EXPECT_EQ(page->getPrintingAnnotations().size(), 2U);
 }
 
-TEST_F(PageDetails, markedTextPrintsThoughItsRectangleIsEmpty) {
-    const shared_ptr<IPage> page = open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
-                                                       {5, "<< /Subtype /Highlight /F 4 /Rect [9 9 9 9] /C [1 1 0] "
-                                                           "/QuadPoints [12 30 42 30 12 21 42 21] >>"}}))
-                                       ->getPage(0);
-    const Rect rect = page->getPrintingAnnotations().at(0)->getRect();
-    EXPECT_EQ(std::lround(rect.width), 40);
-    EXPECT_EQ(std::lround(rect.height), 12);
-}
-
 TEST_F(PageDetails, fieldsThatPrintNameTheirFontsAsTheFontsDo) {
     const shared_ptr<IPage> page =
         open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /DA (/F 9 Tf 1 g) /DR 6 0 R >> >>"},

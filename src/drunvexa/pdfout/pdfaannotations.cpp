@@ -70,6 +70,8 @@ public:
 
     // Returns false when the annotation can't stay.
     bool mend(const shared_ptr<IAnnotation>& annotation) const {
+        if (annotation->getAppearances().empty())
+            completeMarkupRect(*annotation);
         uint32_t flags = annotation->getFlags() | IAnnotation::eFlagPrint;
         if (annotation->getType() == IAnnotation::eText)
             flags |= IAnnotation::eFlagNoZoom | IAnnotation::eFlagNoRotate;

@@ -198,8 +198,13 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IForm>& editedForm) {
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
     if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0) {
-        if (annotation->getAppearances().empty() && dynamicCast<IMarkupAnnotation>(annotation))
-            reportLoss(lossUndrawnAnnotation);
+        if (!annotation->getAppearances().empty() || !dynamicCast<IMarkupAnnotation>(annotation))
+            return nullptr;
+        const shared_ptr<IAnnotation> complete = annotation->clone();
+        completeMarkupRect(*complete);
+        if (const Rect found = complete->getRect(); found.width != 0 && found.height != 0)
+            return draw(document, page, complete, editedForm);
+        reportLoss(lossUndrawnAnnotation);
         return nullptr;
     }
     shared_ptr<IDOMGroup> group;

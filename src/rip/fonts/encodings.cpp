@@ -96,12 +96,14 @@ encoding encoding_of_face(rip_context* ctx, face_program& face) {
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
     auto& list = ctx->fonts->characters;
     if (list.empty()) {
-        const std::string text = read_text(ctx, "%resource%CharSet/AdobeGlyphList");
-        std::string_view before;
-        for (std::string_view token : tokens_of(text)) {
-            if (before.size() > 1 && before[0] == '/' && token[0] >= '0' && token[0] <= '9')
-                list.emplace(before.substr(1), number_of(token));
-            before = token;
+        for (const char* resource : {"%resource%CharSet/AdobeGlyphList", "%resource%CharSet/TeXGlyphList"}) {
+            const std::string text = read_text(ctx, resource);
+            std::string_view before;
+            for (std::string_view token : tokens_of(text)) {
+                if (before.size() > 1 && before[0] == '/' && token[0] >= '0' && token[0] <= '9')
+                    list.emplace(before.substr(1), number_of(token));
+                before = token;
+            }
         }
         list.emplace("", 0);
     }

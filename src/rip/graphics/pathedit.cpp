@@ -189,6 +189,7 @@ struct slab_cutter : path_builder {
     float low, high;
     bool across;
     float flatness;
+    float other_low, other_high; // Beyond this range in the other direction curves need no detail.
     std::optional<device_point> left_at, entered_at;
 
     float place(device_point p) const { return across ? p.y : p.x; }
@@ -226,12 +227,23 @@ struct slab_cutter : path_builder {
         }
         return a == b || segment(path_op::line, a, b);
     }
-    bool curve(device_point a, device_point c1, device_point c2, device_point b) {
-        const int side = outside(a);
-        if (side && side == outside(c1) && side == outside(c2) && side == outside(b))
+    bool curve(device_point a, device_point c1, device_point c2, device_point b) { return piece({a, c1, c2, b}, 0); }
+    bool piece(const cubic& c, int cuts) {
+        const int side = outside(c.p0);
+        if (side && side == outside(c.c1) && side == outside(c.c2) && side == outside(c.p3))
             return true;
-        return curve_flatten(cubic{a, c1, c2, b}, flatness,
-                             [this](device_point from, device_point to) { return line(from, to); });
+        const auto [nearest, farthest] =
+            across ? std::minmax({c.p0.x, c.c1.x, c.c2.x, c.p3.x}) : std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
+        if (nearest > other_high || farthest < other_low)
+            return line(c.p0, c.p3);
+        if (cuts < most_curve_cuts && curve_line_count(c, flatness) > 1000) {
+            for (int i = 0; i < 10; ++i)
+                if (!piece(curve_subdivide(c, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10), cuts + 1))
+                    return false;
+            return true;
+        }
+        return curve_flatten(
+            c, flatness, [this](device_point from, device_point to) { return line(from, to); }, cuts);
     }
     bool close(device_point a, device_point b) {
         if (!line(a, b))
@@ -245,11 +257,15 @@ struct slab_cutter : path_builder {
     static bool end() { return true; }
 };
 
-rip_path* cut(rip_context* ctx, const rip_path* source, float low, float high, bool across, bool close_open) {
+rip_path* cut(rip_context* ctx, const rip_path* source, const device_box& box, bool across, bool close_open) {
     rip_path* path = path_new(ctx, source->count);
     if (!path)
         return nullptr;
-    slab_cutter cutter{{ctx, path}, low, high, across, ctx->gs->flatness, {}, {}};
+    slab_cutter cutter{{ctx, path}, box.x0, box.x1, across, ctx->gs->flatness, box.y0, box.y1, {}, {}};
+    if (across) {
+        std::swap(cutter.low, cutter.other_low);
+        std::swap(cutter.high, cutter.other_high);
+    }
     if (path_walk(source, close_open ? open_subpaths::close : open_subpaths::stay_open, cutter))
         return path;
     ps_unref(ctx, path);
@@ -261,11 +277,11 @@ rip_path* cut(rip_context* ctx, const rip_path* source, float low, float high, b
 rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const device_box& box, bool close_open,
                            float margin) {
     const device_box wide{box.x0 - margin, box.x1 + margin, box.y0 - margin, box.y1 + margin};
-    rip_path* between = cut(ctx, source, wide.x0, wide.x1, false, close_open);
+    rip_path* between = cut(ctx, source, wide, false, close_open);
     if (!between)
         return nullptr;
     ps_holder held(ctx, between);
-    rip_path* path = cut(ctx, between, wide.y0, wide.y1, true, close_open);
+    rip_path* path = cut(ctx, between, wide, true, close_open);
     if (!path)
         return nullptr;
     if (path_is_rect(path) || !(source->flags & path_box_valid)) {

@@ -308,8 +308,12 @@ struct group_begin_frame {
             const ps_holder kind(ctx, pdf_dict_get_resolved(ctx, doc, dict.as<ps_dict>(), "S"_n));
             by_alpha = kind.get() == "Alpha"_n;
             soft_mask = by_alpha || kind.get() == "Luminosity"_n;
-            if (!soft_mask && !(kind.get() == "Transparency"_n) && !ctx->params.repair_broken_pdf)
-                return rip_status::rangecheck;
+            if (!soft_mask && !(kind.get() == "Transparency"_n)) {
+                if (!ctx->params.repair_broken_pdf)
+                    return rip_status::rangecheck;
+                // Only a soft mask names its form, and most take the luminosity.
+                soft_mask = pdf_is_stream(pdf_dict_resolve_in_place(ctx, doc, dict.as<ps_dict>(), "G"_n));
+            }
             if (soft_mask) {
                 const ps_value form = pdf_dict_resolve_in_place(ctx, doc, dict.as<ps_dict>(), "G"_n);
                 if (!pdf_is_stream(form))

@@ -34,15 +34,19 @@ struct curve_intervals {
 };
 curve_intervals curve_window_params(const cubic& curve, const curve_window& window);
 
+// Curves are cut into ten parts this many times at most. Those of damaged files may reach so far that no float could
+// tell the points of a closer line apart.
+constexpr int most_curve_cuts = 2;
+
 // Calls line(from, to) for each straight piece, until that returns false.
-template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line) {
-    const int32_t n = curve_line_count(curve, flatness);
+template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line, int cuts = 0) {
+    const int32_t n = std::min(curve_line_count(curve, flatness), cuts < most_curve_cuts ? INT32_MAX : 1000);
     if (n <= 1)
         return line(curve.p0, curve.p3);
     if (n > 1000) {
         for (int i = 0; i < 10; ++i)
             if (!curve_flatten(curve_subdivide(curve, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10),
-                               flatness, line))
+                               flatness, line, cuts + 1))
                 return false;
         return true;
     }

@@ -228,18 +228,23 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
     };
     const int process = layout.process;
     row blended[4];
-    const bool mixing = mixes(s.mode) && process >= 3 && s.colour[0] && s.colour[1] && s.colour[2];
+    // An overprinting mark is blended as if it had the backdrop's colour where it brings none of its own. Only Multiply
+    // leaves such inks alone: they would get darker with each shadow.
+    const bool mixing =
+        mixes(s.mode) && process >= 3 && std::any_of(s.colour, s.colour + process, [](const uint16_t* c) { return c; });
     if (mixing)
         for (int i = 0; i < n; ++i) {
-            const auto at = [i](const uint16_t* p) { return p ? p[i] * unit : 1; };
-            const triple result = mixed(s.mode, {at(backdrop_of(0)), at(backdrop_of(1)), at(backdrop_of(2))},
-                                        {at(s.colour[0]), at(s.colour[1]), at(s.colour[2])});
+            const auto old = [&](int c) {
+                const uint16_t* const p = backdrop_of(c);
+                return p ? p[i] * unit : 1;
+            };
+            const auto own = [&](int c) { return s.colour[c] ? s.colour[c][i] * unit : 1 + below[i] * (old(c) - 1); };
+            const triple result = mixed(s.mode, {old(0), old(1), old(2)}, {own(0), own(1), own(2)});
             blended[0][i] = result.r * one;
             blended[1][i] = result.g * one;
             blended[2][i] = result.b * one;
             if (process == 4)
-                blended[3][i] =
-                    at(s.mode == blend_mode::luminosity && s.colour[3] ? s.colour[3] : backdrop_of(3)) * one;
+                blended[3][i] = (s.mode == blend_mode::luminosity ? own(3) : old(3)) * one;
         }
 
     for (int c = 0; c < layout.count; ++c) {
@@ -260,9 +265,14 @@ VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_tar
                 load(behind, back, n);
             else
                 std::copy_n(result, n, back);
+            const bool stays = !s.colour[c] && (s.mode == blend_mode::normal || s.mode == blend_mode::multiply ||
+                                                (spot && !keeps_white(s.mode)));
+            if (!s.colour[c] && !stays)
+                for (int i = 0; i < n; ++i)
+                    mark[i] += below[i] * (back[i] - mark[i]);
             row own;
             const float* function = own;
-            if (!s.colour[c])
+            if (stays)
                 function = back;
             else if (mixing && !spot)
                 function = blended[c];

@@ -108,18 +108,26 @@ TEST(Blend, shortArithmeticRoundsAsDivisionDoes) {
 }
 
 TEST(Blend, luminosityKeepsTheBackdropsHue) {
-    uint16_t planes[3][blend_run] = {{word(0.8F)}, {word(0.4F)}, {word(0.4F)}}, alpha = blend_one;
     const uint16_t gray = word(0.5F), full = blend_one;
-    blend_target target{};
-    blend_source source{};
-    const uint16_t* const grays[] = {&gray, &gray, &gray};
-    target.colour = planes[0];
-    source.colour = grays;
-    target.alpha = &alpha;
-    source.alpha = &full;
-    source.mode = blend_mode::luminosity;
-    blend_pixels({3, 3}, target, source, 1);
-    const float lum = 0.3F * 0.8F + 0.7F * 0.4F; // 0.52
-    EXPECT_NEAR(static_cast<float>(*planes[0]) / blend_one, 0.8F + 0.5F - lum, 5e-5F);
-    EXPECT_NEAR(static_cast<float>(*planes[1]) / blend_one, 0.4F + 0.5F - lum, 5e-5F);
+    const struct {
+        const uint16_t* colour[3]; // An overprinting mark leaves some out.
+        float luminosity;
+    } cases[] = {
+        {{&gray, &gray, &gray}, 0.5F},
+        {{nullptr, &gray, nullptr}, 0.3F * 0.8F + 0.59F * 0.5F + 0.11F * 0.4F},
+    };
+    for (const auto& c : cases) {
+        uint16_t planes[3][blend_run] = {{word(0.8F)}, {word(0.4F)}, {word(0.4F)}}, alpha = blend_one;
+        blend_target target{};
+        blend_source source{};
+        target.colour = planes[0];
+        source.colour = c.colour;
+        target.alpha = &alpha;
+        source.alpha = &full;
+        source.mode = blend_mode::luminosity;
+        blend_pixels({3, 3}, target, source, 1);
+        const float brighter = c.luminosity - (0.3F * 0.8F + 0.7F * 0.4F);
+        EXPECT_NEAR(static_cast<float>(*planes[0]) / blend_one, 0.8F + brighter, 5e-5F);
+        EXPECT_NEAR(static_cast<float>(*planes[1]) / blend_one, 0.4F + brighter, 5e-5F);
+    }
 }

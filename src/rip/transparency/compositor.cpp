@@ -265,6 +265,7 @@ struct compositor::layer : tiled_layer {
     const channels* space = nullptr;
     bool knockout = false;
     bool is_mask = false, by_alpha = false, has_transfer = false;
+    bool is_in_mask = false; // It is a soft mask, or a group in one.
     uint16_t transfer[257];
 
     // The transfer functions that await each pixel: first the sets, then the shares, in rows of the box's width. There
@@ -364,6 +365,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     while (!layers.empty())
         spare.push_back(std::move(pop_layer()->memory));
     colours_come_in = spaces.front().get();
+    come_by_formula = false;
     static_cast<void>(dev_control(ctx, control::front_converter_off)); // the last page may have broken off
 
     const band_writer* first = page.writers.front();
@@ -474,11 +476,13 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
 // Tells the colour devices in which space the marks of the innermost group are wanted.
 rip_status compositor::use_space(rip_context* ctx) {
     const channels* wanted = top()->space;
-    if (wanted == std::exchange(colours_come_in, wanted))
+    const bool by_formula = top()->is_in_mask;
+    const bool was_by_formula = std::exchange(come_by_formula, by_formula);
+    if (wanted == std::exchange(colours_come_in, wanted) && by_formula == was_by_formula)
         return rip_status::ok;
-    if (wanted == spaces.front().get())
+    if (wanted == spaces.front().get() && !by_formula)
         return dev_control(ctx, control::front_converter_off);
-    tr_blend_space space{wanted->family, wanted->profile};
+    tr_blend_space space{wanted->family, wanted->profile, by_formula};
     return dev_control(ctx, control::front_converter_on, &space, sizeof space);
 }
 
@@ -491,6 +495,7 @@ void compositor::push_layer(const pixel_box& box, bool isolated, bool knockout, 
     layers.push_back(std::make_unique<layer>(box, space.layout.count, beneath, needs_shape, spare));
     top()->knockout = knockout;
     top()->space = &space;
+    top()->is_in_mask = outer && outer->is_in_mask;
 }
 
 std::unique_ptr<compositor::layer> compositor::pop_layer() {
@@ -532,6 +537,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
     if (opened.has_layer) {
         push_layer(common(pixel_box_of(clip_now()), outer.box), isolated || is_mask, knockout, space);
         top()->is_mask = is_mask;
+        top()->is_in_mask |= is_mask;
         top()->by_alpha = is_mask && group.space == 0;
     }
     groups.push_back(opened);
@@ -592,8 +598,9 @@ void compositor::lighten(const channels& to, size_t count, conversion& room) {
 }
 
 // The colours of a group in the space of the one around it.
-rip_status compositor::convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
-                               int32_t n, conversion& room) {
+rip_status compositor::convert(rip_context* ctx, const layer& group, const layer& into, blend_source& source, int32_t n,
+                               conversion& room) {
+    const channels &from = *group.space, &to = *into.space;
     auto& [in, out, converted, lightened, planes] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
     in.assign(count * a, level_full_light);
@@ -614,7 +621,9 @@ rip_status compositor::convert(rip_context* ctx, const channels& from, const cha
     request.output_profile = to.profile;
     request.output = out.data();
     request.count = n;
-    rip_status status = dev_control(ctx, control::colour_convert, &request, sizeof request);
+    rip_status status = rip_status::ok;
+    if (!into.is_in_mask)
+        status = dev_control(ctx, control::colour_convert, &request, sizeof request);
     if (!failed(status) && !request.chosen_output_family) { // nobody manages colours
         cms_profile_table none;
         status = cms_convert(ctx, none, request);
@@ -708,7 +717,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
             planes[static_cast<size_t>(c)] = at.colour(c);
         }
         if (&from != &to)
-            RETURN_IF_FAILED(convert(ctx, from, to, source, n, room));
+            RETURN_IF_FAILED(convert(ctx, group, into, source, n, room));
         awaited_transfers awaited = group.awaited_at(x, y);
         if (awaited.sets && is_own_family(to))
             apply_transfers(std::exchange(awaited, {}), n, room);
@@ -917,7 +926,11 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
 
 // ----- marks
 
-void compositor::set_opacity(bool stroke) { opacity = unit16(stroke ? params.stroke_alpha : params.fill_alpha); }
+void compositor::set_opacity(bool stroke) {
+    const float alpha = stroke ? params.stroke_alpha : params.fill_alpha;
+    opacity = unit16(alpha);
+    is_clear = std::lround(alpha * 32768) == 0;
+}
 
 void compositor::set_colour(rip_context* ctx, bool stroke) {
     const channels& space = *top()->space;
@@ -1026,9 +1039,6 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     });
 }
 
-// True if the constant opacity is less than half a step of 15 bits.
-bool compositor::is_clear() const { return opacity == 0; }
-
 // Clear marks matter only where their shape knocks out what lies beneath.
 bool compositor::changes_pixels() const {
     const layer& l = *layers.back();
@@ -1065,7 +1075,7 @@ template<class Run> void take_cover(band_writer& cover, const region& within, co
 } // namespace
 
 void compositor::fill_cover(const region& within, cover_of kind) {
-    const bool paints = changes_pixels() && !(kind == cover_of::stencil && is_clear());
+    const bool paints = changes_pixels() && !(kind == cover_of::stencil && is_clear);
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             flat_run(x0, x1, y);
@@ -1140,7 +1150,7 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
 }
 
 void compositor::fill_image(const region& within) {
-    const bool paints = !is_clear();
+    const bool paints = !is_clear;
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });

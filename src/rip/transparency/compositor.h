@@ -146,7 +146,7 @@ private:
     rip_status merge(rip_context* ctx, layer& group, bool is_stroke);
     struct conversion;
     static void lighten(const channels& to, size_t count, conversion& room);
-    static rip_status convert(rip_context* ctx, const channels& from, const channels& to, blend_source& source,
+    static rip_status convert(rip_context* ctx, const layer& from, const layer& into, blend_source& source,
                               int32_t count, conversion& room);
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);
     rip_status use_space(rip_context* ctx);
@@ -165,7 +165,6 @@ private:
     const uint16_t* alphas(int32_t x, int32_t y, int32_t count, const uint16_t* own, uint16_t* out) const;
     void set_opacity(bool stroke); // of the next mark
     bool changes_pixels() const;
-    bool is_clear() const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
     void image_run(int32_t x, int32_t y, int32_t count);
     rip_status put_tile(rip_context* ctx, band_writer& plane, const tiled_layer::tile& tile) const;
@@ -176,6 +175,7 @@ private:
 
     std::vector<std::unique_ptr<channels>> spaces; // The first one has the page's own colorants.
     const channels* colours_come_in = nullptr;
+    bool come_by_formula = false;               // See tr_blend_space.
     std::vector<std::unique_ptr<layer>> layers; // The first one is the page.
     std::vector<level_buffer> spare;            // These planes are left over from groups that have ended.
     std::vector<open_group> groups;
@@ -196,6 +196,7 @@ private:
     std::vector<std::optional<uint16_t>> colour;
     bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
+    bool is_clear = false; // The opacity is less than half a step of 15 bits.
     uint16_t transfers = 0; // the mark's set, or 0 for none
     std::vector<uint8_t> cover_pixels;
     // The current colour, as a run of each channel. So many pixels of each run have been filled.

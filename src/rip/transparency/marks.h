@@ -81,6 +81,9 @@ struct tr_repeated_cells {
 struct tr_blend_space {
     int32_t family;  // The space has 1, 3 or 4 components.
     int32_t profile; // -1 stands for the output's own profile.
+    // In soft masks, device colours are turned into each other by formula. Profiles aren't asked, and so a mask doesn't
+    // depend on the output.
+    bool by_formula = false;
 };
 
 } // namespace rip

@@ -294,6 +294,27 @@ shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) 
     return annotation.getAppearance(IAnnotationAppearance::eAppearanceNormal, annotation.getAppearanceState());
 }
 
+void completeMarkupRect(IAnnotation& annotation) {
+    auto* markup = dynamic_cast<ITextMarkupAnnotation*>(&annotation);
+    const Rect rect = annotation.getRect();
+    std::vector<CQuadPoint> quads;
+    if (markup && (rect.width == 0 || rect.height == 0))
+        quads = markup->getQuadPoints();
+    if (quads.empty())
+        return;
+    Point least = quads[0][0], most = least;
+    for (const CQuadPoint& quad : quads)
+        for (const Point& corner : quad) {
+            least = {std::min(least.x, corner.x), std::min(least.y, corner.y)};
+            most = {std::max(most.x, corner.x), std::max(most.y, corner.y)};
+        }
+    for (CQuadPoint& quad : quads)
+        for (Point& corner : quad)
+            corner = {corner.x - least.x, corner.y - least.y};
+    markup->setQuadPoints(quads);
+    annotation.setRect({rect.x + least.x, rect.y + least.y, most.x - least.x, most.y - least.y});
+}
+
 Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {
     const int32_t quarters = countQuarterTurns(pageRotation);
     if (quarters == 0 || !annotationStaysUpright(annotation))

@@ -2,13 +2,10 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/losses.h"
-
-#include <algorithm>
 
 using namespace DIZ;
 
@@ -26,23 +23,6 @@ constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L"};
 constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA", "I",
                                        "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
 constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "Q", "V", "Opt"};
-
-// Text markup often has an empty rectangle, as its quadrilaterals tell all about its place.
-void completeRect(IPDFDictionary& copy, const PDFResolver& resolve) {
-    std::optional<std::vector<double>> rect = readNumbers(copy.get("Rect"), resolve);
-    const std::optional<std::vector<double>> corners = readNumbers(copy.get("QuadPoints"), resolve);
-    if (!rect || rect->size() != 4 || !corners || corners->empty() || corners->size() % 2)
-        return;
-    std::vector<double>& sides = *rect;
-    if (sides[0] != sides[2] && sides[1] != sides[3])
-        return;
-    sides = {corners->at(0), corners->at(1), corners->at(0), corners->at(1)};
-    for (size_t i = 2; i < corners->size(); ++i) {
-        sides[i % 2] = std::min(sides[i % 2], corners->at(i));
-        sides[2 + i % 2] = std::max(sides[2 + i % 2], corners->at(i));
-    }
-    copy.put("Rect", makeRealArray(sides));
-}
 
 } // namespace
 
@@ -108,7 +88,6 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     }
     for (const char* key : drawingKeys)
         copyEntry(*copy, key, annotation->get(key), store);
-    completeRect(*copy, [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); });
     if (type != IAnnotation::eWidget)
         return store;
     for (const char* key : inheritedKeys)
