@@ -551,8 +551,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
     } cases[] = {
         {squares("0.1"), "0 0 0.1 0.025 rectfill", "matrix", 0.25},
         {squares("1", "1"), "0 0 0.5 0.5 rectfill", "matrix", 0.25},
-        {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 0 0]", 0.5},
-        {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "matrix", 0.25},
+        {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 3.3 1.7]", 0.5},
+        {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "[1 0 0 1 3.3 1.7]", 0.25},
         {squares("0.2"), "0 0 0.2 0.2 rectfill", "matrix", 1},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},

@@ -207,14 +207,10 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     co_await engine(colour_set_components(m_ctx, values));
 }
 
-void CPainter::setOverprint(bool on, bool mode) {
-    gstate& gs = state();
-    if (gs.overprint() == on && (!on || gs.overprint_mode() == mode))
-        return;
-    gs.paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-    gs.paint_flags |= (on ? uint32_t{paint_overprint} : 0) | (mode ? uint32_t{paint_overprint_mode} : 0);
-    gs_overprint_setup(m_ctx, gs.colour, on, mode);
-    check(dev_fwd_slot1_current(m_ctx, reason_setup));
+CPaintTask CPainter::setOverprint(bool on, bool mode) {
+    const gstate& gs = state();
+    if (gs.overprint() != on || (on && gs.overprint_mode() != mode))
+        co_await engine(gs_set_overprint(m_ctx, on, mode));
 }
 
 } // namespace DIZ::domadapter

@@ -196,7 +196,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
         co_await setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
-            setOverprint(run.getOverprint(), run.getOverprintMode());
+            co_await setOverprint(run.getOverprint(), run.getOverprintMode());
             sendTransparency();
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
             const bool drawn = run.getFont()->getFontType() == eFontType3;

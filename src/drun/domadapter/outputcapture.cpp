@@ -94,12 +94,12 @@ CPaintTask CPainter::endCapture(bool place) {
     m_page.sentTransparency.reserved = 0xFF;
     m_page.blackPointCompensation = eBPCNone;
     if (place)
-        placeCapture(capture.form, capture.toDevice);
+        co_await placeCapture(capture.form, capture.toDevice);
 }
 
-void CPainter::placeCapture(dist_form* form, const rip_matrix& toDevice) {
+CPaintTask CPainter::placeCapture(dist_form* form, const rip_matrix& toDevice) {
     // A form's stream counts on finding these as a page has them.
-    setOverprint(false, false);
+    co_await setOverprint(false, false);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust};
     dist_form_placement placement{form, toDevice};
     const rip_status status = dev_control(m_ctx, control::adapter_form_place, &placement);

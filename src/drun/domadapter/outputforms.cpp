@@ -208,7 +208,7 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
         co_await captureForm(form, form.getMatrix(), group, entries, written);
         captured[key] = written;
     }
-    placeCapture(captured[key], state().ctm);
+    co_await placeCapture(captured[key], state().ctm);
 }
 
 CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
@@ -298,7 +298,7 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
         co_await endCapture(false);
         captured[key] = written;
     }
-    placeCapture(captured[key], state().ctm);
+    co_await placeCapture(captured[key], state().ctm);
     restoreTransparency(outside);
     co_await leave(place);
 }

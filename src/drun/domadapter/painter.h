@@ -120,7 +120,7 @@ private:
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
-    void setOverprint(bool on, bool mode);
+    CPaintTask setOverprint(bool on, bool mode);
     // The bounds are those of what will be painted, in user space. Empty bounds mean that they are unknown.
     void beginGroup(const tr_group_params& params, const Rect& bounds = emptyRect);
     CPaintTask endGroup(bool softMask = false);
@@ -141,7 +141,7 @@ private:
     // Does the same for a form that is painted once, just where its marks lie. User space stays as it is.
     void beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea);
     CPaintTask endCapture(bool place);
-    void placeCapture(dist_form* form, const rip_matrix& toDevice);
+    CPaintTask placeCapture(dist_form* form, const rip_matrix& toDevice);
     // Returns, in device space, what the clip leaves of bounds in user space. Empty bounds mean that they are unknown.
     Rect visibleArea(const Rect& bounds) const;
     // The caller owns the reference.

@@ -153,7 +153,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         }
         m_page.transparency.fill_alpha *= brush.getOpacity();
         m_page.transparency.stroke_alpha *= brush.getOpacity();
-        setOverprint(path.getFillOverprint(), path.getOverprintMode());
+        co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
         else if (!clipIsEmpty() && m_page.writesPDF())
@@ -168,7 +168,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    setOverprint(path.getFillOverprint(), path.getOverprintMode());
+    co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
     sendTransparency();
     co_await engine(dev_fill_current(m_ctx, outline,
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
@@ -195,7 +195,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
+    co_await setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     sendTransparency();
     co_await engine(dev_fill_current(m_ctx, outline, fill_rule::nonzero));
 }
@@ -206,7 +206,7 @@ CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path
     co_await setBrush(brush, colorManagementOf(pen), use);
     if (use == eBrushUse::nothing)
         co_return;
-    setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
+    co_await setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     sendTransparency();
     co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
 }

@@ -447,7 +447,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const bool isolates = dropsFunctions || state().overprint();
         if (isolates)
             check(gs_push(m_ctx));
-        setOverprint(false, false);
+        co_await setOverprint(false, false);
         if (dropsFunctions)
             co_await dropDeviceFunctions();
         {

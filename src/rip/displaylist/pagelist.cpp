@@ -26,6 +26,13 @@ rip_status list_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     return rip_status::ok;
 }
 
+rip_status list_overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
+    if (!records(node))
+        return dev_fwd_slot1(ctx, reason, node->next);
+    list_of(node)->store->colour_due = true; // It tells which inks are left alone.
+    return rip_status::ok;
+}
+
 rip_status list_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
     if (!records(node))
         return dev_fwd_slot19(ctx, reason, pattern, node->next);
@@ -176,7 +183,7 @@ const dev_class page_list_device = {
     .flags = dev_filter | dev_interprets | dev_list_boundary | dev_data_object | 0x2,
     .state = 0,
     .colour = list_colour,
-    .overprint = changed<dev_fwd_slot1>,
+    .overprint = list_overprint,
     .halftone = changed<dev_fwd_slot2>,
     .transfer = changed<dev_fwd_slot3>,
     .set_path = list_set_path,

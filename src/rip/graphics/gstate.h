@@ -328,6 +328,8 @@ uint32_t gs_param_diff(const line_state& a, const line_state& b, uint32_t mask);
 rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code);
 // Marks the plates that the colour leaves untouched under these overprint settings.
 void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode);
+// Changes how the marks that follow overprint, the current colour included. `again`: a frame has the rest to do.
+rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode);
 bool gs_colorant_count_matches(rip_context* ctx, int count);
 
 // ----- dashes

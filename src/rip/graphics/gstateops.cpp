@@ -169,15 +169,27 @@ void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint,
     replace(untouched, no_ink);
 }
 
+rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode) {
+    gstate* gs = ctx->gs;
+    gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
+    gs->paint_flags |= (overprint ? uint32_t{paint_overprint} : 0) | (mode ? uint32_t{paint_overprint_mode} : 0);
+    if (gs->colour.is_pattern() || gs->device_flags & dev_no_transfer) {
+        gs_overprint_setup(ctx, gs->colour, overprint, mode);
+        return dev_fwd_slot1_current(ctx, reason_setup);
+    }
+    // The levels of the inks that were left alone have to be found again, through their transfer functions.
+    RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
+    return colour_derive_levels(ctx, gs->colour, gs->colour.flags, overprint, mode);
+}
+
 namespace {
 
 rip_status set_overprint(rip_context* ctx, uint32_t bit, bool on) {
     gstate* gs = ctx->gs;
     if (((gs->paint_flags & bit) != 0) == on)
         return rip_status::ok;
-    gs->paint_flags ^= bit;
-    gs_overprint_setup(ctx, gs->colour, gs->overprint(), gs->overprint_mode());
-    return dev_fwd_slot1_current(ctx, reason_setup);
+    const bool overprint = bit == paint_overprint ? on : gs->overprint();
+    return gs_set_overprint(ctx, overprint, bit == paint_overprint_mode ? on : gs->overprint_mode());
 }
 
 // ----- numbers and flags
