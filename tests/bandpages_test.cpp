@@ -140,6 +140,12 @@ TEST_F(BandPages, SlantedImagesEndAtTheirOutline) {
     expectSame("[62 -6 0 46 55 35] concat" + grayImage(1, 1, "00") + "image");
 }
 
+// Bands keep such images turned. Here each pixel's centre lies between two samples.
+TEST_F(BandPages, ImagesThatRunDownThePageShowTheSameSamples) {
+    expectSame("0 100 translate 270 rotate 4 100 scale" + grayImage(8, 2, "00ff00ff00ff00ff 00ff00ff00ff00ff") +
+               "image");
+}
+
 TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
     const std::string smooth = "/Interpolate true";
     const Pixels ramp = page("filepage", "", "150 211 scale" + grayImage(2, 1, "00ff", smooth) + "image");
