@@ -123,6 +123,10 @@ TEST_F(BackendTest, fileNamesComeFromPatterns) {
         if (c.name)
             EXPECT_EQ(name, c.name);
     }
+    std::string name;
+    const ps_value plate = ps_name_intern(ctx, "../Rose/2");
+    EXPECT_EQ(plane_file_name(ctx, {"plates/%s", 7, plate, 1, 1, 8, 72, 72}, name), rip_status::ok);
+    EXPECT_EQ(name, "plates/.._Rose_2") << "the file stays in its folder";
 }
 
 } // namespace
