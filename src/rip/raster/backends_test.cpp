@@ -103,6 +103,16 @@ TEST_F(BackendTest, badOptionsAreRefused) {
     EXPECT_EQ(open(";buffers=0x10;strides=4;bits=8;bswapx", output), rip_status::ok);
 }
 
+TEST_F(BackendTest, filesHaveNothingBehindTheLastPixel) {
+    const uint8_t band[2] = {0xFF, 0xFF};
+    for (const auto& [bits, width, last] : {std::tuple{1, 13, 0xF8}, {4, 3, 0xF0}, {1, 16, 0xFF}, {8, 2, 0xFF}}) {
+        uint8_t row[2] = {};
+        rows_to_file_order(band, 2, row, bits, width, 1);
+        EXPECT_EQ(row[0], 0xFF);
+        EXPECT_EQ(row[1], last) << bits << " bits";
+    }
+}
+
 TEST_F(BackendTest, fileNamesComeFromPatterns) {
     const struct {
         const char *pattern, *name;
