@@ -1600,6 +1600,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     });
 }
 
+TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
+    const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
+                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1]";
+    for (const char* data : {"", "\r\n"}) {
+        const std::vector<uint8_t> pixels = render(
+            onePage("/Pattern cs /A scn" + cells(0, 4), {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh, data)}));
+        EXPECT_EQ(std::ranges::count(pixels, 255), ptrdiff_t(pixels.size()));
+        EXPECT_EQ(told, "");
+    }
+}
+
 TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
     Objects objects = onePage("/A Do", {form("/Z Do")});
     objects[1] = "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
