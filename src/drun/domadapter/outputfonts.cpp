@@ -8,6 +8,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/hostservices.h"
 #include "controller/text/textencoding.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"

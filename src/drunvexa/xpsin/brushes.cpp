@@ -1,5 +1,7 @@
 // The SolidColorBrush and ImageBrush elements.
+#include "drunvexa/xpsin/resources.h"
 #include "drunvexa/xpsin/tilebrush.h"
+#include "common/xpspackage/packageparts.h"
 
 #include "controller/hostservices.h"
 #include "dom/paint/domcolor.h"

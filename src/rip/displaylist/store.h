@@ -34,7 +34,7 @@ struct display_list_globals {
         ps_dict* font = nullptr;
         colour_record colour{};
         // The colours that it set went through these functions and dictionaries, which are counted.
-        std::vector<ps_value> conversions;
+        std::vector<ps_value> conversions{};
     };
     std::vector<cache_entry> forms, patterns; // The most recently used entry comes first.
     uint32_t last_form_id = 0, last_pattern_id = 0;
