@@ -140,6 +140,12 @@ TEST_F(BandPages, SlantedImagesEndAtTheirOutline) {
     expectSame("[62 -6 0 46 55 35] concat" + grayImage(1, 1, "00") + "image");
 }
 
+// Bands keep such images turned. Here each pixel's centre lies between two samples.
+TEST_F(BandPages, ImagesThatRunDownThePageShowTheSameSamples) {
+    expectSame("0 100 translate 270 rotate 4 100 scale" + grayImage(8, 2, "00ff00ff00ff00ff 00ff00ff00ff00ff") +
+               "image");
+}
+
 TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
     const std::string smooth = "/Interpolate true";
     const Pixels ramp = page("filepage", "", "150 211 scale" + grayImage(2, 1, "00ff", smooth) + "image");
@@ -545,8 +551,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
     } cases[] = {
         {squares("0.1"), "0 0 0.1 0.025 rectfill", "matrix", 0.25},
         {squares("1", "1"), "0 0 0.5 0.5 rectfill", "matrix", 0.25},
-        {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 0 0]", 0.5},
-        {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "matrix", 0.25},
+        {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 3.3 1.7]", 0.5},
+        {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "[1 0 0 1 3.3 1.7]", 0.25},
         {squares("0.2"), "0 0 0.2 0.2 rectfill", "matrix", 1},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
@@ -709,6 +715,8 @@ TEST_F(BandPages, Shadings) {
          {{75, 100, none}, {97, 99, 10}, {120, 99, 128}, {147, 99, none}}},
         {"/ShadingType 3 /Coords [75 111 0 75 111 70] /Function f /Extend [true false]",
          {{75, 99, 3}, {110, 99, 129}, {40, 99, 126}, {3, 3, none}}},
+        {"/ShadingType 3 /Coords [75 111 30 75 111 30] /Function f /Extend [true true]",
+         {{75, 99, 255}, {107, 99, 0}, {3, 3, 0}, {140, 200, 0}}},
         {"/ShadingType 4 /DataSource [0 10 11 0 0 140 11 1 0 10 201 0 1 140 201 1]",
          {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
         {"/ShadingType 4 /ColorSpace [/Indexed /DeviceGray 1 { 0 exch { 1 add } repeat }] "

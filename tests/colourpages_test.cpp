@@ -359,4 +359,45 @@ TEST_F(ColourPages, NamedColorants) {
         std::filesystem::remove(name);
 }
 
+// As in spaces of brightness and two colour differences, full values give a colour here, not white.
+TEST_F(ColourPages, ImagesHaveTheColoursOfFillsWhereFullValuesAreNotWhite) {
+    cmsStage* const table = cmsStageAllocCLut16bit(nullptr, 2, 3, 3, nullptr);
+    const auto toLab = [](const cmsUInt16Number* rgb, cmsUInt16Number* lab, void*) -> cmsInt32Number {
+        lab[0] = rgb[0];
+        lab[1] = uint16_t(0x6000 + rgb[1] / 4);
+        lab[2] = uint16_t(0x6000 + rgb[2] / 4);
+        return 1;
+    };
+    ASSERT_TRUE(cmsStageSampleCLut16bit(table, toLab, nullptr, 0));
+    cmsPipeline* const pipeline = cmsPipelineAlloc(nullptr, 3, 3);
+    cmsPipelineInsertStage(pipeline, cmsAT_END, table);
+    const cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
+    cmsSetDeviceClass(profile, cmsSigInputClass);
+    cmsSetColorSpace(profile, cmsSigRgbData);
+    cmsSetPCS(profile, cmsSigLabData);
+    ASSERT_TRUE(cmsWriteTag(profile, cmsSigAToB0Tag, pipeline) && cmsSaveProfileToFile(profile, "differences.icc"));
+    cmsCloseProfile(profile);
+    cmsPipelineFree(pipeline);
+
+    PsInstance files{PS_LIBRARY};
+    std::filesystem::copy_file(std::string(PS_LIBRARY) + "/../../../data/profiles/srgb.icc", "srgb.icc",
+                               std::filesystem::copy_options::overwrite_existing);
+    uint8_t pixels[3][2] = {};
+    char text[900];
+    snprintf(text, sizeof text,
+             "<< /OutputDevice (filebandseparation;cc;bits=8;parallel;format=mem;buffers=%p,%p,%p;strides=2,2,2;"
+             "pstrides=1,1,1;inverts=0,0,0;dpi=72;width=2p;height=1p) /SeparationOrder [/Red /Green /Blue] "
+             "/ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
+             "(InputRGB=%%os%%differences.icc;OutputRGB=%%os%%srgb.icc) >> setpagedevice "
+             "1 1 1 setrgbcolor 0 0 1 1 rectfill 1 1 8 [1 0 0 1 -1 0] {<ffffff>} false 3 colorimage showpage\n",
+             static_cast<void*>(pixels[0]), static_cast<void*>(pixels[1]), static_cast<void*>(pixels[2]));
+    files.runJob(text);
+    EXPECT_EQ(files.takeOutput(), "");
+    EXPECT_LT(pixels[2][0], 200); // a yellow
+    for (const auto& plane : pixels)
+        EXPECT_NEAR(plane[0], plane[1], 2);
+    for (const char* name : {"srgb.icc", "differences.icc"})
+        std::filesystem::remove(name);
+}
+
 } // namespace

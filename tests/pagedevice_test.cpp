@@ -544,6 +544,27 @@ TEST_F(PageDevice, SimulatedSpotColoursReplaceTheirOwnInkAndMixWithOthers) {
     EXPECT_EQ(magenta(5, 3), 163); // 1 - 0.6 * 0.6
 }
 
+// Plates that a mark paints hold its own ink afterwards, and the others keep theirs. A new page is white.
+TEST_F(PageDevice, SimulatedOverprintLeavesOtherPlatesAlone) {
+    const std::pair<const char*, std::string> cases[] = {
+        // black, cyan, magenta, yellow
+        {"showpage ", {"\0\0\0\0", 4}},
+        {"1 0 0.2 0 setcmykcolor 0 0 8 4 rectfill ", "\x66\xFF\x66\x33"},
+        {"0.2 0.2 0.2 0.2 setcmykcolor 0 0 8 4 rectfill ", "\x33\x33\x33\x33"},
+        {"[/Separation /Magenta /DeviceCMYK { 0 exch 0 0 }] setcolorspace 0 setcolor 0 0 8 4 rectfill ",
+         {"\x66\x66\0\x66", 4}},
+    };
+    for (const char* type : {"fileband", "filepage"})
+        for (const auto& [mark, pixel] : cases) {
+            EXPECT_EQ(run(device(type + ";bits=32;format=vexaraw"s) +
+                          "<< /SimulateOverprint true >> setuserparams true setoverprint true setoverprintmode "
+                          "0.4 0.4 0.4 0.4 setcmykcolor 0 0 8 4 rectfill " +
+                          mark + "showpage"),
+                      "");
+            EXPECT_EQ(file("All").substr(rawHeader, 4), pixel) << type << ' ' << mark;
+        }
+}
+
 // Images, masks and shadings do as fills do.
 TEST_F(PageDevice, SimulatedSpotImagesReplaceTheirOwnInkAndMixWithOthers) {
     const struct {

@@ -1336,6 +1336,11 @@ TEST_F(PdfPages, jpeg2000ImagesAreWhatTheirDataSay) {
         drawn("a wrong width", "/Width 300 " + rgb, "RRRRRRRR"),
         drawn("a space for other samples", "/Width 8 " + gray, "RRRRRRRR"),
         drawn("a colour key without a space", "/Width 8 /Mask [200 255 0 0 0 0]", "........"),
+        {"a coloured soft mask that says it is gray",
+         overPage + "/A Do",
+         {image(1, 1, gray + "/SMask 7 0 R", "00"),
+          stream("/Subtype /Image /Filter [/ASCIIHexDecode /JPXDecode] /Width 8 /Height 1 " + gray, red + ">")},
+         "kkkkkkkk"},
     });
 }
 
@@ -1593,6 +1598,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "K.K.....",
          "A form, pattern"},
     });
+}
+
+TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
+    const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
+                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1]";
+    for (const char* data : {"", "\r\n"}) {
+        const std::vector<uint8_t> pixels = render(
+            onePage("/Pattern cs /A scn" + cells(0, 4), {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh, data)}));
+        EXPECT_EQ(std::ranges::count(pixels, 255), ptrdiff_t(pixels.size()));
+        EXPECT_EQ(told, "");
+    }
 }
 
 TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {

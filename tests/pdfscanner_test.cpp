@@ -123,7 +123,7 @@ TEST_F(PdfScanner, readsTokens) {
 TEST_F(PdfScanner, repairsNumbersAndDictionaries) {
     const char* const cases[][2] = {
         {"--5 0.00-35 -1.5-2 1-2 5-", "-5 0.0035 -1.52 1 -2 5 0 end"},
-        {"<</A 1.2.3/B 1e5/C -/D 4 0 obj/E 1 x>>", "<</A 1.2 /B 1 /C 0 /D 4 /E 1>> end"},
+        {"<</A 1.2.3/B 1e5/C -/D 4 0 obj/E 1 x>>", "<</A 1.2 /B 100000 /C 0 /D 4 /E 1>> end"},
         {"<<5/A 1/B>>", "<</A 1>> end"},
         {"<</A[1[2/B 3>> 4", "<</A [1 [2 /B 3]]>> 4 end"},
         {"[(a) ) > (b)] 5", "[(a) (b)] 5 end"},

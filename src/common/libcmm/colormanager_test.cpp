@@ -67,7 +67,7 @@ TEST_F(ColorManager, profilesNameTheirColorants) {
              {cmsStageAllocToneCurves(nullptr, 5, nullptr), cmsStageAllocCLut16bit(nullptr, 2, 5, 3, nullptr),
               cmsStageAllocToneCurves(nullptr, 3, nullptr)})
             cmsPipelineInsertStage(toLab, cmsAT_END, stage);
-        cmsWriteTag(handle, cmsSigAToB0Tag, toLab);
+        cmsWriteTag(handle, listed == 5 ? cmsSigAToB0Tag : cmsSigAToB1Tag, toLab); // Any intent is enough.
         cmsPipelineFree(toLab);
         const auto space = IDOMColorSpaceICCBased::create(factory, takeProfile(factory, handle));
         if (listed == 5)

@@ -67,11 +67,12 @@ static bool canConvert(void* handle) {
         return CHANNELS_SH(cmsChannelsOf(space)) | FLOAT_SH(1) | BYTES_SH(4);
     };
     constexpr uint32_t flags = cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE;
+    constexpr uint32_t intent = INTENT_RELATIVE_COLORIMETRIC; // The library takes the perceptual tables if it must.
     const uint32_t device = formatOf(cmsGetColorSpace(handle)), connection = formatOf(cmsGetPCS(handle));
-    void* transform = cmsCreateTransform(handle, device, nullptr, connection, INTENT_PERCEPTUAL, flags);
+    void* transform = cmsCreateTransform(handle, device, nullptr, connection, intent, flags);
     if (!transform) { // Some profiles of printers only lead to the device.
         void* lab = cmsCreateLab4Profile(nullptr);
-        transform = cmsCreateTransform(lab, formatOf(cmsSigLabData), handle, device, INTENT_PERCEPTUAL, flags);
+        transform = cmsCreateTransform(lab, formatOf(cmsSigLabData), handle, device, intent, flags);
         cmsCloseProfile(lab);
     }
     if (transform)

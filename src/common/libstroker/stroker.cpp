@@ -127,8 +127,9 @@ private:
 
     // ---- The line of a subpath
 
+    static constexpr double tolerance = 5e-5;
+
     static bool coincide(const Point& a, const Point& b) {
-        constexpr double tolerance = 5e-5;
         return std::abs(a.x - b.x) < tolerance && std::abs(a.y - b.y) < tolerance;
     }
 
@@ -272,7 +273,8 @@ private:
             Point from = m_line[i - 1].point;
             double left = length(to.point - from);
             way = (to.point - from) * (1 / left);
-            while (dashed && left > m_remaining) {
+            // A dash or gap that ends at the corner, but for rounding, leaves nothing of the next one before it.
+            while (dashed && left > m_remaining + tolerance) {
                 from = from + way * m_remaining;
                 left -= m_remaining;
                 if (m_entry % 2 == 0) {

@@ -291,6 +291,18 @@ TEST_F(StrokerTest, RoundingMovesNoDash) {
     }
 }
 
+TEST_F(StrokerTest, AGapThatEndsWithTheLineIsFollowedByNoDot) {
+    CStrokeStyle style;
+    style.dashes = {3, 1};
+    style.endLineCap = eCapRound;
+    for (double scale = 1; scale < 8; scale += 0.125) {
+        style.thickness = scale;
+        const std::string path = "M " + std::to_string(0.7 * scale) + ",0 L " + std::to_string(16.7 * scale) + ",0";
+        const Rect bounds = outlineOf(path.c_str(), style)->getBounds(true);
+        EXPECT_NEAR(bounds.x + bounds.width, 15.7 * scale, 0.001) << scale;
+    }
+}
+
 // The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;

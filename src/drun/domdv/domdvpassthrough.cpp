@@ -298,8 +298,9 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
                                             uint64_t(m_device.getHost().objectStoreId));
     if (invertsLater)
         result.image = IDOMFilteredImage::create(factory, result.image, IDOMImageInverterFilter::create(factory));
-    // The samples of a soft mask are opacities, so those that stand for colours have to become gray.
-    const bool mayBeColours = !space || n > 1 || space->getColorSpaceType() == eColorSpaceIndexed ||
+    // The samples of a soft mask are opacities, so those that stand for colours have to become gray. JPEG 2000 data may
+    // have colours whatever the dictionary says.
+    const bool mayBeColours = isJPX || n > 1 || space->getColorSpaceType() == eColorSpaceIndexed ||
                               space->getColorSpaceType() == eColorSpaceDeviceN;
     if (softMask && mayBeColours)
         result.image = IDOMFilteredImage::create(

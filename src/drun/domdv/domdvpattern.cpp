@@ -26,13 +26,22 @@ using namespace DIZ;
 using rip::ps_holder;
 using rip::operator""_n;
 
+namespace {
+
+bool isEmptyMesh(const rip::pattern_record& pattern) {
+    const rip::shading_record* shading = pattern.shading;
+    return shading && shading->type >= 4 && shading->data->bytes.empty() && shading->data->numbers.empty();
+}
+
+} // namespace
+
 // ----- painting with one
 
 void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
     if (ignoresColours())
         return;
-    m_paintsNothing = !pattern;
-    if (!pattern)
+    m_paintsNothing = !pattern || isEmptyMesh(*pattern);
+    if (m_paintsNothing)
         return;
     shared_ptr<IDOMTransformableBrush> brush;
     Matrix transform = toMatrix(pattern->matrix);

@@ -5,7 +5,9 @@
 #include <lcms2.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <map>
@@ -43,6 +45,27 @@ lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
     return handle;
 }
 
+// Is the lightest value of the source's family far from white, as in a space of brightness and two colour differences?
+bool has_coloured_end(void* source, void* destination, const cms_transform_key& key, uint32_t flags) {
+    if (key.source->colour_space == cmsSigLabData || key.destination->colour_space == cmsSigLabData)
+        return false;
+    const auto is_ink = [](const cms_profile& profile) { return profile.family > 3; };
+    const std::unique_ptr<void, decltype(&cmsDeleteTransform)> exact(
+        cmsCreateTransform(source, cmsFormatterForColorspaceOfProfile(source, 2, false), destination,
+                           cmsFormatterForColorspaceOfProfile(destination, 2, false), key.intent,
+                           flags | cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE),
+        cmsDeleteTransform);
+    if (!exact)
+        return false;
+    std::array<uint16_t, cmsMAXCHANNELS> end, result{};
+    end.fill(is_ink(*key.source) ? 0 : 0xFFFF);
+    cmsDoTransform(exact.get(), end.data(), result.data(), 1);
+    constexpr int far = 0x1000;
+    const int white = is_ink(*key.destination) ? 0 : 0xFFFF;
+    return std::any_of(result.begin(), result.begin() + key.destination->family,
+                       [white](uint16_t value) { return std::abs(value - white) > far; });
+}
+
 std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     const lcms_handle source = open(*key.source, key.black_point);
     const lcms_handle destination = key.destination ? open(*key.destination, key.black_point) : nullptr;
@@ -56,6 +79,9 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
         flags |= cmsFLAGS_NOOPTIMIZE;
     else if (inputs >= 4)
         flags |= cmsFLAGS_GRIDPOINTS(inputs == 5 ? 13 : 17);
+    // The library's tables make that value white all the same, and its neighbours paler.
+    if (!(flags & cmsFLAGS_NOOPTIMIZE) && destination && has_coloured_end(source.get(), destination.get(), key, flags))
+        flags |= cmsFLAGS_NOWHITEONWHITEFIXUP;
     const uint32_t bytes = key.samples == cms_samples::image8 ? 1 : 2;
     const uint32_t from = cmsFormatterForColorspaceOfProfile(source.get(), bytes, false);
     const uint32_t to = destination ? cmsFormatterForColorspaceOfProfile(destination.get(), bytes, false)

@@ -244,7 +244,11 @@ bool enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step, float
         m.c *= enlarged / height;
         m.d *= enlarged / height;
     }
-    return widens || heightens;
+    if (!widens && !heightens)
+        return false;
+    m.tx = std::round(m.tx); // Marks would reach into more pixels.
+    m.ty = std::round(m.ty);
+    return true;
 }
 
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {

@@ -201,6 +201,9 @@ void rows_to_file_order(const uint8_t* source, int64_t source_stride, uint8_t* t
             std::memcpy(target, source, static_cast<size_t>(row_bytes));
             break;
         }
+        // Bands hold anything behind their last pixel, but the same page must give the same file.
+        if (const auto used = static_cast<int>(static_cast<int64_t>(bits) * width % 8); used && row_bytes > 0)
+            target[row_bytes - 1] &= static_cast<uint8_t>(0xFF00 >> used);
     }
 }
 

@@ -62,24 +62,27 @@ region* limits(rip_context* ctx, const page_state& page) {
     return all && !all->empty() && !page.writers.empty() ? all : nullptr;
 }
 
-const colour_record& colour_of(const rip_context* ctx, const image_record* image) {
+colour_record& colour_of(const rip_context* ctx, const image_record* image) {
     return image && image->kind != image_kind::stencil && image->colour ? *image->colour : ctx->gs->colour;
 }
 
-// Tells the writers through the graphics state how to paint one mark.
+// Tells the writers through the graphics state and its colour how to paint one mark.
 class mark_flags {
 public:
     mark_flags(rip_context* ctx, const page_state& page, bool is_text = false, const image_record* image = nullptr)
-        : state(ctx->gs) {
+        : state(ctx->gs), colour(&colour_of(ctx, image)), colour_flags(colour->flags) {
         const black_overprint black = ctx->params.overprint_black;
         uint32_t flags = black == black_overprint::yes || (black == black_overprint::text_only && is_text)
                              ? uint32_t{paint_black_overprint}
                              : 0;
         // The overprint mode is about the current colour, not about the samples of an image.
         const bool mode = state->overprint_mode() && !(image && image->kind != image_kind::stencil);
-        if (ctx->params.simulate_overprint && state->overprint() &&
-            sep_overprint_mask(ctx, colour_of(ctx, image), true, true, mode))
-            flags |= paint_merge;
+        if (ctx->params.simulate_overprint && state->overprint() && !state->erasing()) {
+            const uint32_t mask = sep_overprint_mask(ctx, *colour, true, true, mode);
+            colour->flags |= mask;             // Colours from a display list have these bits already.
+            if (mask & ~colour_overprint_mask) // Marks in all four inks replace what lies beneath.
+                flags |= paint_merge;
+        }
         const band_writer* first = page.writers.front();
         if (first->bpp == 1)
             flags |= 0x800;
@@ -87,13 +90,18 @@ public:
             flags |= 0x400;
         state->paint_flags = (state->paint_flags & ~all) | flags;
     }
-    ~mark_flags() { state->paint_flags &= ~all; }
+    ~mark_flags() {
+        state->paint_flags &= ~all;
+        colour->flags = colour_flags;
+    }
     mark_flags(const mark_flags&) = delete;
     mark_flags& operator=(const mark_flags&) = delete;
 
 private:
     static constexpr uint32_t all = paint_black_overprint | paint_merge | paint_merge_rule;
     gstate* state;
+    colour_record* colour;
+    uint32_t colour_flags;
 };
 
 template<class Paint> rip_status each_writer(const page_state& page, Paint&& paint) {

@@ -654,6 +654,10 @@ bool stroker::dashed(const piece& p) {
         const double t = distance / whole; // in double: far lines have many dashes
         return vec{static_cast<float>(p.from.x + delta.x * t), static_cast<float>(p.from.y + delta.y * t)};
     };
+    // Points on the device are rounded. A dash or gap that ends within this part of a pixel from the line's end, here
+    // in user space, ends with the line.
+    constexpr double part = 1.0 / 128;
+    const double rounding = part * whole / length(delta);
     const bool round = gs.cap() == line_cap::round;
     const auto [enters, leaves] = whole > dash_period * 1000 ? visible_part(p, whole) : std::pair{0.0, whole};
     // No page shows this many dashes on one line. They come of a matrix that makes the pen boundless.
@@ -673,7 +677,7 @@ bool stroker::dashed(const piece& p) {
         if (done > leaves)
             pass_over(whole);
         const double available = dash->lengths[dash_index] - dash_used;
-        if (whole - done < available)
+        if (whole - done < available - rounding)
             break;
         const vec at = place(done), to = place(done + available);
         if (dash_on) {
@@ -688,8 +692,8 @@ bool stroker::dashed(const piece& p) {
         dash_used = 0;
     }
     // A dash that would begin just where the line ends leaves no mark here.
-    const vec at = place(done);
-    if (dash_on && !(at == p.to) && !draw(at, p.to))
+    const bool begins_at_end = done > 0 && whole - done <= rounding;
+    if (dash_on && !begins_at_end && !draw(place(done), p.to))
         return false;
     dash_used += static_cast<float>(whole - done);
     return true;

@@ -193,6 +193,16 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
 }
 
+TEST_F(Stroke, aGapThatEndsWithTheLineIsFollowedByNoDot) {
+    style(1, line_cap::butt, line_join::miter);
+    for (float scale = 1; scale < 8; scale += 0.125F) {
+        dashes({3 * scale, scale}, 0);
+        const std::string row =
+            paint("m " + std::to_string(0.7F * scale) + " 0.5 l " + std::to_string(16.7F * scale) + " 0.5", 140, 1);
+        EXPECT_LE(row.rfind('#'), static_cast<size_t>(15.7F * scale + 0.01F)) << scale;
+    }
+}
+
 // One dash in a million must not take a million steps to find.
 TEST_F(Stroke, farLinesEndSoon) {
     style(1, line_cap::butt, line_join::miter);

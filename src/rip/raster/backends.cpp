@@ -324,8 +324,9 @@ rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string
             name += digits;
             page_used = true;
         } else if (kind == 's') {
-            if (info.plate)
-                name += ps_name_chars(ctx, info.plate);
+            if (info.plate) // Documents name their inks; that must not lead to another folder.
+                for (const char letter : ps_name_chars(ctx, info.plate))
+                    name += letter == '/' ? '_' : letter;
         } else {
             return rip_status::rangecheck;
         }

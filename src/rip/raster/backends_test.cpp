@@ -103,6 +103,16 @@ TEST_F(BackendTest, badOptionsAreRefused) {
     EXPECT_EQ(open(";buffers=0x10;strides=4;bits=8;bswapx", output), rip_status::ok);
 }
 
+TEST_F(BackendTest, filesHaveNothingBehindTheLastPixel) {
+    const uint8_t band[2] = {0xFF, 0xFF};
+    for (const auto& [bits, width, last] : {std::tuple{1, 13, 0xF8}, {4, 3, 0xF0}, {1, 16, 0xFF}, {8, 2, 0xFF}}) {
+        uint8_t row[2] = {};
+        rows_to_file_order(band, 2, row, bits, width, 1);
+        EXPECT_EQ(row[0], 0xFF);
+        EXPECT_EQ(row[1], last) << bits << " bits";
+    }
+}
+
 TEST_F(BackendTest, fileNamesComeFromPatterns) {
     const struct {
         const char *pattern, *name;
@@ -123,6 +133,10 @@ TEST_F(BackendTest, fileNamesComeFromPatterns) {
         if (c.name)
             EXPECT_EQ(name, c.name);
     }
+    std::string name;
+    const ps_value plate = ps_name_intern(ctx, "../Rose/2");
+    EXPECT_EQ(plane_file_name(ctx, {"plates/%s", 7, plate, 1, 1, 8, 72, 72}, name), rip_status::ok);
+    EXPECT_EQ(name, "plates/.._Rose_2") << "the file stays in its folder";
 }
 
 } // namespace

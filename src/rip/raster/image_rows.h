@@ -128,8 +128,7 @@ inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
 
 // In such an image: the samples that the pixels of a row show.
 inline sample_walk walk_upright_samples(double step, double origin, int32_t first, int32_t count) {
-    const double beside = (upright_centre - 0.5) / std::fabs(step); // towards the next sample
-    return {(0.5 - origin) / step + beside, 1 / step, first, count};
+    return {(upright_centre - origin) / step, 1 / step, first, count};
 }
 
 // Calls run(x0, x1, y0, y1, walk) for rectangles inside the clip: in each of their rows, pixel x takes sample walk(x).

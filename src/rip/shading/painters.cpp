@@ -419,7 +419,7 @@ rip_status paint_axial(rip_context* ctx, pattern_record* pattern, const pixel_bo
 }
 
 // Returns the part of a box that the circles can reach. An end that is extended reaches far, unless its circle is the
-// smaller one and lies within the other.
+// smaller one and lies within the other. Of two equal circles the first counts as the outer one.
 pixel_box reach_of_circles(const shading_record& s, const pixel_box& box) {
     const shading_data& d = *s.data;
     const float x0 = d.coords[0], y0 = d.coords[1], r0 = d.coords[2], x1 = d.coords[3], y1 = d.coords[4],
@@ -427,7 +427,7 @@ pixel_box reach_of_circles(const shading_record& s, const pixel_box& box) {
     const float distance = std::hypot(x1 - x0, y1 - y0);
     float left = std::min(x0 - r0, x1 - r1), right = std::max(x0 + r0, x1 + r1);
     float bottom = std::min(y0 - r0, y1 - r1), top = std::max(y0 + r0, y1 + r1);
-    if ((d.extend[0] && distance > r1 - r0) || (d.extend[1] && distance > r0 - r1) ||
+    if ((d.extend[0] && distance >= r1 - r0) || (d.extend[1] && distance > r0 - r1) ||
         !mtx_transform_rect(s.matrix, left, bottom, right, top))
         return box;
     constexpr float margin = 2; // pixels, for thin rings and rounding

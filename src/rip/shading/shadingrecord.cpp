@@ -166,9 +166,10 @@ rip_status check_bytes(rip_context* ctx, const shading_record& s, shading_data& 
     const size_t sound = sound_bytes(s, d, repairs);
     if (sound == d.bytes.size())
         return rip_status::ok;
-    if (!sound || !repairs)
+    const size_t stray = d.bytes.size() - sound;
+    if (!repairs || (!sound && stray > line_end))
         return rip_status::rangecheck;
-    if (d.bytes.size() - sound > line_end)
+    if (stray > line_end)
         rip_report_loss(ctx, loss);
     d.bytes.resize(sound);
     return rip_status::ok;

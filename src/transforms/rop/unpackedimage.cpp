@@ -3,6 +3,8 @@
 #include "controller/edlerror.h"
 #include "dom/resources/domimagefilter.h"
 
+#include <cmath>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -12,13 +14,17 @@ namespace {
 constexpr uint64_t largestUnpackedImage = 1 << 30;
 constexpr int64_t outside = -1;
 
-// The shape of an image covers each pixel that it touches, whose centre may lie just beside the image.
-int64_t indexWithEdgeClamp(double position, uint32_t size) {
+// The shape of an image covers each pixel that it touches, whose centre may lie just beside the image. The step leads
+// from one pixel of the device to the next, in samples.
+int64_t indexWithEdgeClamp(double position, uint32_t size, double step) {
     position = snapToInteger(position);
-    if (!(position > -2 && position < size + 1.0))
+    if (!(position > -std::max(step, 2.0) && position < size + std::max(step, 1.0)))
         return outside;
     return std::clamp<int64_t>(int64_t(position), 0, size - 1);
 }
+
+double getColumnStep(const Matrix& toImage) { return std::abs(toImage.a) + std::abs(toImage.c); }
+double getRowStep(const Matrix& toImage) { return std::abs(toImage.b) + std::abs(toImage.d); }
 
 } // namespace
 
@@ -81,12 +87,12 @@ const uint8_t* CUnpackedImage::sample(const Point& point) {
 
 // The offset of a device pixel's sample is the sum of one that depends on x and one that depends on y.
 void CUnpackedImage::blitAlongAxes(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) {
-    const auto columnOffset = [this](double position) {
-        const int64_t index = indexWithEdgeClamp(position, m_width);
+    const auto columnOffset = [this, step = getColumnStep(toImage)](double position) {
+        const int64_t index = indexWithEdgeClamp(position, m_width, step);
         return index == outside ? outside : index * m_numChannels;
     };
-    const auto rowOffset = [this](double position) {
-        const int64_t index = indexWithEdgeClamp(position, m_height);
+    const auto rowOffset = [this, step = getRowStep(toImage)](double position) {
+        const int64_t index = indexWithEdgeClamp(position, m_height, step);
         return index == outside ? outside : int64_t(getRow(uint32_t(index)));
     };
     const uint32_t components = buffer.getNumComponents();
@@ -116,12 +122,17 @@ void CUnpackedImage::blit(const DrunShape& shape, const Matrix& toImage, CRopBuf
         throwError(errGeneral, "Internal Error: Unexpected number of components when blitting a ROP image");
     if ((toImage.b == 0 && toImage.c == 0) || (toImage.a == 0 && toImage.d == 0))
         return blitAlongAxes(shape, toImage, buffer);
+    const double columnStep = getColumnStep(toImage), rowStep = getRowStep(toImage);
     forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
         buffer.editRun(y, x0, x1, [&](uint8_t* to) {
             for (int32_t x = x0; x < x1; ++x, to += buffer.getNumComponents()) {
                 const Point point = toImage.map(x + 0.5, y + 0.5);
-                if (const uint8_t* from = sample({snapToInteger(point.x), snapToInteger(point.y)});
-                    from && !isHole(from))
+                const int64_t column = indexWithEdgeClamp(point.x, m_width, columnStep);
+                const int64_t row = indexWithEdgeClamp(point.y, m_height, rowStep);
+                if (column == outside || row == outside)
+                    continue;
+                const uint8_t* const from = &m_pixels[getRow(uint32_t(row)) + size_t(column) * m_numChannels];
+                if (!isHole(from))
                     copyPixel(from, buffer.getNumComponents(), to);
             }
         });

@@ -160,6 +160,15 @@ TEST_F(FaxFilters, endOfLineCodesOnBothSidesOfTheByte) {
         }
 }
 
+// The zeros that fill up the first row and those of the next one's first code are as many as in an end-of-line code.
+TEST_F(FaxFilters, alignedGroup4RowsNeedNoEndOfLineCodes) {
+    for (bool end_of_line : {true, false}) {
+        ps_dict* params = dict({-1, end_of_line, true, false, false}, 16, 2);
+        EXPECT_EQ(decoded({0x3f, 0xc0, 0x05, 0x80}, params), (bytes{0xfe, 0x7f, 0xf0, 0x7f})) << end_of_line;
+        ps_unref(ctx, params);
+    }
+}
+
 TEST_F(FaxFilters, damagedDataEnd) {
     std::mt19937 random(6);
     for (int k : {-1, 0, 3}) {

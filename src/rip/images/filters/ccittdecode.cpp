@@ -81,7 +81,8 @@ private:
         constexpr int32_t shortest_ambiguous_run = 1792;
         fax_reader behind = in;
         const bool has_code = behind.skip_end_of_line() || behind.beyond_end();
-        if (!has_code || !(params.end_of_line || (behind.at % 8 == 0 && params.columns < shortest_ambiguous_run)))
+        const bool is_sure = params.end_of_line || (behind.at % 8 == 0 && params.columns < shortest_ambiguous_run);
+        if (params.k < 0 || !has_code || !is_sure) // Group 4 has no such codes, whatever the parameters say.
             in.align();
     }
 
