@@ -456,7 +456,7 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
         for (; p != end && goes_on(p); ++p)
             fraction |= *p == '.';
         // Others write exponents, as in 6.1e-05. An operator may follow a number without a blank, too.
-        if (p != end && (*p | 32) == 'e' && state.content && ctx->params.repair_broken_pdf) {
+        if (p != end && (*p | 32) == 'e' && ctx->params.repair_broken_pdf) {
             if (end - p < 3 && !state.ended) {
                 state.text.append(start, p);
                 f->take(p - start);
