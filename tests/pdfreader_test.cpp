@@ -266,7 +266,11 @@ TEST_F(PdfReader, contentGoesOnBehindStrayDelimiters) {
 }
 
 TEST_F(PdfReader, numbersMayHaveExponents) {
-    EXPECT_EQ(draw(PdfText(onePage("2.0e0 1 3 20E-1 re f")).withTable()), squarePicture);
+    const std::string content = "2.0e0 1 3 20E-1 re f", more(100, '\n'); // The end of a stream is read with more care.
+    for (const std::string& text : {content, content + more})
+        EXPECT_EQ(draw(PdfText(onePage(text)).withTable()), squarePicture);
+    const std::string form = stream("/Subtype /Form /BBox [0 0 8 4] /Matrix [1 0 0 1 2e0 10e-1]", "0 0 3 2 re f");
+    EXPECT_EQ(draw(PdfText(onePage("/A Do", "/XObject << /A 5 0 R >>", "", {form})).withTable()), squarePicture);
 }
 
 TEST_F(PdfReader, findsTheResourcesOfAKindThatIsGivenTwice) {

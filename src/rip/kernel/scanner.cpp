@@ -456,7 +456,7 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
         for (; p != end && goes_on(p); ++p)
             fraction |= *p == '.';
         // Others write exponents, as in 6.1e-05. An operator may follow a number without a blank, too.
-        if (p != end && (*p | 32) == 'e' && state.content && ctx->params.repair_broken_pdf) {
+        if (p != end && (*p | 32) == 'e' && ctx->params.repair_broken_pdf) {
             if (end - p < 3 && !state.ended) {
                 state.text.append(start, p);
                 f->take(p - start);
@@ -726,9 +726,10 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
     // From the top down, so that the first of equal keys stays.
     for (; ctx->op > mark; ctx->op -= 2) {
         // Some writers give a page two dictionaries of colour spaces, say, each with a part of them.
-        const ps_value later = ctx->params.repair_broken_pdf ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
-        const bool joined = ps_is_dict(later) && ps_is_dict(ctx->op[0]) &&
-                            !failed(ps_dict_copy_into(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>()));
+        const bool may_join = ctx->params.repair_broken_pdf && ps_is_dict(ctx->op[0]);
+        const ps_value later = may_join ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
+        const bool joined =
+            ps_is_dict(later) && !failed(ps_dict_copy_into(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>()));
         if (joined || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
             ps_unref(ctx, ctx->op[0]);
         ps_unref(ctx, ctx->op[-1]);

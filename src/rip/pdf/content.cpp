@@ -286,7 +286,7 @@ static inline ps_value quick_token(file_body* f, const char_class* classes, cons
             const double value = static_cast<double>(digits) / powers[p - fraction];
             number = ps_value::of_real(static_cast<float>(negative ? -value : value));
         }
-        if (p >= last || *p == '.' || *p == '-')
+        if (p >= last || *p == '.' || *p == '-' || (*p | 32) == 'e')
             return ps_no_value;
         f->take(p - f->ptr);
         return number;
