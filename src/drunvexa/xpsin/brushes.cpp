@@ -1,10 +1,11 @@
 // The SolidColorBrush and ImageBrush elements.
 #include "drunvexa/xpsin/resources.h"
 #include "drunvexa/xpsin/tilebrush.h"
-#include "common/xpspackage/packageparts.h"
 
+#include "common/xpspackage/packageparts.h"
 #include "controller/hostservices.h"
 #include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
 #include "dom/paint/domimagebrush.h"
