@@ -906,8 +906,8 @@ static ps_value close_unfinished(rip_context* ctx, scan_state& state) {
     return *mark == ps_mark ? array_close(ctx, state, false) : dict_close(ctx, state);
 }
 
-// Is the next bracket outside strings one that closes an array?
-static bool is_array_closed(const uint8_t* p, const uint8_t* end) {
+// Returns the next bracket outside strings, or 0.
+static char next_bracket(const uint8_t* p, const uint8_t* end) {
     int parentheses = 0;
     for (; p < end; ++p) {
         if (*p == '\\')
@@ -917,13 +917,12 @@ static bool is_array_closed(const uint8_t* p, const uint8_t* end) {
         else if (*p == ')')
             --parentheses;
         else if (parentheses <= 0 && (*p == '[' || *p == ']'))
-            return *p == ']';
+            return static_cast<char>(*p);
     }
-    return false;
+    return 0;
 }
 
-// Does an operator of a content stream begin here that ends an unfinished array or dictionary? Operators may also stand
-// by mistake among the elements of an array that has its end.
+// Does an operator of a content stream begin here?
 static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* end) {
     const uint8_t* const start = p;
     while (p != end && ctx->scanner->classes[*p] == char_class::regular)
@@ -932,8 +931,7 @@ static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* 
     if (word.size() > 3 || word == "R")
         return false;
     const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n), name = ps_name_intern(ctx, word);
-    return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name) &&
-           !is_array_closed(p, end);
+    return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name);
 }
 
 static ps_value next_token(rip_context* ctx, scan_state& state) {
@@ -1026,8 +1024,15 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     if (state.content && state.depth && ctx->params.repair_broken_pdf && classes[c] == char_class::regular) {
         if (end - p < 4 && !state.ended)
             return scan_more;
-        if (operator_follows(ctx, p, end))
-            return close_unfinished(ctx, state);
+        // It ends an unfinished array or dictionary, unless it stands by mistake in an array that has its end.
+        if (operator_follows(ctx, p, end)) {
+            constexpr ptrdiff_t farthest = 1024; // less than any buffer holds
+            const char bracket = next_bracket(p, end);
+            if (!bracket && end - p < farthest && !state.ended)
+                return scan_more;
+            if (bracket != ']')
+                return close_unfinished(ctx, state);
+        }
     }
     if (classes[c] == char_class::regular && !(state.pdf && c == 127))
         return name_begin(ctx, state, kind_executable);
