@@ -200,6 +200,10 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"bytes before the header", "junk\n" + good, repaired},
         {"no header", good.substr(good.find('\n') + 1), repaired},
         {"length too small", replace("/Length 12", "/Length 02"), ""},
+        {"length too small, and no table", replace("/Length 12", "/Length 02").substr(0, good.find("xref\n")),
+         repaired},
+        {"length too small, and no line end behind the data",
+         std::regex_replace(replace("/Length 12", "/Length 11"), std::regex("\nendstream"), "endstream\n"), ""},
         {"length too large", replace("/Length 12", "/Length 99"), ""},
         {"length up to the object's end", replace("/Length 12", "/Length 22"), ""},
         {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},
@@ -392,27 +396,27 @@ TEST_F(PdfReader, operatorsOfAFormTakeNoOperandFromItsCaller) {
 
 // Fonts: /T draws a square of one unit for `a` and moves by two; /D is a font of the machine whose `n` is a square.
 TEST_F(PdfReader, showsText) {
+    std::string strays;
+    for (int i = 0; i < 2000; ++i)
+        strays += "[0 Tc 1 2 3 4 5 6 7 8 9 8 7 6 5 4 3 2 1] TJ ";
     const struct {
         std::string content;
         const char* picture;
     } cases[] = {
         {"/T 1 Tf (aa) Tj", "........\n........\n........\n#.#.....\n"},
-    std::string strays;
-    for (int i = 0; i < 2000; ++i)
-        strays += "[0 Tc 1 2 3 4 5 6 7 8 9 8 7 6 5 4 3 2 1] TJ ";
         {"/T 2 Tf 1 1 Td (a) Tj", "........\n.##.....\n.##.....\n........\n"},
         {"/G gs (a) Tj", "........\n........\n##......\n##......\n"},
         {"/T 1 Tf 1 Tc (aa) Tj", "........\n........\n........\n#..#....\n"},
         // An operator that has strayed into an array
         {"/T 1 Tf [(a) 0 Tc -1000 (a)] TJ", "........\n........\n........\n#..#....\n"},
-        {"/T 1 Tf 2 Tw (a a) Tj", "........\n........\n........\n#...#...\n"},
-        {"/T 1 Tf 200 Tz (aa) Tj", "........\n........\n........\n##..##..\n"},
-        {"/T 1 Tf [(a) -1000 (a) 1000 (a)] TJ", "........\n........\n........\n#..##...\n"},
-        {"/T 1 Tf 1 TL 0 2 Td (a) ' 1 0 (aa) \"", "........\n........\n#.......\n#.#.....\n"},
         // The same in arrays of which some are cut where a piece of the data ends
         {"/T 1 Tf " + strays + "1 0 0 1 0 0 Tm (a) Tj", "........\n........\n........\n#.......\n"},
         // The first text in a font may have no characters.
         {"/T 1 Tf [-2000] TJ (a) Tj", "........\n........\n........\n..#.....\n"},
+        {"/T 1 Tf 2 Tw (a a) Tj", "........\n........\n........\n#...#...\n"},
+        {"/T 1 Tf 200 Tz (aa) Tj", "........\n........\n........\n##..##..\n"},
+        {"/T 1 Tf [(a) -1000 (a) 1000 (a)] TJ", "........\n........\n........\n#..##...\n"},
+        {"/T 1 Tf 1 TL 0 2 Td (a) ' 1 0 (aa) \"", "........\n........\n#.......\n#.#.....\n"},
         {"/T 1 Tf 0 2 Td 1 Ts (a) Tj 0 Ts (a) Tj", "#.......\n..#.....\n........\n........\n"},
         {"/T 1 Tf 3 Tr (a) Tj 0 Tr (a) Tj", "........\n........\n........\n..#.....\n"},
         {"/T 1 Tf 1 Tr (a) Tj 7 Tr (a) Tj", "........\n........\n........\n#.#.....\n"},

@@ -1364,41 +1364,6 @@ ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view k
     return rip_status::syntaxerror;
 }
 
-// Such a Length can't be read yet. It is checked when the stream is opened.
-static bool has_indirect_length(const pdf_stream* stream) {
-    return ps_dict_get(stream->dictionary, "Length"_n).is_object(type_pdf_reference);
-}
-
-// The stream's data up to `endstream`, when that is more than Length tells.
-static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_stream* stream) {
-    int64_t position = ps_file_tell(file);
-    // Without its keyword, the stream would take in the next one.
-    if (stream->length > 0 && pdf_stream_ends_at(ctx, file, stream->offset + stream->length))
-        return ps_file_seek(ctx, file, position);
-    if (rip_status error = ps_file_seek(ctx, file, stream->offset); failed(error))
-        return error;
-    ps_ref(file);
-    ps_value reader = subfile_decode_new(ctx, file, 0, "endstream");
-    if (reader.is_error())
-        ps_unref(ctx, file);
-    else {
-        ps_holder held(ctx, reader);
-        file_body* f = ps_as_file(reader)->body;
-        int64_t count = 0, blanks = 0; // the white space at the end may stand between the data and the keyword
-        do {
-            for (; f->avail > 0; f->take(1), ++count)
-                blanks = *f->ptr == '\r' || *f->ptr == '\n' || *f->ptr == ' ' ? blanks + 1 : 0;
-        } while (ps_file_fill(ctx, ps_as_file(reader)) == file_step::ready);
-        if (stream->length >= 0 ? stream->length < count - blanks : !has_indirect_length(stream)) {
-            stream->length = count;
-            if (rip_status error = ps_dict_put(ctx, stream->dictionary, "Length"_n, ps_value::of_int(count));
-                failed(error))
-                return error;
-        }
-    }
-    return ps_file_seek(ctx, file, position);
-}
-
 struct object_key {
     void* security;
     int32_t number, generation;
@@ -1479,16 +1444,9 @@ static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const objec
 }
 
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
-                         bool bounded, bool check_stream) {
+                         bool bounded) {
     const object_key key{security, number, generation};
-    const ps_value token =
-        bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
-    if (check_stream && token.is_object(type_pdf_stream))
-        if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {
-            ps_unref(ctx, token);
-            return error;
-        }
-    return token;
+    return bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
 }
 
 const operator_row scanner_operators[] = {{"token", op_token}, {}};

@@ -71,9 +71,9 @@ bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end) {
     if (!stands_at(end, "endobj") &&
         !(goes_to(end) && take_damaged_keyword(ctx, file) && skip_blanks(ctx, file) && take_word(ctx, file, "endobj")))
         return false;
-    // Others give a length that reaches beyond the keyword, or into it.
-    for (int64_t back = 1; back <= 11; ++back)
-        if (end >= back && stands_at(end - back, "endstream"))
+    // Others give a length that ends a few bytes before the keyword, within it or behind it.
+    for (int64_t at = std::max<int64_t>(end - 11, 0); at <= end + 3; ++at)
+        if (stands_at(at, "endstream"))
             return false;
     return true;
 }
