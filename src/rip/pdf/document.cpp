@@ -371,9 +371,11 @@ ps_value pdf_resolve(rip_context* ctx, pdf_document* doc, ps_value value, bool u
     return pdf_object_read(ctx, doc, reference->number, reference->generation);
 }
 
-bool pdf_is_dangling(const pdf_document* doc, ps_value value) {
+bool pdf_is_dangling(const pdf_document* doc, ps_value value, ps_value found) {
     if (!doc || !pdf_is_ref(value))
         return false;
+    if (found == ps_no_value)
+        return true;
     const auto* reference = value.as<pdf_reference>();
     if (reference->number < 0 || static_cast<size_t>(reference->number) >= doc->xref.size())
         return true;

@@ -166,8 +166,8 @@ size_t pdf_count_loaded(const pdf_document* doc);
 inline int32_t pdf_ref_number(ps_value reference) { return reference.as<pdf_reference>()->number; }
 inline bool pdf_is_ref(ps_value v) { return v.is_object(type_pdf_reference); }
 // Says whether the value refers to an object that the file lacks. Such a reference stands for null, so nobody writes
-// one where something is to be drawn.
-bool pdf_is_dangling(const pdf_document* doc, ps_value value);
+// one where something is to be drawn. `found` is what the value was resolved to.
+bool pdf_is_dangling(const pdf_document* doc, ps_value value, ps_value found);
 inline bool pdf_is_stream(ps_value v) { return v.is_object(type_pdf_stream); }
 
 // Switches allocation between global and local VM, and returns the mode that was in force.
