@@ -224,8 +224,8 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page);
 
 // ----- the data of streams
 
-// Says whether a stream's data may end at this offset, since its end is marked there. Moves the file.
-bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end);
+// Says whether a stream's data may have this length, since their end is marked there. Moves the file.
+bool pdf_stream_ends_after(rip_context* ctx, ps_file* file, int64_t start, int64_t length);
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 // Opens the streams of a page's /Contents array as one file, with a line end between each two.
