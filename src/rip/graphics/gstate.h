@@ -60,6 +60,10 @@ struct line_state {
     bool overprint() const { return paint_flags & paint_overprint; }
     bool overprint_mode() const { return paint_flags & paint_overprint_mode; }
     bool stroke_adjust() const { return paint_flags & paint_stroke_adjust; }
+    void set_overprint(bool on, bool mode) { // gs_set_overprint tells the devices, too.
+        paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
+        paint_flags |= (on ? uint32_t{paint_overprint} : 0) | (mode ? uint32_t{paint_overprint_mode} : 0);
+    }
 };
 
 struct dash_record {
