@@ -17,7 +17,7 @@ constexpr int64_t outside = -1;
 // The shape of an image covers each pixel that it touches, whose centre may lie just beside the image. The step leads
 // from one pixel of the device to the next, in samples.
 int64_t indexWithEdgeClamp(double position, uint32_t size, double step) {
-    position = snapToInteger(position);
+    position += 1e-6; // Rounding doesn't lead to the sample before.
     if (!(position > -std::max(step, 2.0) && position < size + std::max(step, 1.0)))
         return outside;
     return std::clamp<int64_t>(int64_t(position), 0, size - 1);
