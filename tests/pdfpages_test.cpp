@@ -1604,13 +1604,13 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
     const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
-                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1]";
-    for (const char* data : {"", "\r\n"}) {
-        const std::vector<uint8_t> pixels = render(
-            onePage("/Pattern cs /A scn" + cells(0, 4), {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh, data)}));
-        EXPECT_EQ(std::ranges::count(pixels, 255), ptrdiff_t(pixels.size()));
-        EXPECT_EQ(told, "");
-    }
+                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1] ";
+    const std::string content = "/Pattern cs /A scn" + cells(0, 4), pattern = "<< /PatternType 2 /Shading 7 0 R >>";
+    checkBothRoads({
+        {"nothing", content, {pattern, stream(mesh, "")}, "........"},
+        {"a line end", content, {pattern, stream(mesh, "\r\n")}, "........"},
+        {"a background", content, {pattern, stream(mesh + "/Background [0]", "")}, "KKKK...."},
+    });
 }
 
 TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
