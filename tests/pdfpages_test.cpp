@@ -719,11 +719,13 @@ TEST_F(PdfPages, userParametersSetHowFinelyPagesAreComposited) {
 
 TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
     const std::string spot = "/A gs /Spot cs /Spot CS 1 scn 1 SCN";
-    const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00")};
+    const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00"),
+                               "<< /TR << /FunctionType 2 /Domain [0 1] /N 1e-4 >> >>"}; // makes grays white
     const std::pair<std::string, std::string> cases[] = {
         {"0 g" + cells(3) + spot + cells(0, 2) + "1 1 1 rg" + cells(1, 3), "CC......"},
         {"0 g" + cells(3) + spot + cells(0, 2) + "30 0 0 10 10 0 cm /B Do", "CGYY...."},
         {spot + " 0 0 0 0 K 20 w 0 0 20 10 re B", "CC......"},
+        {"/C gs" + spot + " 0.5 G 20 w 0 0 20 10 re B", "CC......"},
     };
     for (const auto& [content, expected] : cases)
         EXPECT_EQ(cellsOf(renderDirectly(onePage(content, overprint), "<< /SimulateOverprint true >> setuserparams ")),
@@ -1607,13 +1609,13 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
     const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
-                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1]";
-    for (const char* data : {"", "\r\n"}) {
-        const std::vector<uint8_t> pixels = render(
-            onePage("/Pattern cs /A scn" + cells(0, 4), {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh, data)}));
-        EXPECT_EQ(std::ranges::count(pixels, 255), ptrdiff_t(pixels.size()));
-        EXPECT_EQ(told, "");
-    }
+                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1] ";
+    const std::string content = "/Pattern cs /A scn" + cells(0, 4), pattern = "<< /PatternType 2 /Shading 7 0 R >>";
+    checkBothRoads({
+        {"nothing", content, {pattern, stream(mesh, "")}, "........"},
+        {"a line end", content, {pattern, stream(mesh, "\r\n")}, "........"},
+        {"a background", content, {pattern, stream(mesh + "/Background [0]", "")}, "KKKK...."},
+    });
 }
 
 TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {

@@ -41,19 +41,22 @@ shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, c
                                  uint32_t height) {
     const rip::sample_grid grid{int32_t(mask.getWidth()), int32_t(mask.getHeight()), 1, 1};
     const auto reducer = downsampler_new(rip::downsample_method::cover, grid, int32_t(width), int32_t(height));
-    std::vector<uint8_t> reduced;
+    const size_t rowBytes = (size_t{width} + 7) / 8;
+    std::vector<uint8_t> reduced(rowBytes * height);
     std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
-    bool isWhole = true;
+    auto to = reduced.begin();
+    bool isWhole = true, isBegun = false; // The latter tells of the reduced row at hand.
     for (int32_t y = 0; y < grid.height; ++y) {
         if (isWhole && !readMaskRow(mask, source, row)) {
             isWhole = false;
             std::ranges::fill(row, 0);
         }
+        if (!isWhole && !isBegun)
+            break; // Only empty rows follow, and a damaged mask may claim billions.
         reducer->take(reinterpret_cast<const uint8_t*>(row.data()), nullptr);
-        if (reducer->ready()) {
-            const uint8_t* finished = reducer->next();
-            reduced.insert(reduced.end(), finished, finished + (width + 7) / 8);
-        }
+        isBegun = !reducer->ready();
+        if (!isBegun)
+            to = std::copy_n(reducer->next(), rowBytes, to);
     }
     return makeMask(factory, reduced, width, height);
 }

@@ -1,6 +1,7 @@
 #include "drunvexa/annotationprinter.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "dom/annotations/appearanceshapes.h"
@@ -213,12 +214,9 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
         if (const Appearance appearance = findAppearance(annotation, currentForm, document))
             group = appearance->createPlacedGroup(annotation->getRect());
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errUnsupported)
-            reportLoss(lossUndrawnAnnotation);
-        else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
-            reportLoss(lossAnnotation);
-        else
+        if (isFatal(error))
             throw;
+        reportLoss(error.getErrorCode() == errUnsupported ? lossUndrawnAnnotation : lossAnnotation);
     }
     if (group)
         group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(*annotation, page.getRotate())));
