@@ -906,8 +906,8 @@ static ps_value close_unfinished(rip_context* ctx, scan_state& state) {
     return *mark == ps_mark ? array_close(ctx, state, false) : dict_close(ctx, state);
 }
 
-// Returns the next bracket outside strings, or 0.
-static char next_bracket(const uint8_t* p, const uint8_t* end) {
+// Returns the next bracket outside strings, or the end.
+static const uint8_t* next_bracket(const uint8_t* p, const uint8_t* end) {
     int parentheses = 0;
     for (; p < end; ++p) {
         if (*p == '\\')
@@ -917,9 +917,9 @@ static char next_bracket(const uint8_t* p, const uint8_t* end) {
         else if (*p == ')')
             --parentheses;
         else if (parentheses <= 0 && (*p == '[' || *p == ']'))
-            return static_cast<char>(*p);
+            return p;
     }
-    return 0;
+    return end;
 }
 
 // Does an operator of a content stream begin here?
@@ -1021,17 +1021,19 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     default:
         break;
     }
-    if (state.content && state.depth && ctx->params.repair_broken_pdf && classes[c] == char_class::regular) {
+    if (state.content && state.depth && ctx->params.repair_broken_pdf && classes[c] == char_class::regular &&
+        f->position() >= state.closed_at) {
         if (end - p < 4 && !state.ended)
             return scan_more;
         // It ends an unfinished array or dictionary, unless it stands by mistake in an array that has its end.
         if (operator_follows(ctx, p, end)) {
             constexpr ptrdiff_t farthest = 1024; // less than any buffer holds
-            const char bracket = next_bracket(p, end);
-            if (!bracket && end - p < farthest && !state.ended)
+            const uint8_t* bracket = next_bracket(p, end);
+            if (bracket == end && end - p < farthest && !state.ended)
                 return scan_more;
-            if (bracket != ']')
+            if (bracket == end || *bracket != ']')
                 return close_unfinished(ctx, state);
+            state.closed_at = f->position() + (bracket - p);
         }
     }
     if (classes[c] == char_class::regular && !(state.pdf && c == 127))
@@ -1405,7 +1407,7 @@ static bool is_after_object(rip_context* ctx, ps_file* file) {
 // Reads an object again from its start, which has the word `endobj` within a string, a name or a comment. Returns 0 if
 // it isn't one, and leaves the file behind that word.
 static ps_value value_around_endobj(rip_context* ctx, ps_file* file, int64_t start, const object_key& key) {
-    constexpr int64_t farthest = int64_t{1} << 20; // A string without an end would reach to the end of the file.
+    constexpr int64_t farthest = 1 << 16; // A string without an end would reach to the end of the file.
     const int64_t end = ps_file_tell(file);
     if (!is_after_object(ctx, file) && !failed(ps_file_seek(ctx, file, start))) {
         ps_ref(file);

@@ -85,6 +85,7 @@ struct scan_state {
     bool closes = false;        // What is open at the end of the data is closed there, since only its end is missing.
     bool cut = false;           // Something was.
     int depth = 0;              // This many procedures, arrays and dictionaries are open.
+    int64_t closed_at = 0;      // Operators within content before this position have strayed into an array.
 
     std::string text;
     char kind = 0;      // It tells a name's kind; see scanner.cpp.
