@@ -361,7 +361,7 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {image(1, 1, gray + "/SMask 7 0 R", "00"), image(1, 1, gray + "/Matte [0 0 0]", "FF")},
          "KKKKKKKK"},
         {"too few colour keys", overPage + "/A Do", {image(1, 1, rgb + "/Mask [255 255]", "FF0000")}, "RRRRRRRR"},
-        {"too many",
+        {"too many colour keys",
          overPage + "/A Do",
          {image(2, 1, rgb + "/Mask [255 255 0 0 0 0 7 7]", "FF00000000FF")},
          "....BBBB"},
@@ -1374,6 +1374,10 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/A gs" + cells(0, 8),
          {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0 0 0] >> >>", group("0 g" + cells(0, 2), "/CS /DeviceCMYK")},
          "..KKKKKK"},
+        {"a soft mask that doesn't say its kind",
+         "/A gs" + cells(0, 2),
+         {"<< /SMask << /G 7 0 R >> >>", group("1 g" + cells(1), "/CS /DeviceGray")},
+         ".K......"},
         {"an odd element of TJ", "BT /A 10 Tf [(a) /x -1000 (a)] TJ ET", font, "K.K....."},
         {"a text clip whose mode was set back",
          "BT /A 90 Tf 7 Tr 2 -20 Td (I) Tj 0 Tr ET" + cells(0, 8),
@@ -1401,10 +1405,6 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/Pattern cs /A scn" + cells(0, 4),
          {stream("/PatternType 1 /BBox [-9999999 -9999999 9999999 9999999] /XStep 20 /YStep 10", cells(0))},
          "K.K....."},
-        {"a soft mask that doesn't say its kind",
-         "/A gs" + cells(0, 2),
-         {"<< /SMask << /G 7 0 R >> >>", group("1 g" + cells(1), "/CS /DeviceGray")},
-         ".K......"},
         {"one with hardly any step",
          "/Pattern cs /A scn" + cells(0, 4),
          {stream("/PatternType 1 /BBox [0 0 20 10] /XStep 0.000001 /YStep 10", cells(0))},
@@ -1539,6 +1539,16 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", corners + "00000000 00FF0000>")},
          "KKKKKKKR",
          "A mesh shading is damaged and was drawn in part"},
+        {"a mesh without data",
+         "/Pattern cs /A scn" + cells(0, 4) + then,
+         {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", ">")},
+         ".......R",
+         ""},
+        {"a mesh of a line end",
+         "/Pattern cs /A scn" + cells(0, 4) + then,
+         {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", "0D0A>")},
+         ".......R",
+         ""},
         {"a lattice without a whole row",
          "/Pattern cs /A scn" + cells(0, 8) + then,
          {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "5 /VerticesPerRow 4", "000000 FF0000 00FF00>")},
@@ -1598,17 +1608,6 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "K.K.....",
          "A form, pattern"},
     });
-}
-
-TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
-    const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
-                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1]";
-    for (const char* data : {"", "\r\n"}) {
-        const std::vector<uint8_t> pixels = render(
-            onePage("/Pattern cs /A scn" + cells(0, 4), {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh, data)}));
-        EXPECT_EQ(std::ranges::count(pixels, 255), ptrdiff_t(pixels.size()));
-        EXPECT_EQ(told, "");
-    }
 }
 
 TEST_F(PdfPages, everyPageTellsOfAFormThatTheyShare) {
