@@ -41,8 +41,10 @@ shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, c
                                  uint32_t height) {
     const rip::sample_grid grid{int32_t(mask.getWidth()), int32_t(mask.getHeight()), 1, 1};
     const auto reducer = downsampler_new(rip::downsample_method::cover, grid, int32_t(width), int32_t(height));
-    std::vector<uint8_t> reduced;
+    const size_t rowBytes = (size_t{width} + 7) / 8;
+    std::vector<uint8_t> reduced(rowBytes * height);
     std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
+    auto to = reduced.begin();
     bool isWhole = true;
     for (int32_t y = 0; y < grid.height; ++y) {
         if (isWhole && !readMaskRow(mask, source, row)) {
@@ -50,10 +52,11 @@ shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, c
             std::ranges::fill(row, 0);
         }
         reducer->take(reinterpret_cast<const uint8_t*>(row.data()), nullptr);
-        if (reducer->ready()) {
-            const uint8_t* finished = reducer->next();
-            reduced.insert(reduced.end(), finished, finished + (width + 7) / 8);
-        }
+        if (!reducer->ready())
+            continue;
+        to = std::copy_n(reducer->next(), rowBytes, to);
+        if (!isWhole) // A damaged mask may claim billions of rows, and nothing is set in the rest of them.
+            break;
     }
     return makeMask(factory, reduced, width, height);
 }
