@@ -754,6 +754,13 @@ TEST_F(BandPages, MeshesInTheJobAreWaitedFor) {
     EXPECT_EQ(instance.takeOutput(), "dicttype\nnext\n");
 }
 
+TEST_F(BandPages, MeshesMayLoseTheirPatternWhileTheyAreRead) {
+    instance.runJob("/p << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray /DataSource "
+                    "{ p /Shading null put () } 0 () /SubFileDecode filter >> >> def "
+                    "{ p matrix makepattern } stopped { $error /errorname get = } if\n");
+    EXPECT_EQ(instance.takeOutput(), "typecheck\n");
+}
+
 // The text with which a host asks for a page in its own memory.
 TEST_F(BandPages, PlanesInTheHostsMemory) {
     constexpr int w = 1240, h = 512;

@@ -426,7 +426,10 @@ TEST(CffSets, fontsAndCidFonts) {
                 ">> one dup /FontType get = 1000 scalefont setfont (A) width",
             "2 500"},
            {"{ (junk) definefontset } fails { 1 definefontset } fails { (junk) PDFdefinefontset } fails",
-            "invalidfont typecheck invalidfont"}},
+            "invalidfont typecheck invalidfont"},
+           {"/d 1 dict def d /DataSource { d /DataSource null put () } 0 () /SubFileDecode filter put "
+            "{ d definefontset } fails",
+            "invalidfont"}},
           tools);
 }
 

@@ -1539,16 +1539,6 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", corners + "00000000 00FF0000>")},
          "KKKKKKKR",
          "A mesh shading is damaged and was drawn in part"},
-        {"a mesh without data",
-         "/Pattern cs /A scn" + cells(0, 4) + then,
-         {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", ">")},
-         ".......R",
-         ""},
-        {"a mesh of a line end",
-         "/Pattern cs /A scn" + cells(0, 4) + then,
-         {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", "0D0A>")},
-         ".......R",
-         ""},
         {"a lattice without a whole row",
          "/Pattern cs /A scn" + cells(0, 8) + then,
          {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "5 /VerticesPerRow 4", "000000 FF0000 00FF00>")},
@@ -1607,6 +1597,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {tiles(cells(0) + "/Pattern cs /A scn" + cells(1))},
          "K.K.....",
          "A form, pattern"},
+    });
+}
+
+TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
+    const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
+                             "/BitsPerFlag 8 /Decode [0 9 0 9 0 1] ";
+    const std::string content = "/Pattern cs /A scn" + cells(0, 4), pattern = "<< /PatternType 2 /Shading 7 0 R >>";
+    checkBothRoads({
+        {"nothing", content, {pattern, stream(mesh, "")}, "........"},
+        {"a line end", content, {pattern, stream(mesh, "\r\n")}, "........"},
+        {"a background", content, {pattern, stream(mesh + "/Background [0]", "")}, "KKKK...."},
     });
 }
 

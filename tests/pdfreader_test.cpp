@@ -191,6 +191,8 @@ TEST_F(PdfReader, repairsDamagedFiles) {
     auto withFile = onePage(square);
     withFile.push_back(stream("", PdfText(onePage("")).withTable()));
     const std::string enclosing = PdfText(withFile).withTable();
+    std::string running = PdfText(onePage(square, "", "", {"0 0 8 4 re f /Other>>"})).withTable();
+    running.replace(running.find("/Length 12"), 10, "/Length 51"); // up to the name
     struct {
         const char* damage;
         std::string text, said;
@@ -202,6 +204,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"length too small", replace("/Length 12", "/Length 02"), ""},
         {"length too large", replace("/Length 12", "/Length 99"), ""},
         {"length up to the object's end", replace("/Length 12", "/Length 22"), ""},
+        {"length up to another object's end", running, ""},
         {"offset of an object", replace(last, digits(std::stoul(last) + 3, 10) + last.substr(10)), ""},
         {"an object elsewhere", replace("%PDF-1.7\n", "%PDF-1.7\n%%%%\n"), repaired},
         {"a lost line end", replace("%PDF-1.7\n", "%PDF-1.7 ").substr(0, good.find("xref\n")), repaired},

@@ -5,9 +5,9 @@
 #include "dom/resources/domiccprofile.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
-#include "rip/kernel/numbers.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/names.h"
+#include "rip/kernel/numbers.h"
 
 namespace DIZ {
 

@@ -2,6 +2,7 @@
 
 #include "drun/edlfs.h"
 
+#include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
@@ -506,14 +507,12 @@ shared_ptr<IDOMMetadata> CPdfObjectAccessor::getDocumentMetadata() {
     if (isLinearized())
         metadata->setValue(IDOMMetadata::ePDFVersion, "Linearized", PValue(true));
     addFileIdentifiers(*metadata);
-    try {
-        if (const shared_ptr<IInputStream> packet = getMetadataStream())
-            return createMetadataWithXmp(dynamic_cast<ISession*>(m_factory), metadata, packet);
-    } catch (const IEDLError& error) { // the information dictionary stands without it
-        if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
-            throw;
-    }
-    return metadata;
+    // The information dictionary stands without a damaged packet.
+    const shared_ptr<IDOMMetadata> whole = attempt([&]() -> shared_ptr<IDOMMetadata> {
+        const shared_ptr<IInputStream> packet = getMetadataStream();
+        return packet ? createMetadataWithXmp(dynamic_cast<ISession*>(m_factory), metadata, packet) : nullptr;
+    });
+    return whole ? whole : metadata;
 }
 
 // ----- pages

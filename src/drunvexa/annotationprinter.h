@@ -35,8 +35,8 @@ private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation,
-                                    const shared_ptr<IForm>& editedForm);
-    Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& editedForm,
+                                    const shared_ptr<IForm>& currentForm);
+    Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& currentForm,
                               IDocument& document);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);

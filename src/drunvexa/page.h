@@ -109,6 +109,7 @@ public:
     uint32_t getDocumentIndex();
     uint32_t getPageIndex();
     uint64_t getSourceSerial(); // It is 0 for a page without a source.
+    std::optional<eFormat> getSourceFormat();
     std::vector<uint64_t> getDOMids();
 
     double getWidth() override;

@@ -1,8 +1,8 @@
 #include "transforms/maskpage.h"
 
 #include "transforms/framework/transformcommon.h"
-#include "transforms/framework/unlessdamaged.h"
 
+#include "controller/attempt.h"
 #include "controller/values/edlhash.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/domcollection.h"
@@ -102,7 +102,7 @@ public:
         if (type == eNullBrush)
             return brush;
         if (type == eMaskedBrush &&
-            !unlessDamaged([&] { return static_cast<IDOMMaskedBrush&>(*brush).isSoftMask(getFactory()); }))
+            !attempt([&] { return static_cast<IDOMMaskedBrush&>(*brush).isSoftMask(getFactory()); }))
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state);
         if (type != eTilingPatternBrush && type != eVisualBrush)
             return m_black;

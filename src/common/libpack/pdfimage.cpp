@@ -107,9 +107,12 @@ private:
     void readRow(IInputStream& stream, uint8_t* row, uint32_t size, uint32_t components) const {
         uint32_t given = 0;
         try {
-            int32_t count = 1;
-            for (; given < size && count > 0; given += uint32_t(std::max(count, 0)))
-                count = stream.read(row + given, int32_t(size - given));
+            while (given < size) {
+                const int32_t count = stream.read(row + given, int32_t(size - given));
+                if (count <= 0)
+                    break;
+                given += uint32_t(count);
+            }
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errDeflate)
                 throw;

@@ -132,33 +132,35 @@ private:
             return text.substr(std::min(text.find_first_not_of(" \r\n"), text.size()));
         };
         end = skipBlanks(readAt(m_start + m_length));
-        if (end.starts_with("endobj"))
-            return true;
         // The keyword may be damaged, and have a few wrong, lost or added characters.
         const size_t word = end.find_first_of(" \r\n");
-        if (word >= 6 && word <= 12 && skipBlanks(end.substr(word)).starts_with("endobj"))
-            return true;
+        const bool endsObject = end.starts_with("endobj") ||
+                                (word >= 6 && word <= 12 && skipBlanks(end.substr(word)).starts_with("endobj"));
 
-        // The keyword may stand anywhere behind the start. Each piece begins with the end of the one before.
+        // The keyword may stand anywhere behind the start. But where an object ends at the declared end, it counts only
+        // before that: a length that is too large can lead to the end of another object. Each piece begins with the end
+        // of the one before.
+        const int64_t limit = endsObject ? m_start + m_length : INT64_MAX;
         if (!source.seek(m_start))
             return false;
         char piece[8192];
         size_t kept = 0;
         int64_t position = m_start;
-        while (true) {
+        while (position < limit) {
             int32_t count = source.read(piece + kept, int32_t(sizeof piece - kept));
             if (count <= 0)
-                return false;
+                break;
             std::string_view all(piece, kept + size_t(count));
             offset = all.find(keyword);
             if (offset != std::string_view::npos) {
-                m_length = position + int64_t(offset) - m_start;
+                m_length = std::min(position + int64_t(offset), limit) - m_start;
                 return true;
             }
             kept = std::min(all.size(), keyword.size() - 1);
             position += int64_t(all.size() - kept);
             std::memmove(piece, all.data() + all.size() - kept, kept);
         }
+        return endsObject;
     }
 
     shared_ptr<IRAInputStream> m_source; // It is null when the stream couldn't be made.

@@ -584,9 +584,19 @@ TEST_F(Streams, endstreamDecidesTheLengthOfPDFData) {
         int64_t declaredTooMuch;
         size_t extra; // line end that counts as data
     } cases[] = {
-        {"endstream", 0, 0},    {"\nendstream", 0, 0},   {"\rendstream", 0, 0},      {"\r\nendstream", 0, 0},
-        {"\nendstream", 5, 1},  {"\nendstream", -3, 1},  {"\nendstream", -29000, 1}, {"\nendstream", 100000, 1},
-        {"endstream", 9000, 0}, {"endstream", -8000, 0}, {"\nendobj", 0, 0},         {"\nendstreXm", 0, 0},
+        {"endstream", 0, 0},
+        {"\nendstream", 0, 0},
+        {"\rendstream", 0, 0},
+        {"\r\nendstream", 0, 0},
+        {"\nendstream", 5, 1},
+        {"\nendstream", -3, 1},
+        {"\nendstream", -29000, 1},
+        {"\nendstream", 100000, 1},
+        {"endstream", 9000, 0},
+        {"endstream", -8000, 0},
+        {"\nendobj", 0, 0},
+        {"\nendstreXm", 0, 0},
+        {"\nendstream\nendobj 5 0 obj <</Type /Page>>", 33, 1},
     };
     for (const auto& c : cases) {
         CEDLString file = "%PDF" + data + c.end + "\nendobj and some more text behind it";

@@ -2,6 +2,7 @@
 #include "dom/nodes/domglyphs.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "dom/paint/dombrush.h"
@@ -156,7 +157,7 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     try {
         return run.getBounds(true, true);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         reportLoss(lossOfLook, error.getErrorCode() == errInvalidGlyphs ? "text with faulty glyph indices"
                                                                         : "text without a usable font");

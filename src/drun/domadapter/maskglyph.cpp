@@ -1,7 +1,7 @@
 #include "drun/domadapter/maskglyph.h"
 
 #include "common/libpack/imagecodec.h"
-#include "controller/edlerror.h"
+#include "controller/attempt.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/resources/domfonttype3.h"
@@ -85,13 +85,8 @@ std::optional<CMask> findMask(IEDLClassFactory* factory, const IDOMGlyph& glyph)
     const IDOMPathNode* path = glyph.isColored() ? nullptr : findOnlyPath(glyph, toGlyph);
     if (!path)
         return std::nullopt;
-    try {
-        return readMask(factory, *path, toGlyph);
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
-            throw;
-        return std::nullopt; // Drawing it as an image tells of the damage.
-    }
+    // Drawing a damaged one as an image tells of the damage.
+    return attempt([&] { return readMask(factory, *path, toGlyph); });
 }
 
 } // namespace

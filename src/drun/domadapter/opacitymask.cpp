@@ -3,6 +3,7 @@
 #include "dom/paint/dommaskedbrush.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "dom/domclone.h"
@@ -95,7 +96,7 @@ shared_ptr<IDOMBrush> readableAlphaAsGray(IEDLClassFactory* factory, IDOMBrush& 
         return alphaAsGray(factory, brush, gray);
     } catch (const IEDLError& error) {
         const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
-        if (!image || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+        if (!image || isFatal(error))
             throw;
         reportLossOf(lossImageLeftOut, originOf(image->getImageSource()));
         const float black = 0;
@@ -129,13 +130,11 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
     return mask;
 }
 
-} // namespace
-
 enum class eMaskKind { soft, any };
 
 // An image that can't be opened has none: its painter tells of the damage, and the page goes on.
-static bool imageHasMask(IEDLClassFactory* factory, IDOMBrush& brush, eMaskKind kind) {
-    try {
+bool imageHasMask(IEDLClassFactory* factory, IDOMBrush& brush, eMaskKind kind) {
+    return attempt([&] {
         if (brush.getBrushType() == eMaskedBrush) {
             auto& masked = static_cast<IDOMMaskedBrush&>(brush);
             return (kind == eMaskKind::any && dynamicCast<IDOMImageBrush>(masked.getSubBrush())) ||
@@ -143,12 +142,10 @@ static bool imageHasMask(IEDLClassFactory* factory, IDOMBrush& brush, eMaskKind 
         }
         const auto frame = static_cast<IDOMImageBrush&>(brush).getImageSource()->getImageFrame(factory);
         return kind == eMaskKind::any ? frame->hasExtraChannel() : frame->hasAlpha();
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
-            throw;
-        return false;
-    }
+    });
 }
+
+} // namespace
 
 bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush) {
     switch (brush.getBrushType()) {

@@ -3,6 +3,7 @@
 // (imagepainter.cpp).
 #include "common/libpack/imagecodec.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/values/edlhash.h"
@@ -136,7 +137,7 @@ bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
         const shared_ptr<IImageFrame> frame = mask.getImageSource()->getImageFrame(factory);
         return frame->getBitsPerComponent() > 1 && frame->getNumChannels() == 1;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         return true; // Whoever paints the image tells of the damage.
     }

@@ -2,7 +2,7 @@
 
 #include "drun/domdv/domdvdevice.h"
 
-#include "controller/edlerror.h"
+#include "controller/attempt.h"
 #include "controller/values/edlhash.h"
 #include "controller/losses.h"
 #include "dom/nodes/devicefunctions.h"
@@ -45,12 +45,9 @@ void CDeviceFunctions::update(CDomDevice& device) {
         const auto* procedure = rip::ps_is_array(procedures[i]) ? procedures[i].as<rip::ps_array>() : nullptr;
         if (!procedure || procedure->length != 2 || !rip::pdf_dict_of(procedure->items[0]))
             continue;
-        try {
-            slot.function = device.getDomFunction(procedures[i]);
-        } catch (const IEDLError&) {
+        if (!attempt([&] { slot.function = device.getDomFunction(procedures[i]); }))
             reportLoss(
                 {"transfer function is damaged and was ignored", "transfer functions are damaged and were ignored"});
-        }
     }
 }
 

@@ -4,6 +4,7 @@
 #include "drun/domdv/domdvform.h"
 #include "drun/domdv/domdvpattern.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "drunvexa/drunvexa.h"
 #include "rip/displaylist/pattern.h"
@@ -65,7 +66,7 @@ template<class F> void setPaint(CDomDvInstance& instance, F&& set) {
     try {
         set();
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || error.getErrorCode() == errIO)
+        if (isFatal(error) || error.getErrorCode() == errIO)
             throw;
         reportLoss({"Colours or patterns are damaged; what is painted in them was left out", nullptr});
         instance.setPattern(nullptr);

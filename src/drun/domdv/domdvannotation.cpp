@@ -2,6 +2,7 @@
 #include "drun/domdv/domdvinstance.h"
 #include "drun/domdv/formattachments.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/dompage.h"
@@ -107,11 +108,10 @@ private:
         const shared_ptr<IDOMTransparencyGroup> group =
             IDOMTransparencyGroup::create(m_device.getClassFactory(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
                                           nullptr, isolated, getEntry(attributes, "K"_n).get().is_true());
-        try {
+        attempt([&] { // Without a sound space, it blends in that of the page.
             if (const rip::ps_holder space = getEntry(attributes, "CS"_n); isolated && !space.get().is_null())
                 group->setColorSpace(m_device.getColourSpace(space.get()));
-        } catch (const IEDLError&) { // it blends in the space of the page then
-        }
+        });
         open(group);
     }
 

@@ -5,6 +5,7 @@
 #include "drun/domdv/domdvdevice.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
 #include "controller/values/edlhash.h"
@@ -254,14 +255,8 @@ private:
                 data.tintTransform = space->getTintTransform();
             }
             data.hasSolidity = getSolidity(hints, name, data.solidity);
-            if (const ps_holder gain(m_context, getDotGain(hints, name)); !gain.get().is_null()) {
-                try {
-                    data.dotGain = m_device.getDomFunction(gain.get());
-                } catch (const IEDLError& error) { // The colorant does without: this is only a hint.
-                    if (error.getErrorCode() == errPanic)
-                        throw;
-                }
-            }
+            if (const ps_holder gain(m_context, getDotGain(hints, name)); !gain.get().is_null())
+                data.dotGain = attempt([&] { return m_device.getDomFunction(gain.get()); }); // This is only a hint.
         }
         return createFromRecord<IDOMDeviceNColorant>(m_factory, classid::CDOMDeviceNColorant, data);
     }

@@ -4,6 +4,7 @@
 #include "drun/domdv/formcomparison.h"
 #include "drun/domdv/parenttreereader.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "controller/hostservices.h"
@@ -249,7 +250,8 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
         return nullptr;
     const auto* dictionary = held.get().as<rip::ps_dict>();
     CLayerReader reader(*this, getHost().objectStoreId);
-    try {
+    // Layers that the document doesn't list hide nothing.
+    return attempt([&] {
         if (!(rip::ps_dict_get(dictionary, "Type"_n) == "OCMD"_n))
             return IOptionalContentDetails::create({reader.readGroup(content)}, eMembershipAnyOn, nullptr,
                                                    getHost().optionalContent);
@@ -259,12 +261,7 @@ shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::
         return IOptionalContentDetails::create(
             reader.readGroups(rip::ps_dict_get(dictionary, "OCGs"_n)), membershipOf(policy.get()),
             hasExpression ? reader.readExpression(expression, 0) : nullptr, getHost().optionalContent);
-    } catch (const IEDLError& error) { // Layers that the document doesn't list hide nothing.
-        if (error.getErrorCode() == errPanic)
-            throw;
-        dizDebugMessage("DrunVexa::CDomDevice::makeOptionalContentDetails", "Ignoring bad or unknown optional content");
-        return nullptr;
-    }
+    });
 }
 
 // ----- the document's objects
@@ -277,17 +274,13 @@ shared_ptr<IPDFStream> copyMetadataStream(CPdfObjectAccessor& accessor, IEDLClas
     const CDrunPtr stream = accessor.resolve(value);
     if (!rip::pdf_is_stream(stream.get()))
         return nullptr;
-    try {
+    return attempt([&] {
         const shared_ptr<IPDFStream> copy =
             IPDFStream::create(factory, accessor.getDecodedStream(stream.get().as<rip::pdf_stream>()));
         copy->put("Type", IPDFName::create(factory, "Metadata"));
         copy->put("Subtype", IPDFName::create(factory, "XML"));
         return copy;
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
-            throw;
-        return nullptr;
-    }
+    });
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "common/font/otfcompleter.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphnames.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
@@ -460,11 +461,8 @@ shared_ptr<IDOMFontSource> CDomDevice::getFontProgram(const rip::face_program& p
         return source;
     source = IDOMFontSourceFromStream::create(
         m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));
-    try {
-        IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0);
-    } catch (const IEDLError&) { // the engine alone can read it, and draws the glyphs
-        source = nullptr;
-    }
+    if (!attempt([&] { IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0); }))
+        source = nullptr; // the engine alone can read it, and draws the glyphs
     m_fontPrograms.insert(key, source);
     return source;
 }

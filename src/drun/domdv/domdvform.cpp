@@ -2,6 +2,7 @@
 
 #include "drun/domdv/formattachments.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
@@ -113,14 +114,14 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     instance->m_lentBefore = device->countLentResources();
     // The engine won't tell of a colour that is the current one already.
     instance->setBlack();
-    try {
+    const bool isSound = attempt([&] {
         if (gs.colour.is_pattern())
             instance->setPattern(gs.colour.pattern);
         else
             instance->setColour(gs.colour);
-    } catch (const IEDLError&) { // it was told as a loss when it was set
+    });
+    if (!isSound) // it was told as a loss when it was set
         instance->setPattern(nullptr);
-    }
     return instance;
 }
 

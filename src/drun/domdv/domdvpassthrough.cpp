@@ -5,6 +5,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "common/pdfobjects/xobjectkeys.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclassid.h"
@@ -58,7 +59,7 @@ eDOMImageType getFilterKind(ps_value name) {
 // Leaves the image null unless the file has the space and the size, in pixels, that the viewbox comes with.
 void takeAsJPEG(IEDLClassFactory* factory, const shared_ptr<IInputStream>& data,
                 const shared_ptr<IDOMColorSpace>& space, shared_ptr<IDOMImage>& image, Rect& viewbox) {
-    try {
+    attempt([&] {
         const shared_ptr<IDOMJPEGImage> jpeg = IDOMJPEGImage::create(factory, data);
         const shared_ptr<IImageFrame> frame = jpeg->getImageFrame(factory);
         if (!colorSpacesEqual(frame->getColorSpace(), space) || frame->getWidth() != viewbox.width ||
@@ -72,8 +73,7 @@ void takeAsJPEG(IEDLClassFactory* factory, const shared_ptr<IInputStream>& data,
         image = jpeg;
         viewbox.width = viewbox.width * 96 / frame->getXResolution();
         viewbox.height = viewbox.height * 96 / frame->getYResolution();
-    } catch (const IEDLError&) { // not one that can be read so
-    }
+    });
 }
 
 } // namespace
@@ -335,13 +335,12 @@ IDOMImageBrush::Alternates CPassthroughImage::getAlternates(const rip::ps_dict& 
         const ps_holder image(ctx, m_device.getEntry(given, "Image"_n));
         if (!rip::pdf_is_stream(image.get()))
             continue;
-        try {
+        attempt([&] { // The image itself is there without a damaged alternate.
             const ps_holder printing(ctx, m_device.getEntry(given, "DefaultForPrinting"_n));
             alternates.push_back(IDOMPDFAlternateImage::create(
                 m_device.getClassFactory(), makeBrush(*image.get().as<rip::pdf_stream>(), Matrix(), true),
                 printing.get().is_true(), m_device.makeOptionalContentDetails(rip::ps_dict_get(given, "OC"_n))));
-        } catch (const IEDLError&) { // the image itself is still there
-        }
+        });
     }
     return alternates;
 }

@@ -26,21 +26,15 @@ using namespace DIZ;
 using rip::ps_holder;
 using rip::operator""_n;
 
-namespace {
-
-bool isEmptyMesh(const rip::pattern_record& pattern) {
-    const rip::shading_record* shading = pattern.shading;
-    return shading && shading->type >= 4 && shading->data->bytes.empty() && shading->data->numbers.empty();
-}
-
-} // namespace
-
 // ----- painting with one
 
 void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
     if (ignoresColours())
         return;
-    m_paintsNothing = !pattern || isEmptyMesh(*pattern);
+    const bool isEmpty = pattern && pattern->shading && is_empty_mesh(*pattern->shading);
+    if (isEmpty && pattern->shading->background)
+        return setColour(pattern->shading->colour);
+    m_paintsNothing = !pattern || isEmpty;
     if (m_paintsNothing)
         return;
     shared_ptr<IDOMTransformableBrush> brush;

@@ -2,6 +2,7 @@
 
 #include "drun/domdv/domdvdevice.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "controller/values/edlhash.h"
@@ -184,7 +185,8 @@ shared_ptr<CDomDvToUnicode> CDomDevice::makeToUnicode(rip::ps_value given, bool 
         return new CRCObjectSingle<CDomDvToUnicode>;
     if (!given.is_object(rip::type_pdf_stream))
         return nullptr;
-    try {
+    // A font with a damaged one goes without.
+    return attempt([&] {
         // Many fonts of a document come with the same CMap.
         const rip::ps_holder data(m_context, readStream(given));
         const std::string_view text = data.get().as<rip::ps_string>()->text();
@@ -194,11 +196,7 @@ shared_ptr<CDomDvToUnicode> CDomDevice::makeToUnicode(rip::ps_value given, bool 
         if (!known || !known->serves(simpleFont))
             known = new CRCObjectSingle<CDomDvToUnicode>(text, simpleFont);
         return known;
-    } catch (const IEDLError& error) { // The font goes without one.
-        if (error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
-            throw;
-        return nullptr;
-    }
+    });
 }
 
 } // namespace DrunVexa

@@ -284,6 +284,11 @@ uint64_t CPage::getSourceSerial() {
     return m_source ? m_source->getSerial() : 0;
 }
 
+std::optional<eFormat> CPage::getSourceFormat() {
+    CEDLLock lock(m_lock);
+    return m_source ? std::optional(m_source->getFormat()) : std::nullopt;
+}
+
 std::vector<uint64_t> CPage::getDOMids() {
     CEDLLock lock(m_lock);
     if (!m_edited && m_source)

@@ -2,7 +2,6 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunvexa.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/packing/documentunpacker.h"
 #include "drunvexa/pdfdoc/packing/pageunpacker.h"
 #include "drunvexa/pdfdoc/annotations/printingannotations.h"
@@ -10,6 +9,7 @@
 #include "drunvexa/pdfin/drunobjectsource.h"
 #include "drunvexa/pdfin/printticket.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/opensourcefiles.h"
@@ -394,7 +394,7 @@ shared_ptr<IInputStream> CPDFSource::getMetadataStream() {
         try {
             return engine.getObjectAccessor().getMetadataStream();
         } catch (const IEDLError& error) { // the pages don't need it
-            if (error.getErrorCode() == errAborted)
+            if (isFatal(error))
                 throw;
             reportLoss({"The document's metadata is damaged and was left out", nullptr});
             return nullptr;

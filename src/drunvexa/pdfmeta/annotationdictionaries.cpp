@@ -6,9 +6,9 @@
 #include "drunvexa/pdfmetadatastorage.h"
 
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfmeta/annotationkeys.h"
 
+#include "controller/attempt.h"
 #include "controller/text/textencoding.h"
 #include "dom/annotations/domannotation.h"
 #include "dom/paint/domcolorspace.h"

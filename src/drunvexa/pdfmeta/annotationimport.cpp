@@ -1,10 +1,10 @@
 // The loop over a page's annotations, their appearances, and the links among them.
 #include "drunvexa/pdfmeta/annotationimport.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/targets.h"
 #include "drunvexa/pdfmeta/annotationkeys.h"
 
+#include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "dom/annotations/domannotation.h"
 #include "dom/documents/domcatalog.h"

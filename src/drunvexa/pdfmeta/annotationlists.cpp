@@ -1,8 +1,7 @@
 // The pages' lists of annotations in the storage, kept in step with the page model's.
 #include "drunvexa/pdfmetadatastorage.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
-
+#include "controller/attempt.h"
 #include "dom/annotations/domannotation.h"
 
 #include <optional>

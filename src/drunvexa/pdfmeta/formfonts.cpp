@@ -1,10 +1,10 @@
 // Fonts for Chinese, Japanese and Korean text in form fields. They name fonts of the reader's system and embed nothing.
 #include "drunvexa/pdfmetadatastorage.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
 
 #include "common/support/unicodetext.h"
+#include "controller/attempt.h"
 #include "controller/text/textencoding.h"
 
 #include <array>

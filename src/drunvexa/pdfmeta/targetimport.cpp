@@ -2,10 +2,10 @@
 #include "drunvexa/pdfmeta/annotationimport.h"
 
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/storeobjectsource.h"
 #include "drunvexa/pdfdoc/targets.h"
 
+#include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/text/textencoding.h"
 #include "dom/documents/domcatalog.h"

@@ -1,9 +1,9 @@
 // Link targets of the page model as destinations and actions of PDF.
 #include "drunvexa/pdfmetadatastorage.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/targets.h"
 
+#include "controller/attempt.h"
 #include "controller/values/filespecpath.h"
 #include "controller/text/textencoding.h"
 #include "dom/documents/domtarget.h"

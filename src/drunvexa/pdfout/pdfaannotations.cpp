@@ -1,8 +1,8 @@
 #include "drunvexa/pdfout/pdfaannotations.h"
 
 #include "drunvexa/annotationprinter.h"
-#include "drunvexa/pdfdoc/attempt.h"
 
+#include "controller/attempt.h"
 #include "controller/losses.h"
 #include "dom/paint/domcolor.h"
 #include "dom/nodes/domform.h"

@@ -3,6 +3,7 @@
 #include "drunvexa/page.h"
 #include "drunvexa/psin/psinput.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/text/numbertext.h"
@@ -30,12 +31,6 @@ constexpr uint64_t keptAssemblies = 4;
 
 // Records lie a multiple of 8 bytes apart, and the cache picks its buckets by the low bits of a key.
 uint64_t keyOf(const void* record) { return reinterpret_cast<uintptr_t>(record) / 8; }
-
-// These errors tell of the run, not of the content.
-bool isFatal(const IEDLError& error) {
-    const int32_t code = error.getErrorCode();
-    return code == errPanic || code == errOutOfMemory || code == errAborted;
-}
 
 eFormat formatOf(ContentKind kind) {
     switch (kind) {

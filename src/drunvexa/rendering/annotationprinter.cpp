@@ -1,6 +1,7 @@
 #include "drunvexa/annotationprinter.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "dom/annotations/appearanceshapes.h"
@@ -129,12 +130,13 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     form->appendChild(line);
 }
 
-// Returns the form if the document or the page may differ from the file, and null otherwise.
-shared_ptr<IForm> findEditedForm(IDocument& document, IPage& page) {
+// Returns the form if it has to tell what fields inherit, and null for a page as it is in a PDF file, whose copies for
+// printing have that.
+shared_ptr<IForm> findCurrentForm(IDocument& document, IPage& page) {
     auto* ownDocument = dynamic_cast<CDoc*>(&document);
     auto* ownPage = dynamic_cast<CPage*>(&page);
     const bool isEdited = (ownDocument && ownDocument->hasOwnMetadata()) || (ownPage && ownPage->hasOwnMetadata());
-    return isEdited ? document.getForm() : nullptr;
+    return isEdited || (ownPage && ownPage->getSourceFormat() != eFormatPDF) ? document.getForm() : nullptr;
 }
 
 // The copies for printing have what their fields inherit in the file. Those that have fields above them give way to the
@@ -165,11 +167,11 @@ CAnnotationPrinter::~CAnnotationPrinter() = default;
 void CAnnotationPrinter::print(IDocument& document, IPage& page) {
     shared_ptr<IDOMFixedPage> content;
     std::vector<shared_ptr<IAnnotation>> annotations = page.getPrintingAnnotations();
-    const shared_ptr<IForm> editedForm = findEditedForm(document, page);
-    if (editedForm)
-        replaceInheritedFields(annotations, page, *editedForm);
+    const shared_ptr<IForm> currentForm = annotations.empty() ? nullptr : findCurrentForm(document, page);
+    if (currentForm)
+        replaceInheritedFields(annotations, page, *currentForm);
     for (const shared_ptr<IAnnotation>& annotation : annotations) {
-        const shared_ptr<IDOMGroup> group = draw(document, page, annotation, editedForm);
+        const shared_ptr<IDOMGroup> group = draw(document, page, annotation, currentForm);
         if (!group)
             continue;
         if (!content)
@@ -190,12 +192,12 @@ shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, I
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
-    return draw(document, page, annotation, findEditedForm(document, page));
+    return draw(document, page, annotation, findCurrentForm(document, page));
 }
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation,
-                                               const shared_ptr<IForm>& editedForm) {
+                                               const shared_ptr<IForm>& currentForm) {
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
     if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0) {
         if (!annotation->getAppearances().empty() || !dynamicCast<IMarkupAnnotation>(annotation))
@@ -203,21 +205,18 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
         const shared_ptr<IAnnotation> complete = annotation->clone();
         completeMarkupRect(*complete);
         if (const Rect found = complete->getRect(); found.width != 0 && found.height != 0)
-            return draw(document, page, complete, editedForm);
+            return draw(document, page, complete, currentForm);
         reportLoss(lossUndrawnAnnotation);
         return nullptr;
     }
     shared_ptr<IDOMGroup> group;
     try {
-        if (const Appearance appearance = findAppearance(annotation, editedForm, document))
+        if (const Appearance appearance = findAppearance(annotation, currentForm, document))
             group = appearance->createPlacedGroup(annotation->getRect());
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errUnsupported)
-            reportLoss(lossUndrawnAnnotation);
-        else if (error.getErrorCode() != errPanic && error.getErrorCode() != errOutOfMemory)
-            reportLoss(lossAnnotation);
-        else
+        if (isFatal(error))
             throw;
+        reportLoss(error.getErrorCode() == errUnsupported ? lossUndrawnAnnotation : lossAnnotation);
     }
     if (group)
         group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(*annotation, page.getRotate())));
@@ -227,7 +226,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
 }
 
 CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation,
-                                                                  const shared_ptr<IForm>& editedForm,
+                                                                  const shared_ptr<IForm>& currentForm,
                                                                   IDocument& document) {
     if (annotation->getAppearances().empty()) {
         if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation))
@@ -235,7 +234,7 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
         if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation)) {
             // Only the copies that were taken for printing out of a PDF file have what they inherit.
             const bool isComplete = widget->getFieldType().has_value();
-            shared_ptr<IForm> form = editedForm;
+            shared_ptr<IForm> form = currentForm;
             if (!form || !form->hasWidget(widget)) {
                 form = isComplete ? IForm::create(m_root.get()) : document.getForm();
                 if (isComplete)

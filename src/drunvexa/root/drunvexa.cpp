@@ -2,11 +2,11 @@
 
 #include "drunvexa/root/imagecache.h"
 #include "drunvexa/page.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfmetadatastorage.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "common/support/fontmap.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"

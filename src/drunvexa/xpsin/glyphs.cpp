@@ -57,27 +57,35 @@ bool hasSoundIndices(const IDOMGlyphs::Data& data) {
     }
 }
 
-// The fragment chooses a face of a font collection. Returns false if the font is damaged.
-bool loadFont(const char* uri, CXPSProcessor& processor, IDOMGlyphs::Data& data) {
+// A damaged font leaves `data.font` null, and the text is left out.
+class CGlyphsContext : public CNodeContext<IDOMGlyphs> {
+public:
+    using CNodeContext::CNodeContext;
+    shared_ptr<IEDLObject> finish(CXPSProcessor& processor) override {
+        return data.font ? CNodeContext::finish(processor) : nullptr;
+    }
+};
+
+// The fragment chooses a face of a font collection.
+void loadFont(const char* uri, CXPSProcessor& processor, IDOMGlyphs::Data& data) {
     const char* fragment = std::strchr(uri, '#');
     if (int32_t face = 0; fragment && attr_positive_int(fragment + 1, face))
         data.fontFaceIndex = uint32_t(face);
     data.font = processor.job.resources.getFont(xpsResolvePartName(processor.getPartName(), uri), data.fontFaceIndex);
     if (data.font)
-        return true;
+        return;
     if (!dynamicCast<IDOMFont>(load_part_object(uri, processor))) {
         dizDebugMessagef("DIZ::xps_Glyphs_Start", "xps_in: unknown font %s encountered", uri);
         throwError(errMissingResource, uri);
     }
     reportLoss(lossOfLook, "text without a usable font");
-    return false;
 }
 
 XPSContext startGlyphs(CXPSProcessor& processor, CAttributeReader& attributes) {
     const XPSNames& names = xpsNames();
     static const DizChildRules rules{
         .sequence = {names.Glyphs_RenderTransform, names.Glyphs_Clip, names.Glyphs_OpacityMask, names.Glyphs_Fill}};
-    auto run = std::make_unique<CNodeContext<IDOMGlyphs>>(rules, processor.make<IDOMGlyphs>(classid::CDOMGlyphs));
+    auto run = std::make_unique<CGlyphsContext>(rules, processor.make<IDOMGlyphs>(classid::CDOMGlyphs));
     IDOMGlyphs::Data& data = run->data;
     attributes.optional(names.BidiLevel, attr_bidi_level, data.bidiLevel);
     attributes.optional(names.IsSideways, attr_boolean, data.sideways);
@@ -96,8 +104,7 @@ XPSContext startGlyphs(CXPSProcessor& processor, CAttributeReader& attributes) {
 
     if (fill)
         data.fill = convert_brush_str(fill, names.Glyphs, processor, *run);
-    if (!loadFont(font, processor, data))
-        return nullptr;
+    loadFont(font, processor, data);
     return run;
 }
 

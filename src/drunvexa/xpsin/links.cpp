@@ -1,11 +1,11 @@
 #include "drunvexa/xpsin/links.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/xpsin/jobtree.h"
 #include "drunvexa/xpsin/makeobject.h"
 
 #include "common/support/uri.h"
 #include "common/support/xmlattributes.h"
+#include "controller/attempt.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/documents/domtarget.h"
 
@@ -40,7 +40,7 @@ const CXPSLinks::Place* CXPSLinks::findPlace(const CEDLString& key) {
     while (!m_places.contains(key)) {
         std::optional<CEDLString> document;
         // A document that can't be read has no places. That is an error when its turn comes, not one of the link.
-        DrunVexa::attempt([&] {
+        attempt([&] {
             const uint32_t index = m_indexedDocuments++;
             document = m_tree.getDocumentName(index);
             for (uint32_t i = 0; const auto page = m_tree.getPage(index, i); ++i) {

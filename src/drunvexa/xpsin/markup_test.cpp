@@ -124,8 +124,7 @@ TEST_F(XPSMarkup, aDamagedFontCostsOnlyItsText) {
     package.parts["/a.otf"] = "no font";
     EXPECT_EQ(draw(firstPage(package)).at(20, 20), 0x7f7f7fu);
     EXPECT_EQ(losses.describe(),
-              (std::vector<std::string>{"Something could not be drawn as it should be (text without a usable font)",
-                                        "1 element is faulty and was left out"}));
+              std::vector<std::string>{"Something could not be drawn as it should be (text without a usable font)"});
 }
 
 TEST_F(XPSMarkup, aDamagedProfileIsIgnored) {

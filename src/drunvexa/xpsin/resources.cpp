@@ -1,10 +1,10 @@
 #include "drunvexa/xpsin/resources.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/xpsin/makeobject.h"
 
 #include "common/libfont/fontlibrary.h"
 #include "common/xpspackage/xpsnames.h"
+#include "controller/attempt.h"
 #include "controller/hostservices.h"
 #include "controller/losses.h"
 #include "controller/streams/tempstore.h"
@@ -102,7 +102,7 @@ shared_ptr<IDOMFont> CXPSResources::getFont(const CEDLString& partName, uint32_t
     const auto makeFont = [&](const CXPSInputPart&) -> shared_ptr<IRCObject> {
         const auto font = dynamicCast<IDOMFont>(getObject(partName));
         const auto open = [&] { return IFontLibrary::create(m_factory)->getUnitsPerEm(font, faceIndex) > 0; };
-        return font && DrunVexa::attempt(open) ? font : nullptr;
+        return font && attempt(open) ? font : nullptr;
     };
     return dynamicCast<IDOMFont>(getCached("face " + std::to_string(faceIndex), partName, makeFont));
 }
@@ -112,7 +112,7 @@ shared_ptr<IDOMColorSpace> CXPSResources::getColorSpace(const CEDLString& profil
         const auto profile = dynamicCast<IDOMICCProfile>(getObject(profileName));
         shared_ptr<IDOMColorSpace> space;
         const auto create = [&] { space = IDOMColorSpaceICCBased::create(m_factory, profile); };
-        return profile && DrunVexa::attempt(create) ? space : nullptr;
+        return profile && attempt(create) ? space : nullptr;
     };
     const auto space = dynamicCast<IDOMColorSpace>(getCached("space", profileName, makeSpace));
     if (!space && dynamicCast<IDOMICCProfile>(getObject(profileName)))

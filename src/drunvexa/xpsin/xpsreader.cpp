@@ -1,11 +1,11 @@
 #include "drunvexa/xpsin/xpsreader.h"
 
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/xpsin/annotations.h"
 #include "drunvexa/xpsin/documentparts.h"
 #include "drunvexa/xpsin/fixedpage.h"
 #include "drunvexa/xpsin/xpsinfilter.h"
 
+#include "controller/attempt.h"
 #include "controller/messages/litemessage.h"
 #include "dom/domproperties.h"
 #include "dom/paint/dombrush.h"
@@ -64,8 +64,7 @@ shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& part
         const auto content = makeObject<IDOMJobTkContent>(m_factory, classid::CDOMJobTkContent);
         content->setLevel(level);
         bool isTicket = false;
-        if (!DrunVexa::attempt(
-                [&] { isTicket = readPrintTicket(*content, part.stream, part.name) && content->isValid(); }))
+        if (!attempt([&] { isTicket = readPrintTicket(*content, part.stream, part.name) && content->isValid(); }))
             reportLoss(lossTicket, part.name);
         return isTicket ? content : nullptr;
     };
@@ -95,7 +94,7 @@ void CXPSReader::processJobTicket(const CEDLString& partName, IDOMJobTkContent::
 
 shared_ptr<IDOMImage> CXPSReader::readThumbnail(const CEDLString& partName) {
     shared_ptr<IDOMImage> thumbnail;
-    if (!partName.empty() && !DrunVexa::attempt([&] { thumbnail = m_resources.getThumbnail(partName); }))
+    if (!partName.empty() && !attempt([&] { thumbnail = m_resources.getThumbnail(partName); }))
         reportLoss(lossThumbnail, partName);
     return thumbnail;
 }
@@ -106,7 +105,7 @@ shared_ptr<IDOMDocumentSequence> CXPSReader::readSequence(uint32_t documentCount
     IDOMDocumentSequence::Data data;
     data.documentCount = documentCount;
     if (const CXPSInputPart part = getOptionalPart(package.coreProperties);
-        part && !DrunVexa::attempt([&] { data.metadata = readCoreProperties(m_factory, part); }))
+        part && !attempt([&] { data.metadata = readCoreProperties(m_factory, part); }))
         reportLoss({"The document's metadata is damaged and was left out", nullptr});
     data.thumbnail = readThumbnail(package.thumbnail);
     const auto sequence = makeObject<IDOMDocumentSequence>(m_factory, classid::CDOMDocumentSequence, &data);
@@ -123,7 +122,7 @@ shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool w
     const auto result = makeObject<IDOMFixedDocument>(m_factory, classid::CDOMFixedDocument);
     processJobTicket(related.printTicket, IDOMJobTkContent::eLevelDocument, *result);
     if (const CXPSInputPart part = getOptionalPart(related.documentStructure)) {
-        const bool sound = DrunVexa::attempt([&] {
+        const bool sound = attempt([&] {
             CXPSProcessor processor(getServices(), name);
             if (const shared_ptr<IDOMOutline> outline = readOutline(processor, part))
                 result->setOutline(outline);
@@ -133,7 +132,7 @@ shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool w
     }
     if (const CXPSInputPart part = getOptionalPart(withAnnotationsPart ? related.annotations : ""))
         result->setProperty("MSAnnotation", PValue(shared_ptr<IEDLObject>(part.stream)));
-    const bool sound = DrunVexa::attempt([&] {
+    const bool sound = attempt([&] {
         if (const CXPSInputPart part = getOptionalPart(related.ownAnnotations))
             result->setProperty(nodekey::pdfMetadata, PValue(readOwnAnnotations(document, part)));
     });
@@ -149,7 +148,7 @@ shared_ptr<IEDLObject> CXPSReader::readOwnAnnotations(uint32_t document, const C
     linkAnnotations(annotations, [&](int32_t number) {
         std::optional<XPSPagePlace> place;
         if (const std::optional<uint32_t> index = m_tree.findKeptPage(document, uint32_t(number - 1)))
-            DrunVexa::attempt([&] {
+            attempt([&] {
                 CXPSProcessor pageProcessor(getServices(), documentName);
                 const shared_ptr<IDOMFixedPage> header =
                     readFixedPage(pageProcessor, getPagePart(document, *index), true);

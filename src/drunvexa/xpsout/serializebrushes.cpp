@@ -6,6 +6,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "common/support/numberformat.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "dom/paint/domcolor.h"
@@ -19,7 +20,6 @@
 #include "dom/paint/domshading.h"
 #include "dom/paint/domvisualbrush.h"
 #include "transforms/framework/transformstate.h"
-#include "transforms/framework/unlessdamaged.h"
 
 #include <cmath>
 
@@ -231,7 +231,7 @@ void CXPSDOMNodeSerializer::serializeBrush(const shared_ptr<IDOMBrush>& brush, c
     case eVisualBrush:
         return serializeVisualBrush(static_cast<IDOMVisualBrush&>(*brush), state);
     case eMaskedBrush:
-        equivalent = unlessDamaged([&] {
+        equivalent = attempt([&] {
             return static_cast<IDOMMaskedBrush&>(*brush).getVisualBrushForArea(factory, node.getBounds(false, false));
         });
         if (!equivalent) {

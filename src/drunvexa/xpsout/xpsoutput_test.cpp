@@ -6,6 +6,7 @@
 #include "drunvexa/form.h"
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfin/pdftest.h"
+#include "drunvexa/textrun.h"
 #include "drunvexa/xpsin/xpstest.h"
 
 #include "common/pdfobjects/pdfobjectstore.h"
@@ -592,6 +593,19 @@ TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     EXPECT_EQ(field->getDefaultAppearance(), "/Helv 24 Tf") << "XPS has no units of a page's own";
     const auto note = pageOf(kept)->getAnnotations().at(1)->getObjectStore()->getRoot();
     EXPECT_EQ(readText(dynamicCast<IPDFDictionary>(note)->get("DA")), "1 g /Helv 9 Tf");
+}
+
+TEST_F(XPSOutput, keptFieldsPrintAsTheirFormSays) {
+    const Assembly source = openPDF({
+        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 5 Tf)/Q 2>>>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Widget/Rect[0 0 72 18]/F 4/FT/Tx/T(name)/V(value)>>"},
+    });
+    const auto placeOfText = [&](const Assembly& assembly) {
+        const auto content = CAnnotationPrinter(root).takeContent(*assembly->getDocument(0), *pageOf(assembly));
+        return rounded(extractTextRuns(root.get(), content).at(0)->getBounds(false));
+    };
+    EXPECT_EQ(placeOfText(read(write(source, {{"generateannotations", "true"}}))), placeOfText(source));
 }
 
 TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {

@@ -480,14 +480,17 @@ struct makepattern_frame {
             at = step::read_mesh;
             return rip_status::ok;
         }
-        case step::read_mesh:
-            if (rip_status status = keep_mesh(ctx, ps_dict_get(dict, "Shading"_n).as<ps_dict>());
-                status != rip_status::ok)
+        case step::read_mesh: {
+            const ps_value shading = ps_dict_get(dict, "Shading"_n);
+            if (!ps_is_dict(shading)) // The procedure that brings the data has changed the pattern.
+                return rip_status::typecheck;
+            if (rip_status status = keep_mesh(ctx, shading.as<ps_dict>()); status != rip_status::ok)
                 return status;
             RETURN_IF_FAILED(gs_push(ctx));
             restore_due = true;
             at = step::set_space;
             return rip_status::ok;
+        }
         case step::set_space: { // every device sees the space before the shading is built
             at = step::restore;
             const ps_value space = ps_dict_get(ps_dict_get(dict, "Shading"_n).as<ps_dict>(), "ColorSpace"_n);

@@ -17,7 +17,7 @@ namespace {
 // own flatness doesn't count.
 class clip_flatness_guard {
 public:
-    explicit clip_flatness_guard(gstate* state) : gs(state), kept(std::exchange(state->flatness, 0.4F)) {}
+    explicit clip_flatness_guard(gstate* state) : gs(state), kept(std::exchange(state->flatness, default_flatness)) {}
     ~clip_flatness_guard() { gs->flatness = kept; }
     clip_flatness_guard(const clip_flatness_guard&) = delete;
     clip_flatness_guard& operator=(const clip_flatness_guard&) = delete;

@@ -236,16 +236,15 @@ bool face_program::state::outline(rip_context* ctx, uint32_t wanted, device_poin
     if (type1) {
         fine = type1->convert(glyph, converter);
         fine = machine.draw(converter.result(), type1->values(), shape, h) && fine;
-        advance = {converter.width_x, 0};
     } else {
         fine = machine.draw(*cff, glyph, shape, h);
-        advance = {machine.advance, 0};
     }
     // `hmtx` knows the font's own units; charstrings are measured like their outlines.
+    const float width = type1 ? converter.width_x : machine.advance;
     if (metrics.count)
         advance = {static_cast<float>(metrics.advance(glyph)), 0};
     else
-        advance = {advance.x * own.a, advance.x * own.b};
+        advance = {width * own.a, width * own.b};
     in_device = h != nullptr;
     if (!h)
         through(own);

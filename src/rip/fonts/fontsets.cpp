@@ -80,21 +80,25 @@ private:
 class font_data_reader final : public font_set_job {
 public:
     font_data_reader(rip_context* c, ps_value given, ps_file* f, font_data_use u)
-        : font_set_job(c, given), file(f), use(std::move(u)) {}
+        : font_set_job(c, given), file(c, ps_ref(ps_value(f))), use(std::move(u)) {}
 
     ps_value resume() override {
         if (!use)
             return rip_status::ok;
         const cont_frame* own = ctx->exec_top;
-        const file_step step = ps_file_gather(ctx, file, data);
+        const file_step step = ps_file_gather(ctx, ps_as_file(file.get()), data);
         if (step == file_step::wait) // It waits for a procedure that has been called, or for the job's input.
             return ctx->exec_top != own ? rip_status::again : rip_status::input_wait;
-        return step == file_step::end ? std::exchange(use, nullptr)(std::move(data)) : rip_status::ioerror;
+        if (step != file_step::end)
+            return rip_status::ioerror;
+        if (!ps_has_operands(ctx, 1)) // The procedure has taken the operator's own.
+            return rip_status::stackunderflow;
+        return std::exchange(use, nullptr)(std::move(data));
     }
 
 private:
-    ps_file* const file; // held by the operand
-    font_data_use use;   // This is empty once the data has been handed over.
+    const ps_holder file; // The operand may lose it while a procedure runs.
+    font_data_use use;    // This is empty once the data has been handed over.
     std::vector<uint8_t> data;
 };
 

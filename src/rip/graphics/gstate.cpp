@@ -464,7 +464,7 @@ rip_status gs_init(rip_context* ctx) {
     gs->state_flags = state_default_transfer;
     gs->serial = gs_new_serial(ctx);
     gs->save_counts = one_gsave;
-    gs->flatness = 0.4F;
+    gs->flatness = default_flatness;
     gs->smoothness = 0.01F;
     gs->half_line_width = 0.5F;
     gs->miter_limit = 10;

@@ -38,11 +38,13 @@ enum paint_flag_bits : uint32_t {
 enum class line_cap : uint8_t { butt, round, square };
 enum class line_join : uint8_t { miter, round, bevel };
 
+constexpr float default_flatness = 0.4F; // pixels
+
 // These are the parameters that marks depend on, beside the colour. Display lists and pattern cells keep copies of this
 // part of the state.
 struct line_state {
     uint32_t paint_flags;
-    float flatness;             // 0.4 at the start
+    float flatness;             // default_flatness at the start
     float smoothness;           // 0.01 at the start
     float miter_limit;          // 10 at the start
     float half_line_width;      // 0.5 at the start
@@ -58,6 +60,10 @@ struct line_state {
     bool overprint() const { return paint_flags & paint_overprint; }
     bool overprint_mode() const { return paint_flags & paint_overprint_mode; }
     bool stroke_adjust() const { return paint_flags & paint_stroke_adjust; }
+    void set_overprint(bool on, bool mode) { // gs_set_overprint tells the devices, too.
+        paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
+        paint_flags |= (on ? uint32_t{paint_overprint} : 0) | (mode ? uint32_t{paint_overprint_mode} : 0);
+    }
 };
 
 struct dash_record {

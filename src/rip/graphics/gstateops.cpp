@@ -171,8 +171,7 @@ void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint,
 
 rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode) {
     gstate* gs = ctx->gs;
-    gs->paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-    gs->paint_flags |= (overprint ? uint32_t{paint_overprint} : 0) | (mode ? uint32_t{paint_overprint_mode} : 0);
+    gs->set_overprint(overprint, mode);
     if (gs->colour.is_pattern() || gs->device_flags & dev_no_transfer) {
         gs_overprint_setup(ctx, gs->colour, overprint, mode);
         return dev_fwd_slot1_current(ctx, reason_setup);

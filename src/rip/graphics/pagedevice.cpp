@@ -477,7 +477,7 @@ rip_status device_frame::settle_state(rip_context* ctx) {
     gs->paint_flags = (gs->paint_flags & ~(paint_line_cap | paint_line_join)) | paint_stroke_adjust;
     gs->half_line_width = 0.5F;
     gs->miter_limit = 10;
-    gs->flatness = 0.4F;
+    gs->flatness = default_flatness;
     gs->smoothness = 0.01F;
     if (gs->dash)
         gs_dash_release(ctx, std::exchange(gs->dash, nullptr));

@@ -186,16 +186,17 @@ namespace {
 // Cuts against low <= x <= high, or with `across` against the same in y. Where the outline leaves and comes back, it
 // runs along the edge.
 struct slab_cutter : path_builder {
-    float low, high;
+    device_box box;
     bool across;
     float flatness;
-    float other_low, other_high; // Beyond this range in the other direction curves need no detail.
     std::optional<device_point> left_at, entered_at;
 
+    float low() const { return across ? box.y0 : box.x0; }
+    float high() const { return across ? box.y1 : box.x1; }
     float place(device_point p) const { return across ? p.y : p.x; }
-    int outside(device_point p) const { return (place(p) > high) - (place(p) < low); }
+    int outside(device_point p) const { return (place(p) > high()) - (place(p) < low()); }
     device_point crossing(device_point a, device_point b, int edge) const {
-        const double at = edge < 0 ? low : high, t = (at - place(a)) / (double(place(b)) - place(a));
+        const double at = edge < 0 ? low() : high(), t = (at - place(a)) / (double(place(b)) - place(a));
         const auto other = static_cast<float>(across ? a.x + (double(b.x) - a.x) * t : a.y + (double(b.y) - a.y) * t);
         return across ? device_point{other, static_cast<float>(at)} : device_point{static_cast<float>(at), other};
     }
@@ -227,23 +228,14 @@ struct slab_cutter : path_builder {
         }
         return a == b || segment(path_op::line, a, b);
     }
-    bool curve(device_point a, device_point c1, device_point c2, device_point b) { return piece({a, c1, c2, b}, 0); }
-    bool piece(const cubic& c, int cuts) {
-        const int side = outside(c.p0);
-        if (side && side == outside(c.c1) && side == outside(c.c2) && side == outside(c.p3))
-            return true;
-        const auto [nearest, farthest] =
-            across ? std::minmax({c.p0.x, c.c1.x, c.c2.x, c.p3.x}) : std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
-        if (nearest > other_high || farthest < other_low)
-            return line(c.p0, c.p3);
-        if (cuts < most_curve_cuts && curve_line_count(c, flatness) > 1000) {
-            for (int i = 0; i < 10; ++i)
-                if (!piece(curve_subdivide(c, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10), cuts + 1))
-                    return false;
-            return true;
-        }
-        return curve_flatten(
-            c, flatness, [this](device_point from, device_point to) { return line(from, to); }, cuts);
+    bool curve(device_point a, device_point c1, device_point c2, device_point b) {
+        const auto reaches_box = [this](const cubic& c) {
+            const auto [x0, x1] = std::minmax({c.p0.x, c.c1.x, c.c2.x, c.p3.x});
+            const auto [y0, y1] = std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
+            return !(x0 > box.x1 || x1 < box.x0 || y0 > box.y1 || y1 < box.y0);
+        };
+        const auto add = [this](device_point from, device_point to) { return line(from, to); };
+        return curve_flatten({a, c1, c2, b}, flatness, add, reaches_box);
     }
     bool close(device_point a, device_point b) {
         if (!line(a, b))
@@ -261,11 +253,7 @@ rip_path* cut(rip_context* ctx, const rip_path* source, const device_box& box, b
     rip_path* path = path_new(ctx, source->count);
     if (!path)
         return nullptr;
-    slab_cutter cutter{{ctx, path}, box.x0, box.x1, across, ctx->gs->flatness, box.y0, box.y1, {}, {}};
-    if (across) {
-        std::swap(cutter.low, cutter.other_low);
-        std::swap(cutter.high, cutter.other_high);
-    }
+    slab_cutter cutter{{ctx, path}, box, across, ctx->gs->flatness, {}, {}};
     if (path_walk(source, close_open ? open_subpaths::close : open_subpaths::stay_open, cutter))
         return path;
     ps_unref(ctx, path);

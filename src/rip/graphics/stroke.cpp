@@ -655,9 +655,9 @@ bool stroker::dashed(const piece& p) {
         return vec{static_cast<float>(p.from.x + delta.x * t), static_cast<float>(p.from.y + delta.y * t)};
     };
     // Points on the device are rounded. A dash or gap that ends within this part of a pixel from the line's end, here
-    // in user space, ends with the line.
+    // in user space, ends with the line. Under a flat matrix that could be millions of dashes.
     constexpr double part = 1.0 / 128;
-    const double rounding = part * whole / length(delta);
+    const double rounding = std::min(part * whole / length(delta), dash_period / 2);
     const bool round = gs.cap() == line_cap::round;
     const auto [enters, leaves] = whole > dash_period * 1000 ? visible_part(p, whole) : std::pair{0.0, whole};
     // No page shows this many dashes on one line. They come of a matrix that makes the pen boundless.

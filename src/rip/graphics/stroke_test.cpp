@@ -209,6 +209,8 @@ TEST_F(Stroke, farLinesEndSoon) {
     dashes({2, 1}, 0);
     ctx->gs->clip->box = {0, 12, 0, 1};
     EXPECT_EQ(paint("m -3000000 0.5 l 1e9 0.5", 12, 1), "##.##.##.##.\n");
+    gs_set_ctm(ctx, {1e-12F, 0, 0, 1, 0, 0}); // Here the least part of a pixel has countless dashes.
+    EXPECT_EQ(paint("m 0 0.5 l 1e-9 0.5", 12, 1), "#...........\n");
 }
 
 TEST_F(Stroke, countlessDashesInViewMakeASolidLine) {

@@ -1368,7 +1368,7 @@ static bool has_indirect_length(const pdf_stream* stream) {
 static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_stream* stream) {
     int64_t position = ps_file_tell(file);
     // Without its keyword, the stream would take in the next one.
-    if (stream->length > 0 && pdf_stream_ends_at(ctx, file, stream->offset + stream->length))
+    if (stream->length > 0 && pdf_stream_ends_after(ctx, file, stream->offset, stream->length))
         return ps_file_seek(ctx, file, position);
     if (rip_status error = ps_file_seek(ctx, file, stream->offset); failed(error))
         return error;

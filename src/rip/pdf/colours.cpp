@@ -70,7 +70,7 @@ struct install_frame {
             next = announce;
             RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, paint.colour));
             if (!same_overprint(*gs, *state->gs, paint)) {
-                pdf_set_overprint(*gs, paint.overprint, state->gs->overprint_mode);
+                gs->set_overprint(paint.overprint, state->gs->overprint_mode);
                 if (rip_status status = accepted(dev_fwd_slot1_current(ctx, reason_setup)); status != rip_status::ok)
                     return status;
             }

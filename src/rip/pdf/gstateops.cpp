@@ -139,7 +139,7 @@ rip_status op_i(rip_context* ctx, ps_object*) {
     if (!ps_get_float(*ctx->op, &value))
         return rip_status::typecheck;
     ps_pop(ctx);
-    ctx->gs->flatness = value == 0 ? 0.4F : std::clamp(value, 0.01F, 1.0F);
+    ctx->gs->flatness = value == 0 ? default_flatness : std::clamp(value, 0.01F, 1.0F);
     return rip_status::ok;
 }
 

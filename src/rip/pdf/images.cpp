@@ -185,7 +185,7 @@ struct image_frame {
         gstate* gs = ctx->gs;
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
-        pdf_set_overprint(*gs, state->gs->fill.overprint, state->gs->overprint_mode);
+        gs->set_overprint(state->gs->fill.overprint, state->gs->overprint_mode);
         return accepted(dev_fwd_slot1_current(ctx, reason_setup));
     }
 

@@ -245,12 +245,4 @@ template<class Frame> ps_value pdf_run_steps(rip_context* ctx, Frame& frame) {
             return result;
 }
 
-inline void pdf_set_overprint(gstate& gs, bool overprint, bool mode) {
-    gs.paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
-    if (overprint)
-        gs.paint_flags |= paint_overprint;
-    if (mode)
-        gs.paint_flags |= paint_overprint_mode;
-}
-
 } // namespace rip

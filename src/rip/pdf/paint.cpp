@@ -73,7 +73,7 @@ rip_status reconcile_overprint(rip_context* ctx, const pdf_gstate& own, bool str
     if (!ctx->params.simulate_overprint || gs->overprint_mode() || gs->device_flags & dev_no_transfer ||
         !mine.overprint || !other.overprint || !sep_is_process_black(mine.colour) || !sep_has_spots(ctx, other.colour))
         return rip_status::ok;
-    pdf_set_overprint(*gs, true, true);
+    gs->set_overprint(true, true);
     RETURN_IF_FAILED(colour_derive_levels(ctx, gs->colour, gs->colour.flags, true, true));
     RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
     return accepted(dev_pagedevice_chain(ctx, reason_setup));
@@ -274,7 +274,7 @@ private:
             gstate* gs = ctx->gs;
             const pdf_gstate& own = *state->gs;
             if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
-                pdf_set_overprint(*gs, own.fill.overprint, own.overprint_mode);
+                gs->set_overprint(own.fill.overprint, own.overprint_mode);
                 RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
             }
             return pdf_transparency_state_flush(ctx, *state, pdf_paints::fill);

@@ -98,7 +98,7 @@ private:
         RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
         if (ctx->gs->overprint()) {
-            pdf_set_overprint(*ctx->gs, false, false);
+            ctx->gs->set_overprint(false, false);
             RETURN_IF_FAILED(accepted(dev_fwd_slot1_current(ctx, reason_setup)));
         }
         return gs_put_transfers(ctx, state->pattern_transfer);

@@ -42,11 +42,11 @@ bool take_number(rip_context* ctx, ps_file* file, int64_t& value) {
     return any;
 }
 
-bool skip_past(rip_context* ctx, ps_file* file, std::string_view word) {
+bool skip_past(rip_context* ctx, ps_file* file, std::string_view word, int64_t most) {
     // Words whose first letter doesn't come again, or only as in `startxref`, need no table for going back.
     size_t matched = 0;
     for (int c; matched < word.size(); matched = c == word[matched] ? matched + 1 : c == word[0])
-        if ((c = ps_file_getc(ctx, file)) < 0)
+        if (most-- <= 0 || (c = ps_file_getc(ctx, file)) < 0)
             return false;
     return true;
 }

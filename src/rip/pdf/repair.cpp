@@ -134,7 +134,7 @@ private:
             if (pdf_is_stream(object)) {
                 const auto* stream = object.as<pdf_stream>();
                 if (stream->length > 0 && stream->length < length - stream->offset &&
-                    pdf_stream_ends_at(ctx, file, stream->offset + stream->length))
+                    pdf_stream_ends_after(ctx, file, stream->offset, stream->length))
                     next = stream->offset + stream->length;
             }
             if (const ps_dict* dict = pdf_dict_of(object)) {

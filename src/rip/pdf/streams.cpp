@@ -62,7 +62,8 @@ static bool take_damaged_keyword(rip_context* ctx, ps_file* file) {
     return length >= 6 && length <= 12;
 }
 
-bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end) {
+bool pdf_stream_ends_after(rip_context* ctx, ps_file* file, int64_t start, int64_t length) {
+    const int64_t end = start + length;
     const auto goes_to = [&](int64_t at) { return !failed(ps_file_seek(ctx, file, at)) && skip_blanks(ctx, file); };
     const auto stands_at = [&](int64_t at, std::string_view word) { return goes_to(at) && take_word(ctx, file, word); };
     if (stands_at(end, "endstream"))
@@ -71,11 +72,8 @@ bool pdf_stream_ends_at(rip_context* ctx, ps_file* file, int64_t end) {
     if (!stands_at(end, "endobj") &&
         !(goes_to(end) && take_damaged_keyword(ctx, file) && skip_blanks(ctx, file) && take_word(ctx, file, "endobj")))
         return false;
-    // Others give a length that reaches beyond the keyword, or into it.
-    for (int64_t back = 1; back <= 11; ++back)
-        if (end >= back && stands_at(end - back, "endstream"))
-            return false;
-    return true;
+    // Others give a length that reaches into the keyword or beyond it, perhaps up to the end of another object.
+    return failed(ps_file_seek(ctx, file, start)) || !skip_past(ctx, file, "endstream", length + 8);
 }
 
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
@@ -94,11 +92,11 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
     }
     const int64_t rest = file_length(ctx, file) - stream->offset;
     int64_t start = stream->offset;
-    bool to_keyword = length < 0 || (repairs && (length > rest || !pdf_stream_ends_at(ctx, file, start + length)));
+    bool to_keyword = length < 0 || (repairs && (length > rest || !pdf_stream_ends_after(ctx, file, start, length)));
     if (length == 0 && !to_keyword) {
         if (failed(ps_file_seek(ctx, file, start)))
             return rip_status::ioerror;
-        to_keyword = rest > 11 && !pdf_stream_ends_at(ctx, file, start);
+        to_keyword = rest > 11 && !pdf_stream_ends_after(ctx, file, start, 0);
         if (!to_keyword) { // the line end after `stream`, since a file of no bytes has no limit
             length = 1;
             --start;

@@ -34,19 +34,20 @@ struct curve_intervals {
 };
 curve_intervals curve_window_params(const cubic& curve, const curve_window& window);
 
-// Curves are cut into ten parts this many times at most. Those of damaged files may reach so far that no float could
-// tell the points of a closer line apart.
-constexpr int most_curve_cuts = 2;
-
-// Calls line(from, to) for each straight piece, until that returns false.
-template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line, int cuts = 0) {
-    const int32_t n = std::min(curve_line_count(curve, flatness), cuts < most_curve_cuts ? INT32_MAX : 1000);
+// Calls line(from, to) for each straight piece, until that returns false. Parts for which needs_detail(part) is false
+// become one line.
+template<class Line, class Needs>
+bool curve_flatten(const cubic& curve, float flatness, Line&& line, Needs&& needs_detail, int cuts = 0) {
+    // Curves of damaged files may reach so far that no float could tell the points of a closer line apart.
+    constexpr int most_cuts = 2, most_lines = 1000;
+    const int32_t wanted = needs_detail(curve) ? curve_line_count(curve, flatness) : 1;
+    const int32_t n = cuts < most_cuts ? wanted : std::min(wanted, most_lines);
     if (n <= 1)
         return line(curve.p0, curve.p3);
-    if (n > 1000) {
+    if (n > most_lines) {
         for (int i = 0; i < 10; ++i)
             if (!curve_flatten(curve_subdivide(curve, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10),
-                               flatness, line, cuts + 1))
+                               flatness, line, needs_detail, cuts + 1))
                 return false;
         return true;
     }
@@ -75,6 +76,9 @@ template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line
         from = to;
     }
     return line(from, curve.p3);
+}
+template<class Line> bool curve_flatten(const cubic& curve, float flatness, Line&& line) {
+    return curve_flatten(curve, flatness, line, [](const cubic&) { return true; });
 }
 
 } // namespace rip

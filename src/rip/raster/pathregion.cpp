@@ -56,21 +56,16 @@ public:
 
 private:
     // Curves are cut at fixed places, never at the edge of the rows: each band sees the same lines.
-    void flatten(const cubic& c) {
-        const auto [low, high] = std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
-        const int32_t n = low > bottom || high < top ? 1 : curve_line_count(c, flatness);
-        if (n <= 1000) {
-            if (n <= 1)
-                converter.line_to(c.p3);
-            else
-                curve_flatten(c, flatness, [this](device_point, device_point to) {
-                    converter.line_to(to);
-                    return true;
-                });
-            return;
-        }
-        for (int i = 0; i < 10; ++i)
-            flatten(curve_subdivide(c, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10));
+    void flatten(const cubic& curve) {
+        const auto reaches_rows = [this](const cubic& c) {
+            const auto [low, high] = std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
+            return !(low > bottom || high < top);
+        };
+        const auto add = [this](device_point, device_point to) {
+            converter.line_to(to);
+            return true;
+        };
+        curve_flatten(curve, flatness, add, reaches_rows);
     }
 
     Converter& converter;

@@ -151,7 +151,7 @@ struct paint_frame {
                 return pattern_tiles_begin(ctx, pattern, is_stroke, node);
             }
             const shading_record& s = *pattern->shading;
-            if (s.type >= 4 && s.data->numbers.empty() && s.data->bytes.empty())
+            if (is_empty_mesh(s) && !s.background)
                 return rip_status::handled;
             at = step::background;
             return pattern->box_path ? clip_with(ctx, pattern->box_path, fill_rule::nonzero, node) : rip_status::ok;

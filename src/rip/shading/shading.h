@@ -15,8 +15,7 @@ struct shading_data {
     bool extend[2] = {false, false};
     float coords[6] = {}; // Type 2 has x0 y0 x1 y1, and type 3 has x0 y0 r0 x1 y1 r1.
 
-    // Types 4 to 7 have either plain numbers or bytes with packed vertices. When both are empty, the shading paints
-    // nothing.
+    // Types 4 to 7 have either plain numbers or bytes with packed vertices.
     std::vector<float> numbers;
     std::vector<uint8_t> bytes;
     int32_t bits_per_coordinate = 0, bits_per_component = 0, bits_per_flag = 0;
@@ -25,6 +24,11 @@ struct shading_data {
     // Packed vertices have a minimum and a width for x, for y and for each value.
     std::vector<float_scale> decode;
 };
+
+// True for a mesh without data. All that it paints is its background, if it has one.
+inline bool is_empty_mesh(const shading_record& s) {
+    return s.type >= 4 && s.data->numbers.empty() && s.data->bytes.empty();
+}
 
 // Reads a /Shading dictionary and its colour space into the pattern. After `again` it has pushed frames, and the
 // pattern is ready when they have ended. After a failure, $error names the key.

@@ -143,8 +143,7 @@ struct drawing_frame {
 rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
     constexpr size_t most_remembered = 256; // Forgetting costs only time: equal shadings are written once in any case.
     const shading_record& shading = *pattern.shading;
-    const bool is_empty_mesh = shading.type >= 4 && shading.data->numbers.empty() && shading.data->bytes.empty();
-    if (job.options.level < 3 || job.options.separations || is_empty_mesh)
+    if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading))
         return rip_status::ok;
     if (const auto known = job.shadings.find(pattern.id); known != job.shadings.end()) {
         resource = known->second;

@@ -5,6 +5,7 @@
 
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "dom/nodes/domcharpathgroup.h"
 
 using namespace DIZ;
@@ -77,7 +78,7 @@ private:
             return nullptr;
         std::lock_guard lock(m_lock);
         if (!split.fonts.contains(fd->second))
-            split.fonts[fd->second] = unlessDamaged([&] { return makeFont(face, uint8_t(fd->second)); });
+            split.fonts[fd->second] = attempt([&] { return makeFont(face, uint8_t(fd->second)); });
         return split.fonts[fd->second];
     }
 

@@ -4,6 +4,7 @@
 #include "transforms/framework/transformcommon.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "dom/nodes/domcharpathgroup.h"
 
 #include <algorithm>
@@ -93,7 +94,7 @@ bool CFontProcessorDeferred::isIgnored(const CFontFace& face) const {
 }
 
 CSourceFontInfo CFontProcessorDeferred::addSourceFontLocked(const CFontFace& face) {
-    const shared_ptr<COTFFont> model = unlessDamaged([&]() -> shared_ptr<COTFFont> {
+    const shared_ptr<COTFFont> model = attempt([&]() -> shared_ptr<COTFFont> {
         // The library has to read the font as well, to tell the glyphs of its characters.
         if (isIgnored(face) || m_library->getNumGlyphs(face.font, face.index) == 0)
             return nullptr;

@@ -3,6 +3,7 @@
 #include "transforms/fonts/fontsupport.h"
 #include "transforms/framework/transformcommon.h"
 
+#include "controller/attempt.h"
 #include "controller/hostservices.h"
 
 #include <set>
@@ -31,7 +32,7 @@ public:
         if (name.empty())
             name = font->getFontName();
         name = makeUniqueName(name.empty() ? "Font" : withoutSubsetPrefix(name));
-        const Font renamed = unlessDamaged([&] { return font->createRenamed(getFactory(), name, faceIndex); });
+        const Font renamed = attempt([&] { return font->createRenamed(getFactory(), name, faceIndex); });
         if (!renamed)
             return font;
         faceIndex = 0;

@@ -2,11 +2,10 @@
 #pragma once
 
 #include "transforms/framework/transformcommon.h"
-#include "transforms/framework/unlessdamaged.h"
 
 #include "common/font/otffont.h"
 #include "common/support/glyphsclusters.h"
-#include "controller/edlerror.h"
+#include "controller/attempt.h"
 #include "dom/nodes/domglyphs.h"
 #include "drunvexa/idrunvexa.h"
 
@@ -45,7 +44,7 @@ public:
         std::lock_guard lock(m_lock);
         if (const auto known = m_entries.find(*key); known != m_entries.end())
             return known->second;
-        const std::shared_ptr<T> made = unlessDamaged(make);
+        const std::shared_ptr<T> made = DIZ::attempt(make);
         return m_entries[*key] = made;
     }
 

@@ -7,6 +7,7 @@
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphnames.h"
+#include "controller/attempt.h"
 #include "controller/streams/tempstore.h"
 #include "dom/geometry/domgeometry.h"
 
@@ -72,7 +73,7 @@ public:
 
     Font transformOpenTypeFont(Ref<IDOMFontOpenType> font, uint32_t& faceIndex, const State&) override {
         const CFontFace face{font, faceIndex};
-        const Font named = unlessDamaged([&] { return needsNames(face) ? rebuild(face) : nullptr; });
+        const Font named = attempt([&] { return needsNames(face) ? rebuild(face) : nullptr; });
         if (!named)
             return font;
         faceIndex = 0;

@@ -4,6 +4,7 @@
 #include "transforms/framework/transformcommon.h"
 
 #include "common/libfont/fieldstream.h"
+#include "controller/attempt.h"
 
 using namespace DIZ;
 
@@ -20,15 +21,15 @@ public:
         const auto isTrueType = [&] {
             return font->getFontOpenTypeTableAccessor(faceIndex)->hasTable(DIZ::Font::tagOf("glyf"));
         };
-        if (!unlessDamaged(isTrueType))
+        if (!attempt(isTrueType))
             return font;
         if (m_mode == eValidate) {
-            if (unlessDamaged([&] { return !font->validateInstructions(getFactory(), faceIndex); }))
+            if (attempt([&] { return !font->validateInstructions(getFactory(), faceIndex); }))
                 throwError(errTrueTypeInstructions);
             return font;
         }
         const auto stripped =
-            unlessDamaged([&] { return font->stripInstructions(getFactory(), faceIndex, m_mode == eStripAllGlyphs); });
+            attempt([&] { return font->stripInstructions(getFactory(), faceIndex, m_mode == eStripAllGlyphs); });
         if (!stripped || stripped == font)
             return font;
         faceIndex = 0;

@@ -4,6 +4,7 @@
 #include "transforms/framework/transformcommon.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 
 using namespace DIZ;
 
@@ -23,7 +24,7 @@ public:
         if (!face.font)
             return glyphs;
         const shared_ptr<IGlyphsClusters> clusters = getClustersWithEntries(*glyphs);
-        const std::vector<CIndicesGlyph*> notdefs = unlessDamaged([&] { return findNotdefs(face, *clusters); });
+        const std::vector<CIndicesGlyph*> notdefs = attempt([&] { return findNotdefs(face, *clusters); });
         const auto copy = notdefs.empty() ? nullptr : m_copies.get(face, [&] { return duplicateNotdef(face); });
         if (!copy)
             return glyphs;

@@ -1,6 +1,7 @@
 #include "transforms/fonts/resultfont.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "controller/streams/edlstream.h"
 
 #include <algorithm>
@@ -67,7 +68,7 @@ shared_ptr<IDOMFontOpenType> CResultFontInfo::getSubsetFont(std::span<const uint
 
 void CResultFontInfo::freeze(CFontSubset& subset) const {
     const shared_ptr<IDOMFontOpenType> whole = m_model->getFontStream();
-    shared_ptr<IDOMFontOpenType> chosen = unlessDamaged([&] {
+    shared_ptr<IDOMFontOpenType> chosen = attempt([&] {
         const shared_ptr<COTFFont> model = COTFFont::create(m_root, whole);
         model->subsetGlyphs(subset.glyphs);
         model->finalise();

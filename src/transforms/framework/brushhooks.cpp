@@ -1,7 +1,7 @@
 // What the walk does with each kind of brush, and with images, unless a transform overrides it.
 #include "transforms/framework/transformcommon.h"
 
-#include "controller/edlerror.h"
+#include "controller/attempt.h"
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
@@ -108,13 +108,7 @@ shared_ptr<IDOMImage> CTransformCommon::transformImage(Ref<IDOMImage> image, con
 }
 
 shared_ptr<IDOMColorSpace> CTransformCommon::findColorSpace(IDOMImage& image) const {
-    try {
-        return image.getColorSpace(m_factory);
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
-            throw;
-        return nullptr;
-    }
+    return attempt([&] { return image.getColorSpace(m_factory); });
 }
 
 Brush CTransformCommon::transformImageBrush(Ref<IDOMImageBrush> brush, const State& state) {

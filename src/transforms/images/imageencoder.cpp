@@ -1,6 +1,7 @@
 #include "transforms/images/imageencoder.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "controller/losses.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/resources/domimagewriter.h"
@@ -9,7 +10,6 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "drunvexa/drunvexa.h"
 #include "transforms/framework/transformcommon.h"
-#include "transforms/framework/unlessdamaged.h"
 
 #include <algorithm>
 #include <array>
@@ -37,7 +37,7 @@ public:
                                                const CTransformState& state) override {
         // In an uncoloured pattern the paint is yet to come, so a stencil has to stay one.
         if (!state.uncoloredPattern)
-            if (const auto whole = unlessDamaged([&] { return brush->getEquivalentImageBrush(this->getFactory()); }))
+            if (const auto whole = attempt([&] { return brush->getEquivalentImageBrush(this->getFactory()); }))
                 return this->transformBrush(whole, state.brushUse, state);
         CTransformState ofStencil = state;
         ofStencil.uncoloredPattern = true;
@@ -80,10 +80,7 @@ private:
 };
 
 // Tells whether the error may come from the image's own data.
-bool isDamage(const IEDLError& error) {
-    const int32_t code = error.getErrorCode();
-    return code != errPanic && code != errAborted && code != errOutOfMemory && code != errWrite;
-}
+bool isDamage(const IEDLError& error) { return !isFatal(error) && error.getErrorCode() != errWrite; }
 
 // Hides the rows from the first damaged one on, as the painter leaves them out: all their samples become 0. That hides
 // the rows of a mask and of an image with alpha; any other has to be given alpha, and must have 8 or 16 bits for it.

@@ -1,5 +1,6 @@
 #include "transforms/images/imagemerger.h"
 
+#include "controller/attempt.h"
 #include "controller/losses.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/devicefunctions.h"
@@ -13,7 +14,6 @@
 #include "dom/resources/domiccprofile.h"
 #include "dom/documents/domtarget.h"
 #include "transforms/framework/transformcommon.h"
-#include "transforms/framework/unlessdamaged.h"
 
 #include <algorithm>
 #include <cmath>
@@ -120,7 +120,7 @@ public:
     // painted.
     bool replaceIn(IDOMNode& parent) {
         const uint64_t losses = countReportedLosses(lossImageInPart);
-        const shared_ptr<IDOMImage> image = unlessDamaged([&] { return createImage(); });
+        const shared_ptr<IDOMImage> image = attempt([&] { return createImage(); });
         if (!image || countReportedLosses(lossImageInPart) != losses)
             return false;
         const CPiece& first = m_pieces.front();

@@ -1,9 +1,8 @@
 #include "transforms/renderer/decisions.h"
 
-#include "transforms/framework/unlessdamaged.h"
-
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/messages/progressmonitor.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -198,7 +197,7 @@ bool CRenderDecisions::shouldRenderFont(const IDOMGlyphs& run, bool knockout) {
                (m_settings.renderNonEditableFonts && rights & (restrictedLicence | previewAndPrint) &&
                 !(rights & editable));
     };
-    return remember(font, face, [&] { return unlessDamaged(isForbidden); });
+    return remember(font, face, [&] { return attempt(isForbidden); });
 }
 
 // ----- brushes
@@ -206,7 +205,7 @@ bool CRenderDecisions::shouldRenderFont(const IDOMGlyphs& run, bool knockout) {
 bool CRenderDecisions::shouldRenderImage(IDOMImageBrush& brush) const {
     if (!m_settings.flattenTransparency && !m_settings.renderMaskedImages)
         return false;
-    return unlessDamaged([&] {
+    return attempt([&] {
         const shared_ptr<IImageFrame> frame = brush.getImageSource()->getImageFrame(m_factory);
         if (frame->hasAlpha() || (brush.getBrushType() == eMaskedBrush && frame->getBitsPerComponent() != 1))
             return m_settings.flattenTransparency;

@@ -3,9 +3,9 @@
 #include "transforms/formunpacker.h"
 #include "transforms/maskpage.h"
 #include "transforms/type3unpacker.h"
-#include "transforms/framework/unlessdamaged.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "dom/paint/dombrush.h"
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
@@ -147,8 +147,7 @@ private:
             if (paint && path->getGeometry()) {
                 const Matrix toPage = concat(path->getRenderTransform(), place.matrix);
                 narrow(place, path->getClip(), toPage);
-                const auto samples =
-                    unlessDamaged([&] { return place.solid ? findSamples(*path, toPage) : std::nullopt; });
+                const auto samples = attempt([&] { return place.solid ? findSamples(*path, toPage) : std::nullopt; });
                 add(*node, samples || (place.solid && isSolid(paint)) ? path : nullptr,
                     path->getShape(place.matrix, m_resolution, m_factory), place, samples);
             }

@@ -207,7 +207,7 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
         painted.readRun(y, x0, x1, run.data());
         m_buffer.editRun(y, x0, x1, [&](uint8_t* to) {
             for (int32_t x = x0; x < x1; ++x)
-                if (const uint8_t* sample = mask.pixels->sample(toMask.map(x + 0.5, y + 0.5)); sample && *sample)
+                if (const uint8_t* sample = mask.pixels->sample(toMask, x, y); sample && *sample)
                     copyPixel(&run[m_buffer.countBytes(x - x0)], m_buffer.getNumComponents(),
                               to + m_buffer.countBytes(x - x0));
         });

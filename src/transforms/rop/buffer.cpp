@@ -163,7 +163,8 @@ DrunShapePtr uniteBounds(const DrunShape& a, const DrunShape& b) {
 
 int32_t getStripHeight(int32_t width) { return std::max(1, pixelsInStrip / std::max(width, 1)); }
 
-double snapToInteger(double value) {
+// Takes the errors of rounding out of a coordinate that is meant to be whole.
+static double snapToInteger(double value) {
     const double whole = std::floor(value + 0.5);
     return std::abs(value - whole) < 1e-6 ? whole : value;
 }

@@ -158,7 +158,4 @@ int32_t getStripHeight(int32_t width);
 // shape is empty for an empty rectangle, and for one whose coordinates aren't numbers.
 DIZ::DrunShapePtr deviceBoundsOfRect(DIZ::Rect rect, const DIZ::Matrix& matrix);
 
-// Takes the errors of rounding out of a coordinate that is meant to be whole.
-double snapToInteger(double value);
-
 } // namespace DrunVexa

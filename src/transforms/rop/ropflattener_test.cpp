@@ -7,6 +7,7 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/domhooks.h"
 #include "dom/paint/domimagebrush.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/domproperties.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
@@ -221,28 +222,35 @@ TEST_F(RopFlattener, slantedImagesAreReadWhereEachPixelLies) {
     EXPECT_EQ(countDeviations(), 0);
 }
 
-// A slanted image paints each pixel that it touches, also where the pixel's centre lies beside it.
+// A slanted image or stencil paints each pixel that it touches, also where the pixel's centre lies beside it.
 TEST_F(RopFlattener, slantedImagesHaveNoSeamAlongTheirEdges) {
-    for (const uint32_t samples : {1, 100}) {
-        startPage(true);
-        CStoredImageWriter writer(*root, space(), samples, samples, 8);
-        const std::vector<Pixel> row(samples, red);
+    const Rect rect{0, 0, 16, 16};
+    const auto square = [&](uint32_t samples, bool isStencil) -> shared_ptr<IDOMBrush> {
+        CStoredImageWriter writer(*root, isStencil ? IDOMColorSpaceDeviceGray::create(factory) : space(), samples,
+                                  samples, 8);
+        const std::vector<Pixel> row(samples, isStencil ? white : red);
         for (uint32_t y = 0; y < samples; ++y)
             writer.writeRow(row[0].data());
-        const Rect rect{0, 0, 16, 16};
-        const auto image = rectangle(rect, IDOMImageBrush::create(factory, writer.finish(), emptyRect, rect));
-        const auto paint = rectangle(rect, plain(black).brush);
-        for (const auto& node : {image, paint})
-            node->setRenderTransform({0.8, 0.6, -0.6, 0.8, 14, 4});
-        addGroup({0x66}, image, paint);
-        flatten();
-        const CPicture picture = render(page, 1, space());
-        const std::vector<int> backdrop{255, 255, 255}, inverted{255 - red[0], 255 - red[1], 255 - red[2]};
-        for (uint32_t y = 0; y < size; ++y)
-            for (uint32_t x = 0; x < size; ++x)
-                if (const std::vector<int> pixel = picture.at(x, y); pixel != backdrop)
-                    EXPECT_EQ(pixel, inverted) << x << ", " << y << ": " << samples;
-    }
+        if (isStencil)
+            return IDOMMaskedBrush::create(factory, writer.finish(), plain(red).brush, emptyRect, rect);
+        return IDOMImageBrush::create(factory, writer.finish(), emptyRect, rect);
+    };
+    for (const uint32_t samples : {1, 100})
+        for (const bool isStencil : {false, true}) {
+            startPage(true);
+            const auto image = rectangle(rect, square(samples, isStencil));
+            const auto paint = rectangle(rect, plain(black).brush);
+            for (const auto& node : {image, paint})
+                node->setRenderTransform({0.8, 0.6, -0.6, 0.8, 14, 4});
+            addGroup({0x66}, image, paint);
+            flatten();
+            const CPicture picture = render(page, 1, space());
+            const std::vector<int> backdrop{255, 255, 255}, inverted{255 - red[0], 255 - red[1], 255 - red[2]};
+            for (uint32_t y = 0; y < size; ++y)
+                for (uint32_t x = 0; x < size; ++x)
+                    if (const std::vector<int> pixel = picture.at(x, y); pixel != backdrop)
+                        EXPECT_EQ(pixel, inverted) << x << ", " << y << ": " << samples << isStencil;
+        }
 }
 
 TEST_F(RopFlattener, transparentImagesKeepTheirOwnResolution) {

@@ -17,7 +17,7 @@ constexpr int64_t outside = -1;
 // The shape of an image covers each pixel that it touches, whose centre may lie just beside the image. The step leads
 // from one pixel of the device to the next, in samples.
 int64_t indexWithEdgeClamp(double position, uint32_t size, double step) {
-    position = snapToInteger(position);
+    position += 1e-6; // Rounding doesn't lead to the sample before.
     if (!(position > -std::max(step, 2.0) && position < size + std::max(step, 1.0)))
         return outside;
     return std::clamp<int64_t>(int64_t(position), 0, size - 1);
@@ -78,11 +78,13 @@ void CUnpackedImage::decodeNextRow() {
     offset = uint32_t(m_pixels.size() - size);
 }
 
-const uint8_t* CUnpackedImage::sample(const Point& point) {
-    if (!(point.x > -1 && point.x < m_width && point.y > -1 && point.y < m_height))
+const uint8_t* CUnpackedImage::sample(const Matrix& toImage, int32_t x, int32_t y) {
+    const Point point = toImage.map(x + 0.5, y + 0.5);
+    const int64_t column = indexWithEdgeClamp(point.x, m_width, getColumnStep(toImage));
+    const int64_t row = indexWithEdgeClamp(point.y, m_height, getRowStep(toImage));
+    if (column == outside || row == outside)
         return nullptr;
-    const size_t row = getRow(uint32_t(std::max(point.y, 0.0)));
-    return &m_pixels[row + size_t(std::max(point.x, 0.0)) * m_numChannels];
+    return &m_pixels[getRow(uint32_t(row)) + size_t(column) * m_numChannels];
 }
 
 // The offset of a device pixel's sample is the sum of one that depends on x and one that depends on y.
@@ -122,19 +124,11 @@ void CUnpackedImage::blit(const DrunShape& shape, const Matrix& toImage, CRopBuf
         throwError(errGeneral, "Internal Error: Unexpected number of components when blitting a ROP image");
     if ((toImage.b == 0 && toImage.c == 0) || (toImage.a == 0 && toImage.d == 0))
         return blitAlongAxes(shape, toImage, buffer);
-    const double columnStep = getColumnStep(toImage), rowStep = getRowStep(toImage);
     forEachRun(shape, [&](int32_t y, int32_t x0, int32_t x1) {
         buffer.editRun(y, x0, x1, [&](uint8_t* to) {
-            for (int32_t x = x0; x < x1; ++x, to += buffer.getNumComponents()) {
-                const Point point = toImage.map(x + 0.5, y + 0.5);
-                const int64_t column = indexWithEdgeClamp(point.x, m_width, columnStep);
-                const int64_t row = indexWithEdgeClamp(point.y, m_height, rowStep);
-                if (column == outside || row == outside)
-                    continue;
-                const uint8_t* const from = &m_pixels[getRow(uint32_t(row)) + size_t(column) * m_numChannels];
-                if (!isHole(from))
+            for (int32_t x = x0; x < x1; ++x, to += buffer.getNumComponents())
+                if (const uint8_t* from = sample(toImage, x, y); from && !isHole(from))
                     copyPixel(from, buffer.getNumComponents(), to);
-            }
         });
     });
 }

@@ -20,10 +20,11 @@ public:
 
     // The frame serves for its size and resolution only, because some of its rows have been read.
     DIZ::IImageFrame& getFrame() const { return *m_frame; }
-    // Returns the channels of the pixel at a point of the image, or null if the point lies outside. The pointer is
-    // valid until the next call. Throws errOutOfMemory if the rows need more than 1 GiB, as does `blit`.
-    const uint8_t* sample(const DIZ::Point& point);
-    // Copies the image's pixels into the shape. The matrix leads from the device to the image.
+    // Returns the channels that the image has at a pixel of the device, or null if the pixel lies outside. The pointer
+    // is valid until the next call. Throws errOutOfMemory if the rows need more than 1 GiB, as does `blit`. The matrix
+    // leads from the device to the image.
+    const uint8_t* sample(const DIZ::Matrix& toImage, int32_t x, int32_t y);
+    // Copies the image's pixels into the shape.
     void blit(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer);
 
 private:

@@ -3,6 +3,7 @@
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pcl5in/fonts/faces.h"
 
+#include "controller/attempt.h"
 #include "controller/losses.h"
 
 using namespace DIZ;
@@ -19,13 +20,8 @@ constexpr CLossKind lostSymbolSet{"downloaded symbol set is damaged and was left
                                   "downloaded symbol sets are damaged and were left out"};
 
 template<class F> void tryDownload(CLossKind loss, F&& download) {
-    try {
-        download();
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
-            throw;
+    if (!attempt(download))
         reportLoss(loss);
-    }
 }
 
 // Applies the operation to a map of entries that are permanent or not, and gives those that it has taken out.

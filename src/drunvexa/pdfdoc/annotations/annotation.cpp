@@ -302,17 +302,15 @@ void completeMarkupRect(IAnnotation& annotation) {
         quads = markup->getQuadPoints();
     if (quads.empty())
         return;
-    Point least = quads[0][0], most = least;
+    Rect bounds = emptyRect;
     for (const CQuadPoint& quad : quads)
-        for (const Point& corner : quad) {
-            least = {std::min(least.x, corner.x), std::min(least.y, corner.y)};
-            most = {std::max(most.x, corner.x), std::max(most.y, corner.y)};
-        }
+        for (const Point& corner : quad)
+            uniteRect(bounds, {corner.x, corner.y, 0, 0});
     for (CQuadPoint& quad : quads)
         for (Point& corner : quad)
-            corner = {corner.x - least.x, corner.y - least.y};
+            corner = {corner.x - bounds.x, corner.y - bounds.y};
     markup->setQuadPoints(quads);
-    annotation.setRect({rect.x + least.x, rect.y + least.y, most.x - least.x, most.y - least.y});
+    annotation.setRect({rect.x + bounds.x, rect.y + bounds.y, bounds.width, bounds.height});
 }
 
 Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {

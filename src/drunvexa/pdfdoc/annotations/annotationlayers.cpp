@@ -1,6 +1,8 @@
 // The layers that an annotation belongs to.
 #include "drunvexa/pdfdoc/annotations/annotationcommon.h"
 
+#include "controller/attempt.h"
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -83,11 +85,8 @@ private:
 
 shared_ptr<IOptionalContentDetails>
 readOptionalContentDetails(IPDFObjectStore& store, const shared_ptr<IPDFObject>& entry, IOptionalContent* content) {
-    try {
-        return CMembershipReader(store).read(entry, content);
-    } catch (const IEDLError&) { // layers that the document doesn't list hide nothing
-        return nullptr;
-    }
+    // Layers that the document doesn't list hide nothing.
+    return attempt([&] { return CMembershipReader(store).read(entry, content); });
 }
 
 } // namespace DrunVexa

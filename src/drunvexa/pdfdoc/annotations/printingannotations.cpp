@@ -5,6 +5,7 @@
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
+#include "controller/attempt.h"
 #include "controller/losses.h"
 
 using namespace DIZ;

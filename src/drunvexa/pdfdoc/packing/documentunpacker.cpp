@@ -5,6 +5,7 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/targets.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "dom/documents/domcatalog.h"

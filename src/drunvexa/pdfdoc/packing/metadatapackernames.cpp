@@ -2,9 +2,9 @@
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"
 
 #include "drunvexa/doclevelmetadata.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
+#include "controller/attempt.h"
 #include "dom/documents/domtarget.h"
 
 using namespace DIZ;

@@ -4,12 +4,12 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/pagelabels.h"
 #include "drunvexa/pdfmeta/annotationimport.h"
 
+#include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "dom/domproperties.h"
 #include "dom/annotations/domannotation.h"

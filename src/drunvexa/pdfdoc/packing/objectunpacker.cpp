@@ -5,6 +5,7 @@
 #include "drunvexa/outputintent.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
 
+#include "controller/attempt.h"
 #include "controller/hostservices.h"
 #include "dom/resources/domiccprofile.h"
 

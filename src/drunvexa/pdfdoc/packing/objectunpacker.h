@@ -2,14 +2,12 @@
 #pragma once
 
 #include "drunvexa/optionalcontent.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/packing/copyrules.h"
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "common/pdfobjects/pdfobjecttraits.h"
+#include "controller/attempt.h"
 #include "controller/messages/progressmonitor.h"
-
-#include "controller/edlerror.h"
 
 #include <deque>
 #include <map>

@@ -5,11 +5,11 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationappearance.h"
 #include "drunvexa/pdfdoc/annotations/annotationgeometry.h"
-#include "drunvexa/pdfdoc/attempt.h"
 #include "drunvexa/pdfdoc/forms/fieldentries.h"
 #include "drunvexa/pdfdoc/annotations/printingannotations.h"
 
 #include "common/pdfobjects/xobjectkeys.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"

@@ -3,6 +3,7 @@
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfdoc/structure/structureimpl.h"
 
+#include "controller/attempt.h"
 #include "controller/hostservices.h"
 
 using namespace DIZ;

@@ -175,7 +175,11 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
         const uint32_t length = in.number(2);
         if (code < 0xff00 || length < 2)
             throw jpx_trouble{"Bad marker"};
-        jpx_reader segment{in.take(std::min<size_t>(length - 2, in.data.size()))};
+        jpx_reader segment{in.data.first(std::min<size_t>(length - 2, in.data.size()))};
+        // Behind a damaged marker stands no length, but something that may reach into the next tiles.
+        if (current && distance_to_tile_part(segment.data) < segment.data.size())
+            throw jpx_trouble{"Bad marker"};
+        in.take(segment.data.size());
         if (code == jpx_siz) {
             read_size(segment.data);
         } else if (components.empty()) {

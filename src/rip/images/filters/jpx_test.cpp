@@ -235,7 +235,8 @@ TEST_F(OpenJPEG, damageBetweenTilesCostsNoOtherTile) {
         third = std::search(third + 1, data.end(), marker.begin(), marker.end());
     const auto at = static_cast<size_t>(third - data.begin());
     constexpr int length_at = 8;
-    for (const auto& [place, value] : {std::pair{0, 7}, {5, 99}, {length_at, 200}}) { // the marker, the tile, ...
+    for (const auto& [place, value] :
+         {std::pair{0, 7}, {5, 99}, {12, 7}, {13, 7}, {length_at, 200}}) { // a marker, the tile, ...
         bytes damaged = data;
         damaged[at + static_cast<size_t>(place)] = static_cast<uint8_t>(value);
         losses = 0;

@@ -83,7 +83,8 @@ public:
                      bool is_damaged);
 
     const jpx_rect& area(size_t component) const { return layout.areas[component]; }
-    bool is_missing() const { return !tile.seen; }
+    // Even a blank tile has headers for its packets.
+    bool is_missing() const { return tile.packets.empty() && tile.packed_headers.empty(); }
     // Decodes these rows of each component. The next call may not go back behind their end. Components without rows are
     // left out; but when the first three hold a colour, they need the same rows.
     std::vector<jpx_samples> decode(std::span<const jpx_rows> rows);
