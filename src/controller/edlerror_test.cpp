@@ -1,4 +1,4 @@
-#include "controller/edlerror.h"
+#include "controller/attempt.h"
 
 #include <gtest/gtest.h>
 
@@ -62,4 +62,14 @@ TEST(EDLError, isThrownWithItsPlaceAndParameters) {
         EXPECT_TRUE(
             error.getFormattedMessage(u"%1").ends_with(u"<CEDLError parameter not convertible to wide string>"));
     }
+}
+
+TEST(Attempt, damageCostsOnlyTheResult) {
+    const auto failWith = [](int32_t code) { return [code]() -> int { throwError(code); }; };
+    EXPECT_EQ(attempt([] { return 7; }), 7);
+    EXPECT_EQ(attempt(failWith(errImageDecode)), 0);
+    EXPECT_TRUE(attempt([] {}));
+    EXPECT_FALSE(attempt([] { throwError(errImageDecode); }));
+    for (const int32_t fatal : {errPanic, errAborted, errOutOfMemory})
+        EXPECT_THROW(attempt(failWith(fatal)), IEDLError) << fatal;
 }

@@ -45,18 +45,18 @@ shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, c
     std::vector<uint8_t> reduced(rowBytes * height);
     std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
     auto to = reduced.begin();
-    bool isWhole = true;
+    bool isWhole = true, isBegun = false; // The latter tells of the reduced row at hand.
     for (int32_t y = 0; y < grid.height; ++y) {
         if (isWhole && !readMaskRow(mask, source, row)) {
             isWhole = false;
             std::ranges::fill(row, 0);
         }
+        if (!isWhole && !isBegun)
+            break; // Only empty rows follow, and a damaged mask may claim billions.
         reducer->take(reinterpret_cast<const uint8_t*>(row.data()), nullptr);
-        if (!reducer->ready())
-            continue;
-        to = std::copy_n(reducer->next(), rowBytes, to);
-        if (!isWhole) // A damaged mask may claim billions of rows, and nothing is set in the rest of them.
-            break;
+        isBegun = !reducer->ready();
+        if (!isBegun)
+            to = std::copy_n(reducer->next(), rowBytes, to);
     }
     return makeMask(factory, reduced, width, height);
 }
