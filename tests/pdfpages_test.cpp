@@ -1419,6 +1419,14 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
     });
 }
 
+TEST_F(PdfPages, aMaskDoesNotBeginAgainWhereItsDataEnd) {
+    checkBothRoads({{"two rows of four",
+                     rowsAcross + "/A Do",
+                     {image(1, 1, gray + "/Mask 7 0 R", "00"), image(1, 4, "/ImageMask true", "0080")},
+                     "KK......",
+                     "1 image is damaged and was drawn in part"}});
+}
+
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     std::string farCurves; // Each took a quarter of a second once.
     for (int i = 0; i < 1000; ++i)

@@ -599,7 +599,7 @@ rip_status image_reader::open_sources() {
     for (ps_value v : sources) {
         ps_value file;
         if (ps_is_string(v))
-            file = file_from_data_source(ctx, ps_ref(v), true);
+            file = file_from_data_source(ctx, ps_ref(v), !pdf); // Strings of a job are read over and over.
         else if (ps_is_file(v))
             file = ps_ref(v);
         else if (ps_is_procedure(v))
