@@ -719,11 +719,13 @@ TEST_F(PdfPages, userParametersSetHowFinelyPagesAreComposited) {
 
 TEST_F(PdfPages, simulatedOverprintKeepsSpotColours) {
     const std::string spot = "/A gs /Spot cs /Spot CS 1 scn 1 SCN";
-    const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00")};
+    const Objects overprint = {"<< /OP true /op true >>", image(1, 1, rgb, "FFFF00"),
+                               "<< /TR << /FunctionType 2 /Domain [0 1] /N 1e-4 >> >>"}; // makes grays white
     const std::pair<std::string, std::string> cases[] = {
         {"0 g" + cells(3) + spot + cells(0, 2) + "1 1 1 rg" + cells(1, 3), "CC......"},
         {"0 g" + cells(3) + spot + cells(0, 2) + "30 0 0 10 10 0 cm /B Do", "CGYY...."},
         {spot + " 0 0 0 0 K 20 w 0 0 20 10 re B", "CC......"},
+        {"/C gs" + spot + " 0.5 G 20 w 0 0 20 10 re B", "CC......"},
     };
     for (const auto& [content, expected] : cases)
         EXPECT_EQ(cellsOf(renderDirectly(onePage(content, overprint), "<< /SimulateOverprint true >> setuserparams ")),
@@ -1579,6 +1581,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"an image without the mask that it names",
          "q" + overPage + "/A Do Q",
          {image(1, 1, gray + "/SMask 99 0 R", "00")},
+         "KKKKKKKK",
+         "1 image lacks its mask"},
+        {"an image whose mask is an object without a value",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, gray + "/SMask 7 0 R", "00"), ""},
          "KKKKKKKK",
          "1 image lacks its mask"},
         {"a glyph without its procedure",

@@ -202,6 +202,10 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"bytes before the header", "junk\n" + good, repaired},
         {"no header", good.substr(good.find('\n') + 1), repaired},
         {"length too small", replace("/Length 12", "/Length 02"), ""},
+        {"length too small, and no table", replace("/Length 12", "/Length 02").substr(0, good.find("xref\n")),
+         repaired},
+        {"length too small, and no line end behind the data",
+         std::regex_replace(replace("/Length 12", "/Length 11"), std::regex("\nendstream"), "endstream\n"), ""},
         {"length too large", replace("/Length 12", "/Length 99"), ""},
         {"length up to the object's end", replace("/Length 12", "/Length 22"), ""},
         {"length up to another object's end", running, ""},
@@ -395,8 +399,12 @@ TEST_F(PdfReader, operatorsOfAFormTakeNoOperandFromItsCaller) {
 
 // Fonts: /T draws a square of one unit for `a` and moves by two; /D is a font of the machine whose `n` is a square.
 TEST_F(PdfReader, showsText) {
+    std::string strays;
+    for (int i = 0; i < 2000; ++i)
+        strays += "[0 Tc 1 2 3 4 5 6 7 8 9 8 7 6 5 4 3 2 1] TJ ";
     const struct {
-        const char *content, *picture;
+        std::string content;
+        const char* picture;
     } cases[] = {
         {"/T 1 Tf (aa) Tj", "........\n........\n........\n#.#.....\n"},
         {"/T 2 Tf 1 1 Td (a) Tj", "........\n.##.....\n.##.....\n........\n"},
@@ -404,6 +412,10 @@ TEST_F(PdfReader, showsText) {
         {"/T 1 Tf 1 Tc (aa) Tj", "........\n........\n........\n#..#....\n"},
         // An operator that has strayed into an array
         {"/T 1 Tf [(a) 0 Tc -1000 (a)] TJ", "........\n........\n........\n#..#....\n"},
+        // The same in arrays of which some are cut where a piece of the data ends
+        {"/T 1 Tf " + strays + "1 0 0 1 0 0 Tm (a) Tj", "........\n........\n........\n#.......\n"},
+        // The first text in a font may have no characters.
+        {"/T 1 Tf [-2000] TJ (a) Tj", "........\n........\n........\n..#.....\n"},
         {"/T 1 Tf 2 Tw (a a) Tj", "........\n........\n........\n#...#...\n"},
         {"/T 1 Tf 200 Tz (aa) Tj", "........\n........\n........\n##..##..\n"},
         {"/T 1 Tf [(a) -1000 (a) 1000 (a)] TJ", "........\n........\n........\n#..##...\n"},
@@ -416,15 +428,15 @@ TEST_F(PdfReader, showsText) {
          "........\n........\n..###...\n..###...\n"}, // every pixel it touches
     };
     for (const auto& c : cases) {
-        auto objects = onePage("BT " + std::string(c.content) + " ET",
+        auto objects = onePage("BT " + c.content + " ET",
                                "/Font << /T 5 0 R /D 7 0 R >> /ExtGState << /G << /Font [5 0 R 2] >> >>");
         objects.push_back(
             "<< /Type /Font /Subtype /Type3 /FontMatrix [0.1 0 0 0.1 0 0] /FontBBox [0 0 10 10] "
             "/FirstChar 97 /Widths [20] /Encoding << /Differences [97 /a] >> /CharProcs << /a 6 0 R >> >>");
         objects.push_back(stream("", "20 0 0 0 10 10 d1 1 g 0 0 10 10 re f"));
         objects.push_back("<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>");
-        EXPECT_EQ(draw(PdfText(objects).withTable()), c.picture) << c.content;
-        if (std::string_view(c.content).starts_with("/T 1 Tf 1 Tr")) // PDF 2.0 draws no glyph that merely clips
+        EXPECT_EQ(draw(PdfText(objects).withTable()), c.picture) << c.content.substr(0, 80);
+        if (c.content.starts_with("/T 1 Tf 1 Tr")) // PDF 2.0 draws no glyph that merely clips
             EXPECT_EQ(draw(PdfText(objects, "%PDF-2.0\n").withTable()), blankRows + std::string("#.......\n"));
     }
 }

@@ -136,16 +136,15 @@ TEST_F(PdfScanner, repairsNumbersAndDictionaries) {
     }
 }
 
-TEST_F(PdfScanner, findsTheEndOfStreamsWhoseLengthIsWrong) {
-    const char text[] = "xx<</Length 2>>stream\nabcdef\nendstream endobj 9";
+TEST_F(PdfScanner, readsStreamsAndTrailers) {
+    const char text[] = "xx<</Length 6>>stream\nabcdef\nendstream endobj 9";
     ps_value file = fileOf(text);
     ASSERT_EQ(ps_file_seek(ctx, ps_as_file(file), 2), rip_status::ok);
-    ps_value object = pdf_scan_object(ctx, ps_as_file(file), nullptr, 4, 0, true, true);
+    ps_value object = pdf_scan_object(ctx, ps_as_file(file), nullptr, 4, 0, true);
     ASSERT_TRUE(object.is_object(type_pdf_stream)) << show(object);
     auto* stream = object.as<pdf_stream>();
     EXPECT_EQ(stream->offset, 22);
-    EXPECT_GE(stream->length, 6); // the end of line before the keyword may count
-    EXPECT_EQ(ps_dict_get(stream->dictionary, "Length"_n), ps_value::of_int(stream->length));
+    EXPECT_EQ(stream->length, 6);
     EXPECT_EQ(stream->number, 4);
     ps_unref(ctx, object);
     ps_unref(ctx, file);
@@ -166,7 +165,7 @@ TEST_F(PdfScanner, decryptsStrings) {
         return rip_status::ok;
     };
     ps_value file = fileOf("[(bcd)] endobj");
-    ps_value object = pdf_scan_object(ctx, ps_as_file(file), ctx, 3, 0, false, false);
+    ps_value object = pdf_scan_object(ctx, ps_as_file(file), ctx, 3, 0, false);
     EXPECT_EQ(show(object), "[(a`)]");
     ps_unref(ctx, object);
     ps_unref(ctx, file);

@@ -906,8 +906,8 @@ static ps_value close_unfinished(rip_context* ctx, scan_state& state) {
     return *mark == ps_mark ? array_close(ctx, state, false) : dict_close(ctx, state);
 }
 
-// Is the next bracket outside strings one that closes an array?
-static bool is_array_closed(const uint8_t* p, const uint8_t* end) {
+// Returns the next bracket outside strings, or 0.
+static char next_bracket(const uint8_t* p, const uint8_t* end) {
     int parentheses = 0;
     for (; p < end; ++p) {
         if (*p == '\\')
@@ -917,13 +917,12 @@ static bool is_array_closed(const uint8_t* p, const uint8_t* end) {
         else if (*p == ')')
             --parentheses;
         else if (parentheses <= 0 && (*p == '[' || *p == ']'))
-            return *p == ']';
+            return static_cast<char>(*p);
     }
-    return false;
+    return 0;
 }
 
-// Does an operator of a content stream begin here that ends an unfinished array or dictionary? Operators may also stand
-// by mistake among the elements of an array that has its end.
+// Does an operator of a content stream begin here?
 static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* end) {
     const uint8_t* const start = p;
     while (p != end && ctx->scanner->classes[*p] == char_class::regular)
@@ -932,8 +931,7 @@ static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* 
     if (word.size() > 3 || word == "R")
         return false;
     const ps_value operators = ps_dict_get(ctx->systemdict, "PDFDict"_n), name = ps_name_intern(ctx, word);
-    return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name) &&
-           !is_array_closed(p, end);
+    return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name);
 }
 
 static ps_value next_token(rip_context* ctx, scan_state& state) {
@@ -1026,8 +1024,15 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     if (state.content && state.depth && ctx->params.repair_broken_pdf && classes[c] == char_class::regular) {
         if (end - p < 4 && !state.ended)
             return scan_more;
-        if (operator_follows(ctx, p, end))
-            return close_unfinished(ctx, state);
+        // It ends an unfinished array or dictionary, unless it stands by mistake in an array that has its end.
+        if (operator_follows(ctx, p, end)) {
+            constexpr ptrdiff_t farthest = 1024; // less than any buffer holds
+            const char bracket = next_bracket(p, end);
+            if (!bracket && end - p < farthest && !state.ended)
+                return scan_more;
+            if (bracket != ']')
+                return close_unfinished(ctx, state);
+        }
     }
     if (classes[c] == char_class::regular && !(state.pdf && c == 127))
         return name_begin(ctx, state, kind_executable);
@@ -1359,41 +1364,6 @@ ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view k
     return rip_status::syntaxerror;
 }
 
-// Such a Length can't be read yet. It is checked when the stream is opened.
-static bool has_indirect_length(const pdf_stream* stream) {
-    return ps_dict_get(stream->dictionary, "Length"_n).is_object(type_pdf_reference);
-}
-
-// The stream's data up to `endstream`, when that is more than Length tells.
-static rip_status stream_length_check(rip_context* ctx, ps_file* file, pdf_stream* stream) {
-    int64_t position = ps_file_tell(file);
-    // Without its keyword, the stream would take in the next one.
-    if (stream->length > 0 && pdf_stream_ends_after(ctx, file, stream->offset, stream->length))
-        return ps_file_seek(ctx, file, position);
-    if (rip_status error = ps_file_seek(ctx, file, stream->offset); failed(error))
-        return error;
-    ps_ref(file);
-    ps_value reader = subfile_decode_new(ctx, file, 0, "endstream");
-    if (reader.is_error())
-        ps_unref(ctx, file);
-    else {
-        ps_holder held(ctx, reader);
-        file_body* f = ps_as_file(reader)->body;
-        int64_t count = 0, blanks = 0; // the white space at the end may stand between the data and the keyword
-        do {
-            for (; f->avail > 0; f->take(1), ++count)
-                blanks = *f->ptr == '\r' || *f->ptr == '\n' || *f->ptr == ' ' ? blanks + 1 : 0;
-        } while (ps_file_fill(ctx, ps_as_file(reader)) == file_step::ready);
-        if (stream->length >= 0 ? stream->length < count - blanks : !has_indirect_length(stream)) {
-            stream->length = count;
-            if (rip_status error = ps_dict_put(ctx, stream->dictionary, "Length"_n, ps_value::of_int(count));
-                failed(error))
-                return error;
-        }
-    }
-    return ps_file_seek(ctx, file, position);
-}
-
 struct object_key {
     void* security;
     int32_t number, generation;
@@ -1474,16 +1444,9 @@ static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const objec
 }
 
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
-                         bool bounded, bool check_stream) {
+                         bool bounded) {
     const object_key key{security, number, generation};
-    const ps_value token =
-        bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
-    if (check_stream && token.is_object(type_pdf_stream))
-        if (rip_status error = stream_length_check(ctx, file, token.as<pdf_stream>()); failed(error)) {
-            ps_unref(ctx, token);
-            return error;
-        }
-    return token;
+    return bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
 }
 
 const operator_row scanner_operators[] = {{"token", op_token}, {}};

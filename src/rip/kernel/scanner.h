@@ -37,9 +37,9 @@ enum class scan_mode {
 ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode);
 
 // Reads the body of an indirect object, as far as `endobj` when `bounded` is set. Strings are decrypted when `security`
-// is given. With `check_stream`, a stream that is longer than its Length says gets the right length.
+// is given.
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
-                         bool bounded, bool check_stream);
+                         bool bounded);
 // Returns the dictionary before the keyword, or syntaxerror.
 ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view keyword);
 

@@ -252,7 +252,7 @@ static ps_value compressed_read(rip_context* ctx, pdf_document* doc, int32_t num
         return file;
     }
     ps_holder held(ctx, file);
-    return pdf_scan_object(ctx, ps_as_file(file), nullptr, -1, 0, false, false);
+    return pdf_scan_object(ctx, ps_as_file(file), nullptr, -1, 0, false);
 }
 
 // ----- fetching
@@ -329,8 +329,8 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
         if (failed(ps_file_seek(ctx, file, entry.offset)) || !skip_past(ctx, file, "obj"))
             return ps_no_value;
     }
-    const ps_value value = pdf_scan_object(ctx, file, doc->encrypted() ? &doc->security : nullptr, number, generation,
-                                           true, doc->flags & pdf_repaired);
+    const ps_value value =
+        pdf_scan_object(ctx, file, doc->encrypted() ? &doc->security : nullptr, number, generation, true);
     if (pdf_is_stream(value) && ctx->params.repair_broken_pdf)
         complete_keys(ctx, value.as<pdf_stream>()->dictionary);
     return value == rip_status::ok ? ps_no_value : value;
@@ -371,9 +371,11 @@ ps_value pdf_resolve(rip_context* ctx, pdf_document* doc, ps_value value, bool u
     return pdf_object_read(ctx, doc, reference->number, reference->generation);
 }
 
-bool pdf_is_dangling(const pdf_document* doc, ps_value value) {
+bool pdf_is_dangling(const pdf_document* doc, ps_value value, ps_value found) {
     if (!doc || !pdf_is_ref(value))
         return false;
+    if (found == ps_no_value)
+        return true;
     const auto* reference = value.as<pdf_reference>();
     if (reference->number < 0 || static_cast<size_t>(reference->number) >= doc->xref.size())
         return true;

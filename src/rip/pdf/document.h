@@ -166,8 +166,8 @@ size_t pdf_count_loaded(const pdf_document* doc);
 inline int32_t pdf_ref_number(ps_value reference) { return reference.as<pdf_reference>()->number; }
 inline bool pdf_is_ref(ps_value v) { return v.is_object(type_pdf_reference); }
 // Says whether the value refers to an object that the file lacks. Such a reference stands for null, so nobody writes
-// one where something is to be drawn.
-bool pdf_is_dangling(const pdf_document* doc, ps_value value);
+// one where something is to be drawn. `found` is what the value was resolved to.
+bool pdf_is_dangling(const pdf_document* doc, ps_value value, ps_value found);
 inline bool pdf_is_stream(ps_value v) { return v.is_object(type_pdf_stream); }
 
 // Switches allocation between global and local VM, and returns the mode that was in force.
@@ -224,6 +224,8 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page);
 
 // ----- the data of streams
 
+// Says whether a stream's data may have this length, since their end is marked there. Moves the file.
+bool pdf_stream_ends_after(rip_context* ctx, ps_file* file, int64_t start, int64_t length);
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 // Opens the streams of a page's /Contents array as one file, with a line end between each two.

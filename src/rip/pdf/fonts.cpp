@@ -398,7 +398,7 @@ private:
         const ps_value given = ps_dict_get(dict, key);
         const ps_holder found(ctx, get(dict, key));
         return given != ps_no_value && !has_kind(found.get()) &&
-               (!found.get().is_null() || pdf_is_dangling(doc, given));
+               (!found.get().is_null() || pdf_is_dangling(doc, given, found.get()));
     }
     float number_of(const ps_dict* dict, ps_value key, float usual) {
         const ps_holder v(ctx, get(dict, key));

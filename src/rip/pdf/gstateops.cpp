@@ -175,7 +175,7 @@ struct extgstate_frame {
                 if (!entry.used() || !entry.key.is_name())
                     continue;
                 const ps_holder value(ctx, pdf_resolve(ctx, state->document, entry.value));
-                if (value.get() == ps_no_value || pdf_is_dangling(state->document, entry.value))
+                if (pdf_is_dangling(state->document, entry.value, value.get()))
                     rip_report_loss(ctx, loss_setting);
                 if (value.get() == ps_no_value)
                     continue;

@@ -370,8 +370,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     auto* dict = page.get().as<ps_dict>();
     ps_holder contents(ctx, ps_is_string(request.contents) ? ps_ref(request.contents)
                                                            : pdf_dict_get_resolved(ctx, doc, dict, "Contents"_n));
-    if (const ps_value given = ps_dict_get(dict, "Contents"_n);
-        given != ps_no_value && (contents.get() == ps_no_value || pdf_is_dangling(doc, given)))
+    if (pdf_is_dangling(doc, ps_dict_get(dict, "Contents"_n), contents.get()))
         rip_report_loss(ctx, loss_missing_content);
     if (contents.get() == ps_no_value || contents.get().is_null() ||
         (ps_is_array(contents.get()) && contents.get().as<ps_array>()->length == 0)) {

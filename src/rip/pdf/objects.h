@@ -6,8 +6,6 @@
 
 namespace rip {
 
-struct ps_file;
-
 struct pdf_reference : ps_object { // type_pdf_reference
     int32_t number, generation;
 };
@@ -25,7 +23,5 @@ pdf_reference* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generatio
 pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int64_t length, int32_t number,
                            int32_t generation);
 bool pdf_stream_release(rip_context* ctx, ps_object* stream);
-// Says whether a stream's data may have this length, since their end is marked there. Moves the file.
-bool pdf_stream_ends_after(rip_context* ctx, ps_file* file, int64_t start, int64_t length);
 
 } // namespace rip

@@ -73,14 +73,11 @@ rip_status reconcile_overprint(rip_context* ctx, const pdf_gstate& own, bool str
     if (!ctx->params.simulate_overprint || gs->overprint_mode() || gs->device_flags & dev_no_transfer ||
         !mine.overprint || !other.overprint || !sep_is_process_black(mine.colour) || !sep_has_spots(ctx, other.colour))
         return rip_status::ok;
-    gs->set_overprint(true, true);
-    RETURN_IF_FAILED(colour_derive_levels(ctx, gs->colour, gs->colour.flags, true, true));
-    RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
-    return accepted(dev_pagedevice_chain(ctx, reason_setup));
+    return accepted(gs_set_overprint(ctx, true, true));
 }
 
 struct paint_op_frame {
-    enum step : uint8_t { begin, fill_colour, fill, stroke_colour, stroke, clip, end };
+    enum step : uint8_t { begin, fill_colour, fill_inks, fill, stroke_colour, stroke_inks, stroke, clip, end };
     pdf_exec_state* state;
     step next;
     bool filling, stroking, in_group;
@@ -112,14 +109,20 @@ private:
             next = fill_colour;
             return paints == pdf_paints::both ? pdf_begin_mark_group(ctx, *state, in_group, paints) : rip_status::ok;
         case fill_colour:
-            next = fill;
+            next = fill_inks;
             return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
+        case fill_inks:
+            next = fill;
+            return paints == pdf_paints::both ? reconcile_overprint(ctx, *state->gs, false) : rip_status::ok;
         case fill:
             next = stroke_colour;
             return filling ? mark(ctx, false) : rip_status::ok;
         case stroke_colour:
-            next = stroke;
+            next = stroke_inks;
             return stroking ? pdf_mark_colour(ctx, *state, 1) : rip_status::ok;
+        case stroke_inks:
+            next = stroke;
+            return paints == pdf_paints::both ? reconcile_overprint(ctx, *state->gs, true) : rip_status::ok;
         case stroke:
             next = clip;
             return stroking ? mark(ctx, true) : rip_status::ok;
@@ -140,8 +143,6 @@ private:
         gstate* gs = ctx->gs;
         if (gs->path->empty() && !gs->path->region)
             return rip_status::ok;
-        if (filling && stroking)
-            RETURN_IF_FAILED(reconcile_overprint(ctx, *state->gs, stroked));
         ps_ref(gs->path);
         const ps_holder path(ctx, gs->path);
         return accepted(stroked ? dev_stroke_current(ctx, gs->path, fill_rule::stroke)

@@ -384,7 +384,7 @@ private:
                 const ps_holder given(ctx, ps_ref(ps_dict_get(dict, key)));
                 const ps_value found =
                     (key == "ColorSpace"_n ? pdf_dict_resolve_in_place : pdf_dict_resolve_items)(ctx, doc, dict, key);
-                if (is_mask && pdf_is_dangling(doc, given.get()))
+                if (is_mask && pdf_is_dangling(doc, given.get(), found))
                     rip_report_loss(ctx, loss_mask);
                 const bool is_meaningless =
                     is_mask && ctx->params.repair_broken_pdf && !pdf_dict_of(found) && !ps_is_array(found);

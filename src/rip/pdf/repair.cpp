@@ -126,7 +126,7 @@ private:
 
         // Its type tells whether it matters here. Broken objects may make the scanner read far ahead each time.
         if (work < length * 16 + (1 << 20)) {
-            const ps_value object = read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, true, false); });
+            const ps_value object = read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, true); });
             work += ps_file_tell(file) - after;
             const ps_holder held(ctx, object);
             if (object.is_error() || object == rip_status::ok)

@@ -357,6 +357,8 @@ private:
 
     // Where all glyphs are bitmaps, they are filled like those of other fonts.
     rip_status show_bitmaps(rip_context* ctx) {
+        if (job->procedures.empty())
+            return rip_status::ok;
         const pdf_font_data& font = job->data();
         for (const placed_procedure& p : job->procedures)
             if (!bitmaps_of(font).has(p.code))

@@ -72,8 +72,8 @@ bool pdf_stream_ends_after(rip_context* ctx, ps_file* file, int64_t start, int64
     if (!stands_at(end, "endobj") &&
         !(goes_to(end) && take_damaged_keyword(ctx, file) && skip_blanks(ctx, file) && take_word(ctx, file, "endobj")))
         return false;
-    // Others give a length that reaches into the keyword or beyond it, perhaps up to the end of another object.
-    return failed(ps_file_seek(ctx, file, start)) || !skip_past(ctx, file, "endstream", length + 8);
+    // Others give a length that ends just before the keyword, within it or beyond it, perhaps with another object.
+    return failed(ps_file_seek(ctx, file, start)) || !skip_past(ctx, file, "endstream", length + 12);
 }
 
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {

@@ -120,7 +120,7 @@ private:
         if (ps_file_getc(ctx, file) != 'b' || ps_file_getc(ctx, file) != 'j')
             return rip_status::ioerror;
         s.is_stream = true;
-        s.dict = pdf_scan_object(ctx, file, nullptr, -1, 0, true, false);
+        s.dict = pdf_scan_object(ctx, file, nullptr, -1, 0, true);
         if (!pdf_is_stream(s.dict)) {
             ps_unref(ctx, std::exchange(s.dict, rip_status::ok));
             return rip_status::ioerror;
@@ -297,7 +297,7 @@ private:
             const int c = peek(ctx, file);
             if (c < 0 || !c || !strchr(" \r\n<", c))
                 continue;
-            const ps_holder object(ctx, pdf_scan_object(ctx, file, nullptr, -1, 0, true, false));
+            const ps_holder object(ctx, pdf_scan_object(ctx, file, nullptr, -1, 0, true));
             return ps_is_dict(object.get()) && ps_dict_get(object.get().as<ps_dict>(), "Linearized"_n).is_number();
         }
         return false;
