@@ -4,11 +4,12 @@
 #include <gtest/gtest.h>
 #include <lcms2.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -25,22 +26,46 @@ struct ColourPages : testing::Test {
         instance.takeOutput(); // what it says when it starts
     }
 
-    // The pixels of the lower row after the program has painted.
-    std::vector<Rgb> row(const std::string& program) {
-        std::vector<std::vector<uint8_t>> planes(3, std::vector<uint8_t>(size_t{width} * height, 77));
-        char device[600];
-        snprintf(device, sizeof device,
-                 "<< /OutputDevice (filebandseparation;bits=8;parallel;format=mem;buffers=%p,%p,%p;strides=%d,%d,%d;"
-                 "pstrides=1,1,1;inverts=0,0,0;dpi=72;width=%dp;height=%dp) /SeparationColorNames [/Red /Green /Blue] "
-                 "/SeparationOrder [/Red /Green /Blue] /ProcessColorModel /DeviceRGB /Separations true >> "
-                 "setpagedevice\n",
-                 static_cast<void*>(planes[0].data()), static_cast<void*>(planes[1].data()),
-                 static_cast<void*>(planes[2].data()), width, width, width, width, height);
-        instance.runJob(device + program + "\nshowpage\n");
+    // The lower row of each plane after the program has painted. The colorants are those of RGB or CMYK, and any
+    // others.
+    static std::vector<std::vector<uint8_t>> planes(PsInstance& instance, const std::string& colorants,
+                                                    const std::string& program, const std::string& profiles = "") {
+        std::vector<std::vector<uint8_t>> rows(size_t(std::ranges::count(colorants, '/')),
+                                               std::vector<uint8_t>(size_t{width} * height, 77));
+        std::ostringstream buffers, strides, inverts;
+        for (std::vector<uint8_t>& plane : rows) {
+            const char* const separator = &plane == &rows[0] ? "" : ",";
+            buffers << separator << static_cast<void*>(plane.data());
+            strides << separator << width;
+            inverts << separator << 0;
+        }
+        const std::string model = colorants.starts_with("/Red") ? "/DeviceRGB" : "/DeviceCMYK";
+        instance.runJob("<< /OutputDevice (filebandseparation;bits=8;parallel;format=mem;buffers=" + buffers.str() +
+                        ";strides=" + strides.str() + ";inverts=" + inverts.str() +
+                        ";dpi=72;width=" + std::to_string(width) + "p;height=" + std::to_string(height) + "p" +
+                        (profiles.empty() ? "" : ";cc") + ") /SeparationColorNames [" + colorants +
+                        "] /SeparationOrder [" + colorants + "] /ProcessColorModel " + model + " /Separations true " +
+                        (profiles.empty() ? "" : "/ProfileSetup (" + profiles + ")") + " >> setpagedevice\n" + program +
+                        "\nshowpage\n");
         EXPECT_EQ(instance.takeOutput(), "") << program;
+        for (std::vector<uint8_t>& plane : rows)
+            plane.erase(plane.begin(), plane.end() - width);
+        return rows;
+    }
+    // What the program paints in the lower left corner.
+    static std::vector<int> corner(PsInstance& instance, const std::string& colorants, const std::string& program,
+                                   const std::string& profiles = "") {
+        std::vector<int> pixel;
+        for (const std::vector<uint8_t>& plane : planes(instance, colorants, program + " 0 0 1 1 rectfill", profiles))
+            pixel.push_back(plane[0]);
+        return pixel;
+    }
+    // The pixels of the lower row on a page in RGB.
+    std::vector<Rgb> row(const std::string& program) {
+        const auto found = planes(instance, "/Red /Green /Blue", program);
         std::vector<Rgb> pixels;
         for (size_t x = 0; x < width; ++x)
-            pixels.push_back({planes[0][width + x], planes[1][width + x], planes[2][width + x]});
+            pixels.push_back({found[0][x], found[1][x], found[2][x]});
         return pixels;
     }
     static void expectNear(const Rgb& found, const Rgb& expected, const std::string& what, int allowed = 1) {
@@ -199,20 +224,6 @@ TEST_F(ColourPages, DeviceColoursThroughTheDefaultSpace) {
 
 // Transfer functions hold for the colour that is painted, whenever they were set, and once.
 TEST_F(ColourPages, TransferFunctions) {
-    const auto plates = [this](const std::string& program) {
-        std::array<uint8_t, 5> pixel{};
-        char device[600];
-        snprintf(device, sizeof device,
-                 "<< /OutputDevice (filebandseparation;bits=8;parallel;format=mem;buffers=%p,%p,%p,%p,%p;strides=1,1,1,"
-                 "1,1;pstrides=1,1,1,1,1;inverts=1,1,1,1,1;dpi=72;width=1p;height=1p) /SeparationColorNames "
-                 "[/Cyan /Magenta /Yellow /Black /Gold] /SeparationOrder [/Cyan /Magenta /Yellow /Black /Gold] "
-                 "/ProcessColorModel /DeviceCMYK /Separations true >> setpagedevice ",
-                 static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]), static_cast<void*>(&pixel[2]),
-                 static_cast<void*>(&pixel[3]), static_cast<void*>(&pixel[4]));
-        instance.runJob(device + program + " 0 0 1 1 rectfill showpage\n");
-        EXPECT_EQ(instance.takeOutput(), "") << program;
-        return std::vector<int>(pixel.begin(), pixel.end());
-    };
     const std::string gold = "[/Separation /Gold /DeviceCMYK {0 exch 0 0}] setcolorspace 0.6 setcolor ";
     const std::string both = "[/DeviceN [/Cyan /Gold] /DeviceCMYK {0 0}] setcolorspace 0.6 0.4 setcolor ";
     const std::string square = "{dup mul} settransfer ", none = "{} settransfer ";
@@ -233,9 +244,9 @@ TEST_F(ColourPages, TransferFunctions) {
         {"0.2 0.4 0.6 0 setcmykcolor " + halftone + "60 45 {pop} setscreen", {51, 102, 153, 0, 0}},
     };
     for (const auto& c : cases) {
-        const std::vector<int> found = plates(c.program);
+        const std::vector<int> found = corner(instance, "/Cyan /Magenta /Yellow /Black /Gold", c.program);
         for (size_t i = 0; i < found.size(); ++i)
-            EXPECT_NEAR(found[i], c.inks[i], 1) << c.program << "on plate " << i;
+            EXPECT_NEAR(255 - found[i], c.inks[i], 1) << c.program << "on plate " << i;
     }
 }
 
@@ -300,21 +311,11 @@ TEST_F(ColourPages, NamedColorants) {
     const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
     for (const char* name : {"srgb.icc", "scrgb.icc"})
         std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
-    const auto paint = [&files](bool managed, const std::string& program, const char* more_keys = "") {
-        std::array<uint8_t, 4> pixel{};
-        char text[1200];
-        snprintf(
-            text, sizeof text,
-            "<< /ColorCorrectProcessSeparations %s >> setuserparams << /OutputDevice (filebandseparation;cc;bits=8;"
-            "parallel;format=mem;buffers=%p,%p,%p,%p;strides=1,1,1,1;pstrides=1,1,1,1;inverts=0,0,0,0;dpi=72;"
-            "width=1p;height=1p) /SeparationColorNames [/Red /Green /Blue /Gold] /SeparationOrder "
-            "[/Red /Green /Blue /Gold] /ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
-            "(InputRGB=%%os%%srgb.icc;OutputRGB=%%os%%scrgb.icc) %s >> setpagedevice %s 0 0 1 1 rectfill showpage\n",
-            managed ? "true" : "false", static_cast<void*>(&pixel[0]), static_cast<void*>(&pixel[1]),
-            static_cast<void*>(&pixel[2]), static_cast<void*>(&pixel[3]), more_keys, program.c_str());
-        files.runJob(text);
-        EXPECT_EQ(files.takeOutput(), "") << program;
-        return std::vector<int>(pixel.begin(), pixel.end());
+    const auto paint = [&files](bool managed, const std::string& program, const std::string& keys = "") {
+        const std::string setup = "<< /ColorCorrectProcessSeparations " + std::string(managed ? "true" : "false") +
+                                  " >> setuserparams << " + keys + " >> setpagedevice ";
+        return corner(files, "/Red /Green /Blue /Gold", setup + program,
+                      "InputRGB=%os%srgb.icc;OutputRGB=%os%scrgb.icc");
     };
     const std::string both = "[/DeviceN [/Red /Gold] /DeviceRGB {pop dup dup}] setcolorspace 0.6 0.2 setcolor";
     const std::vector<int> converted = paint(true, "0.4 1 1 setrgbcolor");
@@ -353,8 +354,8 @@ TEST_F(ColourPages, NamedColorants) {
     // An image passes through the page's default space once, and only then through the profiles.
     const std::string useDefault =
         "/UseCIEColor userdict /Resources << /ColorSpace << /DefaultRGB " + linear + " >> >> put true";
-    const std::vector<int> filled = paint(true, "0.4 0.8 0.6 setrgbcolor", useDefault.c_str());
-    EXPECT_EQ(paint(true, "1 1 8 matrix {<66cc99>} false 3 colorimage 9 9 translate", useDefault.c_str()), filled);
+    const std::vector<int> filled = paint(true, "0.4 0.8 0.6 setrgbcolor", useDefault);
+    EXPECT_EQ(paint(true, "1 1 8 matrix {<66cc99>} false 3 colorimage 9 9 translate", useDefault), filled);
     for (const char* name : {"srgb.icc", "scrgb.icc"})
         std::filesystem::remove(name);
 }
@@ -382,19 +383,11 @@ TEST_F(ColourPages, ImagesHaveTheColoursOfFillsWhereFullValuesAreNotWhite) {
     PsInstance files{PS_LIBRARY};
     std::filesystem::copy_file(std::string(PS_LIBRARY) + "/../../../data/profiles/srgb.icc", "srgb.icc",
                                std::filesystem::copy_options::overwrite_existing);
-    uint8_t pixels[3][2] = {};
-    char text[900];
-    snprintf(text, sizeof text,
-             "<< /OutputDevice (filebandseparation;cc;bits=8;parallel;format=mem;buffers=%p,%p,%p;strides=2,2,2;"
-             "pstrides=1,1,1;inverts=0,0,0;dpi=72;width=2p;height=1p) /SeparationOrder [/Red /Green /Blue] "
-             "/ProcessColorModel /DeviceRGB /Separations true /ProfileSetup "
-             "(InputRGB=%%os%%differences.icc;OutputRGB=%%os%%srgb.icc) >> setpagedevice "
-             "1 1 1 setrgbcolor 0 0 1 1 rectfill 1 1 8 [1 0 0 1 -1 0] {<ffffff>} false 3 colorimage showpage\n",
-             static_cast<void*>(pixels[0]), static_cast<void*>(pixels[1]), static_cast<void*>(pixels[2]));
-    files.runJob(text);
-    EXPECT_EQ(files.takeOutput(), "");
-    EXPECT_LT(pixels[2][0], 200); // a yellow
-    for (const auto& plane : pixels)
+    const auto found = planes(files, "/Red /Green /Blue",
+                              "1 1 1 setrgbcolor 0 0 1 1 rectfill 1 1 8 [1 0 0 1 -1 0] {<ffffff>} false 3 colorimage",
+                              "InputRGB=%os%differences.icc;OutputRGB=%os%srgb.icc");
+    EXPECT_LT(found[2][0], 200); // a yellow
+    for (const std::vector<uint8_t>& plane : found)
         EXPECT_NEAR(plane[0], plane[1], 2);
     for (const char* name : {"srgb.icc", "differences.icc"})
         std::filesystem::remove(name);

@@ -30,6 +30,19 @@ std::string square(size_t size, const std::string& instructions = {}) {
            words({0, size, 0, 0x10000 - size, 0, 0, size, 0});
 }
 
+// A table "cmap" with the glyphs of Unicode characters. Each is a segment of its own.
+std::string characterMap(const std::map<size_t, size_t>& glyphs) {
+    std::string codes, deltas;
+    for (const auto& [code, glyph] : glyphs) {
+        codes += words({code});
+        deltas += words({0x10000 + glyph - code});
+    }
+    codes += words({0xffff});
+    deltas += words({1});
+    return words({0, 1, 3, 1, 0, 12, 4, 16 + 4 * codes.size(), 0, codes.size(), 0, 0, 0}) + codes + words({0}) + codes +
+           deltas + std::string(codes.size(), 0);
+}
+
 using Tables = std::map<std::string, std::string>;
 
 // Glyph n is a square of 100 (n + 1) units, and as wide. A is glyph 1, B glyph 2, and the kana "a" and the fullwidth
@@ -41,36 +54,7 @@ Tables tables(Tables changes = {}, const std::string& name = "Own") {
                {"maxp", words({1, 0, 5, 4, 1, 0, 0, 2, 0, 0, 0, 0, 8, 0, 0, 0})},
                {"name", words({0, 1, 18, 1, 0, 0, 6, name.size(), 0}) + name},
                {"post", words({3, 0}) + std::string(28, 0)},
-               {"cmap", words({0,
-                               1,
-                               3,
-                               1,
-                               0,
-                               12,
-                               4,
-                               48,
-                               0,
-                               8,
-                               0,
-                               0,
-                               0,
-                               'B',
-                               0x3042,
-                               0xff08,
-                               0xffff,
-                               0,
-                               'A',
-                               0x3042,
-                               0xff08,
-                               0xffff,
-                               0x10001 - 'A',
-                               0x10003 - 0x3042,
-                               0x10003 - 0xff08,
-                               1,
-                               0,
-                               0,
-                               0,
-                               0})},
+               {"cmap", characterMap({{'A', 1}, {'B', 2}, {0x3042, 3}, {0xff08, 3}})},
                {"loca", words({0})}};
     for (size_t size = 100; size <= 500; size += 100) {
         own["glyf"] += square(size);
@@ -321,32 +305,7 @@ TEST(SfntSets, characterMapsOfEastAsianCodes) {
 // The ideographic space and the wide minus each have two codes, and fonts may know either.
 TEST(SfntSets, charactersAreFoundByAnyOfTheirCodes) {
     const auto job = [](size_t space, size_t minus) {
-        const std::string cmap = words({0,
-                                        1,
-                                        3,
-                                        1,
-                                        0,
-                                        12,
-                                        4,
-                                        40,
-                                        0,
-                                        6,
-                                        0,
-                                        0,
-                                        0,
-                                        space,
-                                        minus,
-                                        0xffff,
-                                        0,
-                                        space,
-                                        minus,
-                                        0xffff,
-                                        0x10003 - space,
-                                        0x10004 - minus,
-                                        1,
-                                        0,
-                                        0,
-                                        0});
+        const std::string cmap = characterMap({{space, 3}, {minus, 4}});
         return "<< /CIDSystemInfo japanese /DataSource" + withTables({{"cmap", cmap}}) +
                ">> one cids <0279> width <02b5> width";
     };

@@ -300,7 +300,8 @@ def get(value):
     return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
 form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
 fonts = get(get(form["/DR"])["/Font"])
-print(form.get("/DA"), form.get("/NeedAppearances"), *(get(field).get(key) for field in get(form["/Fields"]) for key in ("/DA", "/Q")))
+print(form.get("/DA"), form.get("/NeedAppearances"),
+      *(get(field).get(key) for field in get(form["/Fields"]) for key in ("/DA", "/Q")))
 for name in sorted(fonts):
     font = get(fonts[name])
     print(name, font["/BaseFont"], get(font["/Encoding"])["/Differences"])

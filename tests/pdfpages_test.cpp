@@ -361,7 +361,7 @@ TEST_F(PdfPages, featuresWorkTogether) {
          {image(1, 1, gray + "/SMask 7 0 R", "00"), image(1, 1, gray + "/Matte [0 0 0]", "FF")},
          "KKKKKKKK"},
         {"too few colour keys", overPage + "/A Do", {image(1, 1, rgb + "/Mask [255 255]", "FF0000")}, "RRRRRRRR"},
-        {"too many",
+        {"too many colour keys",
          overPage + "/A Do",
          {image(2, 1, rgb + "/Mask [255 255 0 0 0 0 7 7]", "FF00000000FF")},
          "....BBBB"},
@@ -1376,6 +1376,10 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/A gs" + cells(0, 8),
          {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0 0 0] >> >>", group("0 g" + cells(0, 2), "/CS /DeviceCMYK")},
          "..KKKKKK"},
+        {"a soft mask that doesn't say its kind",
+         "/A gs" + cells(0, 2),
+         {"<< /SMask << /G 7 0 R >> >>", group("1 g" + cells(1), "/CS /DeviceGray")},
+         ".K......"},
         {"an odd element of TJ", "BT /A 10 Tf [(a) /x -1000 (a)] TJ ET", font, "K.K....."},
         {"a text clip whose mode was set back",
          "BT /A 90 Tf 7 Tr 2 -20 Td (I) Tj 0 Tr ET" + cells(0, 8),
@@ -1403,10 +1407,6 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/Pattern cs /A scn" + cells(0, 4),
          {stream("/PatternType 1 /BBox [-9999999 -9999999 9999999 9999999] /XStep 20 /YStep 10", cells(0))},
          "K.K....."},
-        {"a soft mask that doesn't say its kind",
-         "/A gs" + cells(0, 2),
-         {"<< /SMask << /G 7 0 R >> >>", group("1 g" + cells(1), "/CS /DeviceGray")},
-         ".K......"},
         {"one with hardly any step",
          "/Pattern cs /A scn" + cells(0, 4),
          {stream("/PatternType 1 /BBox [0 0 20 10] /XStep 0.000001 /YStep 10", cells(0))},
@@ -1417,6 +1417,14 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          {image(1, 1, gray + "/Mask 7 0 R", "00"), image(2, 1, gray, "FF00")},
          "KKKK...."},
     });
+}
+
+TEST_F(PdfPages, aMaskDoesNotBeginAgainWhereItsDataEnd) {
+    checkBothRoads({{"two rows of four",
+                     rowsAcross + "/A Do",
+                     {image(1, 1, gray + "/Mask 7 0 R", "00"), image(1, 4, "/ImageMask true", "0080")},
+                     "KK......",
+                     "1 image is damaged and was drawn in part"}});
 }
 
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {

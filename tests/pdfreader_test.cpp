@@ -136,7 +136,7 @@ TEST_F(PdfReader, aStreamWithoutItsEndDoesNotTakeInTheNextOne) {
     for (const char* end : {"         ", "endstreXm", ""}) { // The last one moves what follows.
         std::string text = good;
         text.replace(text.find("endstream"), 9, end);
-        EXPECT_TRUE(draw(text).ends_with("\n" + squarePicture) || draw(text) == squarePicture) << end;
+        EXPECT_TRUE(draw(text).ends_with(squarePicture)) << end;
     }
 }
 

@@ -110,16 +110,23 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         if (grouped)
             beginGroup({-1, -1, 0}, bounds);
         const tr_params marks = m_page.transparency;
+        const bool hardEdges = m_page.hardEdges;
+        const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
+            setHardEdges(hardEdges && brush.getBrushType() != eVisualBrush);
+        };
         if (fill) {
             co_await splitBrush(fill, bounds);
+            setEdges(*fill);
             co_await fillPath(path, *fill, *geometry);
             m_page.transparency = marks;
         }
         if (stroke) {
             co_await splitBrush(stroke, bounds);
             stroke = fitToMark(stroke, bounds);
+            setEdges(*stroke);
             co_await strokePath(path, *stroke, *geometry);
         }
+        setHardEdges(hardEdges);
         if (grouped)
             co_await endGroup();
         restoreTransparency(outside);

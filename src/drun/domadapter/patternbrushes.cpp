@@ -576,9 +576,7 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
             sendTransparency();
             beginGroup({-1, -1, 0}, from);
         }
-        const bool hardEdges = setHardEdges(false); // Only the shape that the brush fills has them.
         co_await paintNodes(visual.get());
-        setHardEdges(hardEdges);
         if (grouped)
             co_await endGroup();
     }

@@ -598,8 +598,10 @@ void image_reader::trim() {
 rip_status image_reader::open_sources() {
     for (ps_value v : sources) {
         ps_value file;
+        if (ps_is_string(v) && !v.as<ps_string>()->length)
+            return rip_status::rangecheck;
         if (ps_is_string(v))
-            file = file_from_data_source(ctx, ps_ref(v), true);
+            file = file_from_data_source(ctx, ps_ref(v), !pdf); // Strings of a job are read over and over.
         else if (ps_is_file(v))
             file = ps_ref(v);
         else if (ps_is_procedure(v))
