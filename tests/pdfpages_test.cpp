@@ -1205,7 +1205,8 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
                                "/C1 [.21 .21 .21] >>] >>";
     const std::string form = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << " + spaces + " >>",
                                     "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2));
-    check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
+    check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."},
+           {"profile without data", "/A Do", {form, stream("/N 3", "")}, "KK..KK.."}});
 }
 
 TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
