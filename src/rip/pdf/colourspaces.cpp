@@ -281,7 +281,8 @@ private:
             return rip_status::typecheck;
         if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "WhitePoint"_n), white))
             return rip_status::typecheck;
-        const auto [amin, amax, bmin, bmax] = range;
+        const auto [amin, amax] = std::minmax(range[0], range[1]); // Damaged files have them the wrong way round.
+        const auto [bmin, bmax] = std::minmax(range[2], range[3]);
         constexpr float base = 16.0F / 116;
         if (!put(ctx, dict, "RangeABC"_n, reals({0, 100, amin, amax, bmin, bmax})) ||
             !put(ctx, dict, "RangeLMN"_n,
