@@ -249,6 +249,13 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
          "/B 10 Tf /A Do /B 20 Tf 1 0 0 1 40 0 cm /A Do",
          {form("BT (a) Tj ET"), drawnFont(8), square},
          "K...KK.."},
+        {"the text's colour, if the letter leaves it no other",
+         "0 0 1 rg 0 0 1 RG BT /B 10 Tf (ab) Tj ET",
+         {form("1 0 0 rg" + cells(0)),
+          "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths [1 1] "
+          "/Encoding << /Differences [97 /a /b] >> /Resources 5 0 R /CharProcs << /a 8 0 R /b 9 0 R >> >>",
+          stream("", "1 0 0 0 1 1 d1 0.1 0 0 0.1 0 0 cm /A Do"), stream("", "1 0 d0 0.1 0 0 0.1 0 0 cm /A Do")},
+         "BR......"},
         {"a pattern that both name",
          "/Pattern cs /B scn" + cells(0, 2) + "1 0 0 1 30 0 cm /A Do",
          {form("/Pattern cs /B scn" + cells(0, 4)), redTiles},
