@@ -52,6 +52,9 @@ TEST_F(Streams, compressedDataComeBack) {
                 }
                 uint64_t hash = 0, copyHash = 0;
                 EXPECT_TRUE(decoder->hash(hash));
+                decoder->close();
+                EXPECT_TRUE(decoder->hash(hash));
+                EXPECT_TRUE(decoder->tryOpen()) << "hashing leaves a closed stream closed";
                 shared_ptr<IEDLObject> copy;
                 ASSERT_TRUE(decoder->clone(copy, factory));
                 EXPECT_TRUE(dynamicCast<IInputStream>(copy)->hash(copyHash));
@@ -115,9 +118,21 @@ TEST_F(Streams, aWrongChecksumIsToleratedOnRequest) {
     auto strict = makeStream<IInputStream>(factory, params);
     strict->open();
     EXPECT_EQ(errorOf([&] { readOn(*strict); }), errDeflate);
+    uint64_t hash;
+    EXPECT_FALSE(strict->hash(hash));
     auto lenient = IInputStream::createFlateDecoder(factory, packed, false);
     lenient->open();
     EXPECT_EQ(readOn(*lenient), "some text");
+    CEDLString whole;
+    ASSERT_TRUE(IInputStream::readAllToString(packed, whole));
+    for (size_t missing : {1, 4, 5}) {
+        SCOPED_TRACE(missing);
+        const auto cut =
+            IInputStream::createFlateDecoder(factory, memory(whole.substr(0, whole.size() - missing)), false);
+        CEDLString text;
+        EXPECT_EQ(errorOf([&] { IInputStream::readAllToString(cut, text); }), missing > 4 ? errDeflate : 0);
+        EXPECT_EQ(text == "some text", missing <= 4);
+    }
 
     params.startOffset = 1000;
     EXPECT_EQ(errorOf([&] { makeStream<IInputStream>(factory, params)->open(); }), errOpenForRead);
@@ -561,6 +576,9 @@ TEST_F(Streams, memoryIsCopiedSharedOrOwned) {
     bytes[0] = 'x';
     EXPECT_EQ(readOn(*copied) + readOn(*lent) + readOn(*dynamicCast<IInputStream>(copy)), "abcxbcown");
     EXPECT_EQ(errorOf([&] { IInputStream::createFromMemory(factory, bytes, 0, true, false); }), errBadArguments);
+    const auto nothing = dynamicCast<IRAInputStream>(factory->createObject(CInputMemoryParams::classID));
+    EXPECT_EQ(nothing->getLength(), -1);
+    EXPECT_EQ(errorOf([&] { nothing->open(); }), errOpenForRead);
 
     auto growing = growingMemory();
     ASSERT_TRUE(growing->clone(copy, factory));
