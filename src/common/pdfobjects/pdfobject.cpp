@@ -206,6 +206,9 @@ public:
             throwError(errInvalidUnicode);
         return text;
     }
+    CEDLString getReadableText() const override {
+        return dizWideToUtf8String(readPDFTextString(m_bytes, m_utf8Permitted));
+    }
     bool isExecutable() const override { return m_executable; }
     bool getString(CEDLString& value) const override {
         value = m_bytes;

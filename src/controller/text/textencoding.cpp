@@ -53,6 +53,24 @@ bool removeLanguageTags(CEDLWString& text) {
     return !inTag;
 }
 
+// Each unit that begins no valid sequence becomes U+FFFD.
+template<auto readNext, class Unit> CEDLWString repairText(const Unit* next, const Unit* end) {
+    CEDLWString text;
+    while (next != end) {
+        const Unit* const start = next;
+        char32_t c = readNext(next, end);
+        if (c == dizNoCodePoint) {
+            c = U'\ufffd';
+            next = start + 1;
+        }
+        char16_t units[2];
+        DizUtfOutput<char16_t> output{units, 2};
+        dizPutUtf16(c, output);
+        text.append(units, output.position);
+    }
+    return text;
+}
+
 } // namespace
 
 bool dizUtf8ToWide(const char* text, size_t bytes, CEDLWString& wide) {
@@ -233,6 +251,26 @@ bool decodePDFTextString(const CEDLString& bytes, CEDLWString& text, bool allowU
         return true;
     text.clear();
     return false;
+}
+
+CEDLWString readPDFTextString(const CEDLString& bytes, bool allowUtf8) {
+    CEDLWString text;
+    if (decodePDFTextString(bytes, text, allowUtf8))
+        return text;
+    if (startsWith(bytes, "\xef\xbb\xbf")) {
+        text = repairText<dizNextUtf8>(bytes.data() + 3, bytes.data() + bytes.size());
+    } else {
+        const bool little = startsWith(bytes, "\xff\xfe");
+        CEDLWString units;
+        for (size_t i = 2; i + 1 < bytes.size(); i += 2)
+            units += char16_t(uint8_t(bytes[i + little]) << 8 | uint8_t(bytes[i + !little]));
+        text = repairText<dizNextUtf16>(units.data(), units.data() + units.size());
+    }
+    CEDLWString withoutTags = text;
+    if (removeLanguageTags(withoutTags))
+        return withoutTags;
+    std::erase(text, u'\x1b');
+    return text;
 }
 
 } // namespace DIZ
