@@ -236,6 +236,16 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
         {"/TransferFunctionInfo /Apply", inverted, "...."},
         {"/TransferFunctionInfo /Apply", "{ 1 exch sub } settransfer 4 1 8 [0 1] <00000000> row", "...."},
         {"/TransferFunctionInfo /Preserve", inverted, "....", {"/TR"}},
+        {"/TransferFunctionInfo /Preserve",
+         "<< /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction { pop } /TransferFunction { 1 exch sub } >> "
+         "sethalftone 0 setgray box",
+         "....",
+         {"/TR"}},
+        {"/TransferFunctionInfo /Preserve", // Red light goes through what the halftone says of cyan ink.
+         "/screen { << /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction { pop } /TransferFunction 11 -1 roll >> } "
+         "def << /HalftoneType 5 /Cyan { pop 0 } screen /Default {} screen >> sethalftone 1 1 0 setrgbcolor box",
+         "",
+         {"/Identity /Identity /Identity ]"}},
         // The cells were made without the function that is in force where the form begins.
         {"/TransferFunctionInfo /Preserve",
          "/Pattern setcolorspace << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 9 9] /XStep 9 /YStep 9 "

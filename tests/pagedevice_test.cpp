@@ -563,6 +563,28 @@ TEST_F(PageDevice, SimulatedOverprintLeavesOtherPlatesAlone) {
                       "");
             EXPECT_EQ(file("All").substr(rawHeader, 4), pixel) << type << ' ' << mark;
         }
+    for (const char* bits : {"8", "16"})
+        for (const auto& [mark, pixel] : cases) {
+            run(device("filebandseparation;format=vexaraw;bits="s + bits) +
+                "<< /SimulateOverprint true >> setuserparams true setoverprint true setoverprintmode "
+                "0.4 0.4 0.4 0.4 setcmykcolor 0 0 8 4 rectfill " +
+                mark + "showpage");
+            std::string plates; // They hold light.
+            for (const char* plate : {"Black", "Cyan", "Magenta", "Yellow"})
+                plates += static_cast<char>(~file(plate)[rawHeader]);
+            EXPECT_EQ(plates, pixel) << bits << ' ' << mark;
+        }
+}
+
+// On negative film, the plates of inks that a gray picture doesn't need are black.
+TEST_F(PageDevice, GrayImagesPassThroughTheTransferFunctionsOfAllInks) {
+    const std::string inverted = "{ 1 exch sub } settransfer 0 0 0 0 setcmykcolor 0 0 8 4 rectfill 0.8 setgray ";
+    for (const char* mark : {"0 0 8 4 rectfill ", "8 4 scale 1 1 8 matrix { <CC> } image "}) {
+        EXPECT_EQ(run(device("fileband;bits=32;format=vexaraw") + inverted + mark + "showpage"), "");
+        EXPECT_EQ(file("All").substr(rawHeader, 4), "\xCC\xFF\xFF\xFF") << mark;
+        EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + mark + "showpage"), "");
+        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "########88888888") << mark;
+    }
 }
 
 // Images, masks and shadings do as fills do.

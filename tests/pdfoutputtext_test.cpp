@@ -409,6 +409,20 @@ TEST_F(PDFOutputText, aSubstituteLosesTheAccentButNotTheLetter) {
     EXPECT_NE(write(open(source), {{"embedfonts", "true"}}).picture(), PDFFile(documentOf({""})).picture());
 }
 
+TEST_F(PDFOutputText, glyphsOfAMissingFontMayStandForSeveralTexts) {
+    const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica";
+    const std::string source =
+        PdfText({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
+                 "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 60] /Contents 4 0 R /Resources << /Font << /A " +
+                     font + " >> /B " + font + " /ToUnicode 5 0 R >> >> >> >>",
+                 stream("", "BT /A 20 Tf 10 20 Td (ab) Tj /B 20 Tf (ab) Tj ET"),
+                 stream("", "1 beginbfchar <61> <0078> endbfchar")})
+            .withTable();
+    const PDFFile file = write(open(source));
+    EXPECT_EQ(wordsOf(file), "abxb ");
+    EXPECT_EQ(countDifferences(file.picture(), PDFFile(source).picture()), 0);
+}
+
 TEST_F(PDFOutputText, archivesHaveWhatTheirFontsNeed) {
     const std::string source = documentOf({"BT /T 9 Tf (ab) Tj /C 9 Tf <0001> Tj /S 9 Tf (a) Tj /M 9 Tf (a) Tj ET"});
     const PDFFile file = write(open(source), {{"preset", "PDF/A-1b"}});

@@ -249,6 +249,13 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
          "/B 10 Tf /A Do /B 20 Tf 1 0 0 1 40 0 cm /A Do",
          {form("BT (a) Tj ET"), drawnFont(8), square},
          "K...KK.."},
+        {"the text's colour, if the letter leaves it no other",
+         "0 0 1 rg 0 0 1 RG BT /B 10 Tf (ab) Tj ET",
+         {form("1 0 0 rg" + cells(0)),
+          "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /Widths [1 1] "
+          "/Encoding << /Differences [97 /a /b] >> /Resources 5 0 R /CharProcs << /a 8 0 R /b 9 0 R >> >>",
+          stream("", "1 0 0 0 1 1 d1 0.1 0 0 0.1 0 0 cm /A Do"), stream("", "1 0 d0 0.1 0 0 0.1 0 0 cm /A Do")},
+         "BR......"},
         {"a pattern that both name",
          "/Pattern cs /B scn" + cells(0, 2) + "1 0 0 1 30 0 cm /A Do",
          {form("/Pattern cs /B scn" + cells(0, 4)), redTiles},
@@ -1198,7 +1205,8 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
                                "/C1 [.21 .21 .21] >>] >>";
     const std::string form = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << " + spaces + " >>",
                                     "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2));
-    check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."}});
+    check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."},
+           {"profile without data", "/A Do", {form, stream("/N 3", "")}, "KK..KK.."}});
 }
 
 TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
@@ -1412,6 +1420,20 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          {stream("/PatternType 1 /BBox [0 0 20 10] /XStep 0.000001 /YStep 10", cells(0))},
          "KKKK...."},
         {"too long a Decode", overPage + "/A Do", {image(2, 1, gray + "/Decode [1 0 1 0 1 0]", "FF00")}, "KKKK...."},
+        {"a soft mask that says it is a stencil",
+         overPage + "/A Do",
+         {image(1, 1, gray + "/SMask 7 0 R", "00"), image(2, 1, gray + "/ImageMask true", "FF00")},
+         "KKKK...."},
+        {"a Lab space with its ranges the wrong way round",
+         "/A Do" + overPage + "/B Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ColorSpace << /X [/Lab << /WhitePoint "
+                 "[0.9642 1 0.8249] /Range [127 -128 127 -128] >>] >> >>",
+                 "/X cs 54 81 70 sc" + cells(0)),
+          image(8, 1,
+                "/BitsPerComponent 8 /ColorSpace [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [127 -128 127 -128] >>]"
+                "/Mask [0 0 0 255 0 255]",
+                "000000 E029D1 000000 000000 000000 000000 000000 000000")},
+         "RG......"},
         {"a gray image as a mask",
          overPage + "/A Do",
          {image(1, 1, gray + "/Mask 7 0 R", "00"), image(2, 1, gray, "FF00")},
@@ -1518,6 +1540,12 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "q" + overPage + "BI /W 8 /H 1 /BPC 8 /CS /G /F /AHx ID 00FF00FF00> EI Q",
          {},
          "K.K.KKKK",
+         "1 image lacks some samples at its end"},
+        {"a mask without its last samples",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace /DeviceRGB /Mask 7 0 R", "FF0000"),
+          image(64, 1, "/ImageMask true", "0000FF0000")},
+         "RR.RRRRR",
          "1 image lacks some samples at its end"},
         {"an image that claims two billion rows",
          "q" + overPage + "/A Do Q" + then,

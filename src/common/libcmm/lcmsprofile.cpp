@@ -55,6 +55,14 @@ uint8_t componentCount(uint32_t colorSpace) {
 
 } // namespace
 
+// The library takes the perceptual table for each intent that has none. Some profiles only have another one.
+static void supplyPerceptualTable(void* profile, cmsTagSignature perceptual, cmsTagSignature colorimetric,
+                                  cmsTagSignature saturation) {
+    const cmsTagSignature other = cmsIsTag(profile, colorimetric) ? colorimetric : saturation;
+    if (cmsIsTag(profile, other) && !cmsIsTag(profile, perceptual) && !cmsIsMatrixShaper(profile))
+        cmsLinkTag(profile, perceptual, other);
+}
+
 CLcmsProfile::CLcmsProfile(void* handle, uint64_t hash)
     : m_handle(handle), m_hash(hash), m_colorSpace(cmsGetColorSpace(handle)), m_pcs(cmsGetPCS(handle)),
       m_deviceClass(cmsGetDeviceClass(handle)), m_version(cmsGetEncodedICCversion(handle)) {}
@@ -88,6 +96,8 @@ shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
     void* handle = cmsOpenProfileFromMem(data.data(), cmsUInt32Number(data.size()));
     if (!handle)
         throwError(errBadColorSpace, "Failed to internally load ICC profile");
+    supplyPerceptualTable(handle, cmsSigAToB0Tag, cmsSigAToB1Tag, cmsSigAToB2Tag);
+    supplyPerceptualTable(handle, cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag);
     const shared_ptr<CLcmsProfile> profile = new CRCObjectSingle<CLcmsProfile>(handle, hash);
     if (!canConvert(handle))
         throwError(errBadColorSpace, "The ICC profile is damaged");

@@ -426,7 +426,8 @@ private:
             // Inside the turn the edges cross. Lines too short to cover that place go by way of the corner.
             if (m_half * sine > shorter)
                 add(corner);
-        } else if (m_style.lineJoin == eJoinRound) {
+        } else if (m_style.lineJoin == eJoinRound || vertex.smooth) {
+            // Joins are for the path's own corners. Where a curve bends sharply, the pen just goes around.
             if (cosine >= 0) {
                 addArc(corner, from, to);
             } else {

@@ -121,6 +121,26 @@ TEST_F(StrokerTest, WideCurvesAreRound) {
     }
 }
 
+// A curve has no corners, however sharply it bends, so its edge has no miters.
+TEST_F(StrokerTest, SharpBendsAreRound) {
+    CStrokeStyle style;
+    style.thickness = 23;
+    const Point curve[4] = {{100, 160}, {140, 20}, {60, 20}, {100, 40}};
+    const auto outline = outlineOf("M100,160 C140,20 60,20 100,40", style, {4, 0, 0, 4, 0, 0});
+    for (double x = 40; x < 160; x += 2) {
+        for (double y = 0; y < 180; y += 2) {
+            double distance = INFINITY;
+            Point last = curve[0];
+            flattenBezier(curve, 0.01, [&](const Point& point) {
+                distance = std::min(distance, distanceTo(last, point, {x, y}));
+                last = point;
+            });
+            if (distance > 12)
+                EXPECT_EQ(windingAround(*outline, {x, y}), 0) << x << " " << y;
+        }
+    }
+}
+
 TEST_F(StrokerTest, JoinsCapsAndDashes) {
     struct Case {
         const char* what;

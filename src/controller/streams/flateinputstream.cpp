@@ -61,6 +61,7 @@ public:
         endInflater();
         m_atEnd = false;
         m_next = m_last = 0;
+        m_position = -1;
         m_source->close();
     }
     int64_t tell() override { return m_position; }
@@ -118,6 +119,8 @@ private:
                 dizDebugMessage("DIZ::CFlateInputStream::read", "Ignoring checksum mismatch in flate data!");
                 status = Z_STREAM_END;
             }
+            if (status == Z_BUF_ERROR && m_params.ignoreChecksum && lacksOnlyChecksum())
+                status = Z_STREAM_END;
         } while (status == Z_OK && m_inflater.avail_out);
         m_atEnd = status == Z_STREAM_END;
         m_failed = status != Z_OK && !m_atEnd; // Z_BUF_ERROR means that the source ended before the data did.
@@ -130,6 +133,18 @@ private:
     // others.
     bool isChecksumMismatch() const {
         return m_inflater.msg && std::string_view(m_inflater.msg) == "incorrect data check";
+    }
+    // Some files lose the last bytes of a stream. Zlib is offered four more: it takes them for the checksum only when
+    // all data is there, and without room for output it can't take them for anything else.
+    bool lacksOnlyChecksum() {
+        Bytef checksum[4] = {};
+        const uInt room = std::exchange(m_inflater.avail_out, 0);
+        m_inflater.next_in = checksum;
+        m_inflater.avail_in = sizeof checksum;
+        const int status = m_params.raw ? Z_BUF_ERROR : inflate(&m_inflater, Z_SYNC_FLUSH);
+        m_inflater.avail_in = 0;
+        m_inflater.avail_out = room;
+        return status == Z_STREAM_END || (status == Z_DATA_ERROR && isChecksumMismatch());
     }
     void endInflater() {
         if (m_inflating)
@@ -146,7 +161,7 @@ private:
     CEDLBuffer m_input;
     uint8_t m_ahead[512];
     int32_t m_next = 0, m_last = 0; // These bytes of m_ahead are left.
-    int64_t m_position = -1;
+    int64_t m_position = -1;        // -1 while closed
 };
 
 } // namespace

@@ -191,16 +191,17 @@ private:
             }
             end += n;
         }
-        m_next = 1;
-        m_end = std::max(end, 1);
+        m_next = m_end = 1;
         if (end == start)
             return true;
-        size_t size = size_t(m_end - 1);
+        const size_t size = size_t(end - 1);
         size_t colors = m_params.colors, bits = m_params.bitsPerComponent;
         if (!m_png)
             undoTIFFPredictor(row + 1, size, colors, bits, size_t(m_params.columns) * colors);
-        else if (!undoPNGFilter(row[0], row + 1, m_prior.get() + 1, size, (colors * bits + 7) / 8))
+        else if (!undoPNGFilter(row[0], row + 1, m_prior.get() + 1, size, (colors * bits + 7) / 8) &&
+                 !m_params.ignoreUnknownFilters)
             throwError(errGeneral, "Invalid predictor tag");
+        m_end = int32_t(size) + 1;
         return true;
     }
 

@@ -149,6 +149,7 @@ struct CPredictInputStreamParams : CClassParams {
     uint8_t predictor = 0; // It is 2 for the TIFF predictor, or 10 to 15 for those of PNG.
     uint8_t colors = 1;
     uint8_t bitsPerComponent = 8;
+    bool ignoreUnknownFilters = false; // A row of PNG whose filter doesn't exist is taken as it is.
 };
 
 // This stream encrypts the private part of a Type 1 font and writes it as lines of hexadecimal digits.

@@ -52,6 +52,9 @@ TEST_F(Streams, compressedDataComeBack) {
                 }
                 uint64_t hash = 0, copyHash = 0;
                 EXPECT_TRUE(decoder->hash(hash));
+                decoder->close();
+                EXPECT_TRUE(decoder->hash(hash));
+                EXPECT_TRUE(decoder->tryOpen()) << "hashing leaves a closed stream closed";
                 shared_ptr<IEDLObject> copy;
                 ASSERT_TRUE(decoder->clone(copy, factory));
                 EXPECT_TRUE(dynamicCast<IInputStream>(copy)->hash(copyHash));
@@ -118,6 +121,16 @@ TEST_F(Streams, aWrongChecksumIsToleratedOnRequest) {
     auto lenient = IInputStream::createFlateDecoder(factory, packed, false);
     lenient->open();
     EXPECT_EQ(readOn(*lenient), "some text");
+    CEDLString whole;
+    ASSERT_TRUE(IInputStream::readAllToString(packed, whole));
+    for (size_t missing : {1, 4, 5}) {
+        SCOPED_TRACE(missing);
+        const auto cut =
+            IInputStream::createFlateDecoder(factory, memory(whole.substr(0, whole.size() - missing)), false);
+        CEDLString text;
+        EXPECT_EQ(errorOf([&] { IInputStream::readAllToString(cut, text); }), missing > 4 ? errDeflate : 0);
+        EXPECT_EQ(text == "some text", missing <= 4);
+    }
 
     params.startOffset = 1000;
     EXPECT_EQ(errorOf([&] { makeStream<IInputStream>(factory, params)->open(); }), errOpenForRead);

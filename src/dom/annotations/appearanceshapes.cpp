@@ -15,6 +15,21 @@ Point pointBetween(const Point& from, const Point& to, double fraction) {
     return {from.x + (to.x - from.x) * fraction, from.y + (to.y - from.y) * fraction};
 }
 
+// Returns the corners in the order that nearly all files use. Some follow the letter of the standard instead and go
+// around the text, from the start of its lower edge. Others go around from the start of its upper edge.
+std::array<Point, 4> sortCorners(const std::array<Point, 4>& c) {
+    const auto side = [](const Point& from, const Point& to, const Point& p) {
+        return (to.x - from.x) * (p.y - from.y) - (to.y - from.y) * (p.x - from.x);
+    };
+    // The first and third corner then lie opposite each other, and so do the others: the lines between them cross.
+    const bool goAround =
+        side(c[0], c[2], c[1]) * side(c[0], c[2], c[3]) < 0 && side(c[1], c[3], c[0]) * side(c[1], c[3], c[2]) < 0;
+    if (!goAround)
+        return c;
+    const bool clockwise = side(c[0], c[1], c[2]) > 0;
+    return clockwise ? std::array{c[0], c[1], c[3], c[2]} : std::array{c[3], c[2], c[0], c[1]};
+}
+
 void insetSide(double& start, double& length, double inset) {
     const double step = std::min(inset, length / 2);
     start += step;
@@ -50,7 +65,9 @@ shared_ptr<IDOMPathGeometry> createPolyline(IEDLClassFactory* factory, const std
     return createPolylines(factory, {&points, 1}, false);
 }
 
-CTextQuad::CTextQuad(const std::array<Point, 4>& corners)
+CTextQuad::CTextQuad(const std::array<Point, 4>& given) : CTextQuad(sortCorners(given), Sorted()) {}
+
+CTextQuad::CTextQuad(const std::array<Point, 4>& corners, Sorted)
     : m_upperLeft(corners[0]), m_upperRight(corners[1]), m_lowerLeft(corners[2]), m_lowerRight(corners[3]),
       m_length(distanceBetween(m_lowerLeft, m_lowerRight)),
       m_height(distanceBetween(m_lowerLeft, m_upperLeft)), m_frame{1, 0, 0, 1, m_lowerLeft.x, m_lowerLeft.y} {

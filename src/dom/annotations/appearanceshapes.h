@@ -21,7 +21,7 @@ shared_ptr<IDOMPathGeometry> createPolyline(IEDLClassFactory* factory, const std
 // A quadrilateral around a piece of text, in a space whose y grows downwards.
 class CTextQuad {
 public:
-    // The corners come in the order of PDF: upper left, upper right, lower left, lower right.
+    // The corners come as PDF files have them: upper left, upper right, lower left, lower right, or else all around.
     explicit CTextQuad(const std::array<Point, 4>& corners);
 
     double getLength() const { return m_length; } // The length is measured along the text.
@@ -36,6 +36,9 @@ public:
     std::vector<Point> getZigzagAbove(double distance, double amplitude) const;
 
 private:
+    struct Sorted {};
+    CTextQuad(const std::array<Point, 4>& corners, Sorted);
+
     Point m_upperLeft, m_upperRight, m_lowerLeft, m_lowerRight;
     double m_length, m_height;
     Matrix m_frame; // This maps distances along the lower edge and below it into the quadrilateral's space.

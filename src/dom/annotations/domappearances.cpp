@@ -75,7 +75,7 @@ shared_ptr<IDOMNode> drawHighlight(const IDOMAnnotationTextMarkup& markup) {
     IEDLClassFactory* const factory = markup.getClassFactory();
     std::vector<std::vector<Point>> outlines;
     for (const CAnnotationQuad& quad : getOwnQuads(markup))
-        outlines.push_back({quad[0], quad[1], quad[3], quad[2]});
+        outlines.push_back(CTextQuad(quad).getOutline());
 
     const shared_ptr<IDOMColor> color =
         markup.getColor() ? cloneObject(*markup.getColor(), factory) : createRGBColor(factory, 1, 1, 0, 1);
@@ -102,10 +102,11 @@ CPicture drawTextMarkup(const IDOMAnnotationTextMarkup& markup) {
     constexpr double thickness = 1.0 / 16;
     const double level = markup.getType() == eAnnotationStrikeOut ? 0.5 - thickness : thickness;
     for (const CAnnotationQuad& quad : getOwnQuads(markup)) {
-        const double height = std::hypot(quad[2].x - quad[0].x, quad[2].y - quad[0].y);
-        appendComplete(*picture.content, IDOMPathNode::createStroked(
-                                             factory, createPolyline(factory, CTextQuad(quad).getLineAcross(level)),
-                                             brushOf(markup, 1, 0, 0), Matrix(), nullptr, height * thickness));
+        const CTextQuad text(quad);
+        appendComplete(*picture.content,
+                       IDOMPathNode::createStroked(factory, createPolyline(factory, text.getLineAcross(level)),
+                                                   brushOf(markup, 1, 0, 0), Matrix(), nullptr,
+                                                   text.getHeight() * thickness));
     }
     return picture;
 }

@@ -322,7 +322,8 @@ TEST_F(DOMDeviceTest, showsText) {
         "0.5>>/H<</CA 0.5>>>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha 90/f_f_i]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
-        "stream \n1 beginbfchar <41> <00660069> endbfchar 2 beginbfrange <30> <31> <d800> <42> <44> <0058> endbfrange",
+        "stream \n1 beginbfchar <41> <00660069> endbfchar 3 beginbfrange <30> <31> <d800> <42> <44> <0058> "
+        "<70> <72> <d7ff> endbfrange",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
         "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 10]/Resources<<>>>>",
         "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f",
@@ -339,6 +340,7 @@ TEST_F(DOMDeviceTest, showsText) {
          "text Gray(0) [10 0 0 -10 0 0] '\u03b1' text Gray(0) [10 0 0 -10 0 12] 'B' "
          "text Gray(1) [10 0 0 -10 6 12] 'C'"},
         {"BT /F 10 Tf (Z) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'ffi'"},
+        {"BT /U 10 Tf (qr) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'qr'"},
         {"BT /U 10 Tf (ACE) Tj 3 Tr (B) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
         {"BT /Z 10 Tf (4) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\u2714'"},

@@ -422,8 +422,11 @@ private:
             black = {0, 0, 0};
         // Colours can't be converted to or from a space without any width. Nobody sees this much.
         constexpr double least = 0.001;
-        for (size_t i = 0; i < 4; i += 2)
+        for (size_t i = 0; i < 4; i += 2) {
+            if (range[i] > range[i + 1]) // in damaged files
+                std::swap(range[i], range[i + 1]);
             range[i + 1] += range[i + 1] == range[i] ? least : 0;
+        }
         return IDOMColorSpaceLAB::create(m_factory, float(white[0]), float(white[1]), float(white[2]), float(black[0]),
                                          float(black[1]), float(black[2]), float(range[0]), float(range[1]),
                                          float(range[2]), float(range[3]));

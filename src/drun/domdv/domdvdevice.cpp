@@ -355,6 +355,7 @@ uint64_t CDomDevice::hashGStateForForm() {
             hashValue(paint->overprint, state);
         }
         hashValue(content->gs->overprint_mode, state);
+        hashValue((content->flags & rip::exec_captures_glyph) != 0, state); // There the form's own colours don't count.
         const rip::pdf_text_state& text = content->gs->text;
         for (float value : {text.character_spacing, text.word_spacing, text.scale, text.leading, text.size, text.rise})
             hashValue(value, state);

@@ -178,7 +178,7 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
 // Logos come on every page: their images are shared.
 CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& stream, bool inverted, bool softMask) {
     const rip::ps_dict* dictionary = stream.dictionary;
-    const bool stencil = inverted || getBool(dictionary, "ImageMask"_n);
+    const bool stencil = inverted || (!softMask && getBool(dictionary, "ImageMask"_n));
     shared_ptr<IDOMColorSpace> space;
     if (stencil) {
         space = m_device.getSpaceOfComponents(1);
@@ -188,6 +188,8 @@ CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& str
             space = m_device.getColourSpace(given.get());
             if (!softMask)
                 space = m_device.applyDefaultColourSpaces(space);
+        } else if (softMask && getBool(dictionary, "ImageMask"_n)) { // Some writers mark their soft masks as stencils.
+            space = m_device.getSpaceOfComponents(1);
         }
     }
     if (stream.number < 0)
@@ -274,7 +276,7 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
         keys = getColourKeys(*dictionary, n);
     // Some filters know it themselves, and documents rely on that.
     int32_t bits = filters.has(eImageJPEG) ? 8 : 0;
-    if (stencil || filters.has(eImageCCITT) || filters.has(eImageJBIG2))
+    if (stencil || getBool(dictionary, "ImageMask"_n) || filters.has(eImageCCITT) || filters.has(eImageJBIG2))
         bits = 1;
     if (isJPX)
         bits = 0;

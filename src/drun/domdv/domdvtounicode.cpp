@@ -7,6 +7,7 @@
 #include "controller/hostservices.h"
 #include "controller/values/edlhash.h"
 #include "controller/text/textencoding.h"
+#include "controller/text/unicode.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 
@@ -172,8 +173,10 @@ void CDomDvToUnicode::handleBfRange() {
             CEDLU32String text = parseDestination(destination);
             if (text.empty())
                 continue;
+            // A range over all codes may lead through the surrogates, or beyond the last character.
             for (uint32_t code = start.value; code <= end.value; ++code, ++text.back())
-                addMapping(code, text);
+                if (dizIsScalarValue(text.back()))
+                    addMapping(code, text);
         }
     }
 }

@@ -3,6 +3,7 @@
 #include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/streams/streamclasses.h"
 #include "controller/streams/tempstore.h"
 #include "dom/domclassid.h"
 #include "dom/paint/domcolorspace.h"
@@ -176,10 +177,18 @@ private:
         auto stream =
             IInputStream::createFlateDecoder(m_factory, cloneInputStreamOrThrow(m_image.stream, m_factory), false);
         auto parameters = getParameters<IDOMPDFImage::FlateLZWParams>(0);
-        if (!parameters || parameters->predictor == 1)
+        // The engine's filters ignore what doesn't exist, too: an image looks the same whoever decodes it.
+        const auto exists = [](int32_t predictor) { return predictor == 2 || (predictor >= 10 && predictor <= 15); };
+        if (!parameters || !exists(parameters->predictor))
             return stream;
-        return IInputStream::createPredictor(m_factory, stream, parameters->predictor, parameters->colors,
-                                             parameters->bitsPerComponent, parameters->columns);
+        CPredictInputStreamParams predictor;
+        predictor.source = stream;
+        predictor.predictor = uint8_t(parameters->predictor);
+        predictor.colors = uint8_t(parameters->colors);
+        predictor.bitsPerComponent = uint8_t(parameters->bitsPerComponent);
+        predictor.columns = parameters->columns;
+        predictor.ignoreUnknownFilters = true;
+        return makeStream<IInputStream>(m_factory, predictor);
     }
 
     void readJPXInfo() {

@@ -119,6 +119,29 @@ TEST_F(PDFImages, damagedDataCountUpToTheDamage) {
     EXPECT_EQ(fax(std::string_view("\x00\x19\x80\x10\x08\x00\x19\x80\x00\x00\x00\x00", 12), 0), "\xff\xff\xff");
 }
 
+// Some writers name predictors and row filters that don't exist. Whoever decodes the image takes its samples as they
+// are.
+TEST_F(PDFImages, unknownPredictorsAreIgnored) {
+    const std::string_view plain("\x78\x9c\x4b\x4c\x4a\x4e\x49\x4d\x03\x00\x08\x1e\x02\x56", 14); // abcdef
+    const std::string_view rows("\x78\x9c\x63\x4f\x4c\x4a\x66\x62"
+                                "\x60\x60\x00\x00\x07\x2a\x01\x30",
+                                16); // filter 7 over "abc", and a row that is equal to the one above
+    const struct {
+        int32_t predictor;
+        std::string_view data, samples;
+    } cases[] = {{0, plain, "abcdef"}, {3, plain, "abcdef"}, {15, rows, "abcabc"}};
+    for (const char* engine : {"", "1"}) {
+        const platform::scoped_environment setting("DV_USE_INTERPRETER_FOR_FLATE", engine);
+        for (const auto& c : cases) {
+            auto* values = new CRCObjectSingle<IDOMPDFImage::FlateLZWParams>;
+            const shared_ptr<IDOMPDFImage::IDecodeParams> parameters(values);
+            values->predictor = c.predictor;
+            values->columns = 3;
+            EXPECT_EQ(rowsOf(image(c.data, {eImageFlate}, {parameters})), c.samples) << c.predictor << engine;
+        }
+    }
+}
+
 // Flate data is decoded anew for each reader, by the SDK itself, unless the environment says otherwise.
 TEST_F(PDFImages, flateVariables) {
     const std::string_view packed("\x78\x9c\x4b\x4c\x4a\x4e\x49\x4d\x03\x00\x08\x1e\x02\x56", 14); // abcdef

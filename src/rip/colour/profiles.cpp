@@ -36,9 +36,21 @@ struct close_profile {
 };
 using lcms_handle = std::unique_ptr<void, close_profile>;
 
+// The library takes the perceptual table for each intent that has none. Some profiles only have another one.
+void supply_perceptual_table(void* profile, cmsTagSignature perceptual, cmsTagSignature colorimetric,
+                             cmsTagSignature saturation) {
+    const cmsTagSignature other = cmsIsTag(profile, colorimetric) ? colorimetric : saturation;
+    if (cmsIsTag(profile, other) && !cmsIsTag(profile, perceptual) && !cmsIsMatrixShaper(profile))
+        cmsLinkTag(profile, perceptual, other);
+}
+
 // Each transform is made from profiles of its own, so that no lock is needed for that.
 lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
     lcms_handle handle(cmsOpenProfileFromMem(profile.data.data(), static_cast<cmsUInt32Number>(profile.data.size())));
+    if (handle) {
+        supply_perceptual_table(handle.get(), cmsSigAToB0Tag, cmsSigAToB1Tag, cmsSigAToB2Tag);
+        supply_perceptual_table(handle.get(), cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag);
+    }
     // The library compensates black points of version 4 profiles for some intents, whatever it is told.
     if (handle && black_point == cms_black_point::off && cmsGetEncodedICCversion(handle.get()) >= 0x4000000)
         cmsSetEncodedICCversion(handle.get(), 0x2400000);

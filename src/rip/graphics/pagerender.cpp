@@ -104,11 +104,33 @@ private:
     uint32_t colour_flags;
 };
 
-template<class Paint> rip_status each_writer(const page_state& page, Paint&& paint) {
-    for (size_t i = 0; i < page.writers.size(); ++i)
-        if (!page.plate_mask || page.plate_mask & page.plate_masks[i])
-            RETURN_IF_FAILED(paint(page.writers[i]));
-    return rip_status::ok;
+// Simulated overprint mixes inks, but a plate that a mark paints holds the mark's own ink afterwards. Writers of
+// several channels see to that themselves. Only colours that name a spot ink paint its plate.
+bool replaces_ink(const band_writer& plate, const colour_record& colour) {
+    constexpr uint32_t any_untouched =
+        colour_cyan_untouched | colour_magenta_untouched | colour_yellow_untouched | colour_black_untouched;
+    if (!(plate.format & bw_separation))
+        return false;
+    const int index = colorant_process_index(plate.colorant);
+    if (index < colorant_cyan)
+        return index == colorant_other;
+    return colour.flags & any_untouched && !(colour.flags & colour_cyan_untouched << (index - colorant_cyan));
+}
+
+template<class Paint>
+rip_status each_writer(const rip_context* ctx, const page_state& page, const colour_record& colour, Paint&& paint) {
+    gstate* gs = ctx->gs;
+    const uint32_t flags = gs->paint_flags;
+    rip_status status = rip_status::ok;
+    for (size_t i = 0; i < page.writers.size() && !failed(status); ++i) {
+        if (page.plate_mask && !(page.plate_mask & page.plate_masks[i]))
+            continue;
+        if (replaces_ink(*page.writers[i], colour))
+            gs->paint_flags &= ~paint_merge;
+        status = paint(page.writers[i]);
+        gs->paint_flags = flags;
+    }
+    return status;
 }
 
 // Who takes the next mark in place of the writers, if somebody does. Erasing goes to the writers: in front of pages
@@ -149,7 +171,8 @@ rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, 
         to->fill(*shape);
         return rip_status::ok;
     }
-    return each_writer(page, [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
+    return each_writer(ctx, page, ctx->gs->colour,
+                       [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
 }
 
 // Spot colours take the place of older marks in the same ones. paint(area) paints a part of the mark.
@@ -360,8 +383,9 @@ struct hairline_collector {
                     return rip_status::ok;
                 });
             else
-                status = each_writer(
-                    page, [&](band_writer* w) { return w->ops->draw_hairlines(ctx, w, clip, batch, bounds); });
+                status = each_writer(ctx, page, ctx->gs->colour, [&](band_writer* w) {
+                    return w->ops->draw_hairlines(ctx, w, clip, batch, bounds);
+                });
         }
         return !failed(status);
     }
@@ -462,7 +486,7 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
         }
         return rip_status::ok;
     }
-    return each_writer(page, [&](band_writer* w) {
+    return each_writer(ctx, page, ctx->gs->colour, [&](band_writer* w) {
         region* bounds = glyphs_bbox_region(ctx, run); // borrowed: made again for each
         return bounds ? w->ops->fill_glyphs(ctx, w, limit, run, bounds) : rip_status::VMerror;
     });
@@ -508,7 +532,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
             page.image.planes = &to->begin_image(ctx);
         return rip_status::ok;
     }
-    const rip_status status = each_writer(page, [&](band_writer* w) {
+    const rip_status status = each_writer(ctx, page, colour_of(ctx, image), [&](band_writer* w) {
         return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
     });
     if (failed(status))
@@ -663,7 +687,8 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
             const ps_holder held(ctx, covered);
             return covered->empty() ? rip_status::ok : fill_pixels(ctx, page, covered, false, false);
         }
-        return each_writer(page, [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
+        return each_writer(ctx, page, ctx->gs->colour,
+                           [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
     }
     if (!image->has_row || !covers_pixels(image->row_place()))
         return rip_status::ok;
@@ -674,7 +699,8 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
         return rip_status::ok;
     }
     const auto paint_row = [&] {
-        return each_writer(page, [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
+        return each_writer(ctx, page, colour_of(ctx, image),
+                           [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
     };
     return meets_spots(ctx, page, colour_of(ctx, image)) ? paint_row_over_spots(ctx, page, *image, paint_row)
                                                          : paint_row();

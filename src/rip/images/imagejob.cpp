@@ -84,7 +84,8 @@ ps_value image_job::wait(const cont_frame* top) const {
 // A row of a damaged document that lacks only its end goes on with its last sample. Returns false for other rows.
 bool image_job::mend_row(image_source& s) const {
     constexpr rip_loss loss{"image lacks some samples at its end", "images lack some samples at their end"};
-    const size_t pixel = std::max<size_t>(1, components.size() * static_cast<size_t>(image.bits) / 8);
+    const bool is_mask = has_mask() && key_low.empty() && &s == sources.data();
+    const size_t pixel = is_mask ? 1 : std::max<size_t>(1, components.size() * static_cast<size_t>(image.bits) / 8);
     if (!mends_rows || s.data.size() < std::max(s.wanted / 2, pixel))
         return false;
     while (s.data.size() < s.wanted)

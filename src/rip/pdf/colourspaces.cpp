@@ -281,7 +281,8 @@ private:
             return rip_status::typecheck;
         if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "WhitePoint"_n), white))
             return rip_status::typecheck;
-        const auto [amin, amax, bmin, bmax] = range;
+        const auto [amin, amax] = std::minmax(range[0], range[1]); // Damaged files have them the wrong way round.
+        const auto [bmin, bmax] = std::minmax(range[2], range[3]);
         constexpr float base = 16.0F / 116;
         if (!put(ctx, dict, "RangeABC"_n, reals({0, 100, amin, amax, bmin, bmax})) ||
             !put(ctx, dict, "RangeLMN"_n,
@@ -332,7 +333,7 @@ private:
     rip_status register_profile(ps_value given, int64_t n) {
         const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
-        if (!ps_is_string(data.get())) // The alternate space does without it.
+        if (!ps_is_string(data.get()) || !data.get().as<ps_string>()->length) // The alternate space does without it.
             return rip_status::ok;
         const auto* bytes = data.get().as<ps_string>();
         icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length), static_cast<int32_t>(n), -1};

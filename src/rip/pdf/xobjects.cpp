@@ -370,6 +370,24 @@ private:
         return give_stencil(mask, stencil);
     }
 
+    // Some writers mark their soft masks as stencils. The image gets one that is a plain grey image.
+    pdf_stream* take_as_grey(pdf_stream* mask) {
+        const ps_dict* own = mask->dictionary;
+        ps_dict* grey = ps_dict_new(ctx, own->capacity + 2, ctx->vm_mode);
+        if (!grey)
+            return nullptr;
+        const ps_holder held(ctx, grey);
+        if (failed(ps_dict_copy_into(ctx, own, grey)))
+            return nullptr;
+        ps_dict_remove(ctx, grey, "ImageMask"_n);
+        if (failed(ps_dict_give(ctx, grey, "ColorSpace"_n, "DeviceGray"_n)) ||
+            (ps_dict_get(own, "BitsPerComponent"_n) == ps_no_value &&
+             failed(ps_dict_give(ctx, grey, "BitsPerComponent"_n, ps_value::of_int(1)))))
+            return nullptr;
+        pdf_stream* made = pdf_stream_new(ctx, grey, mask->offset, mask->length, mask->number, mask->generation);
+        return made && !failed(ps_dict_give(ctx, dict, "SMask"_n, made)) ? made : nullptr;
+    }
+
     rip_status take_soft_mask(bool& taken) {
         ps_value mask = pdf_dict_resolve_in_place(ctx, doc, dict, "SMask"_n);
         if (mask == ps_no_value)
@@ -388,8 +406,13 @@ private:
         if (in_data)
             return rip_status::ok;
         auto* mask_stream = mask.as<pdf_stream>();
-        if (pdf_dict_resolve_in_place(ctx, doc, mask_stream->dictionary, "ImageMask"_n).is_true())
-            return rip_status::rangecheck;
+        if (pdf_dict_resolve_in_place(ctx, doc, mask_stream->dictionary, "ImageMask"_n).is_true()) {
+            if (!ctx->params.repair_broken_pdf)
+                return rip_status::rangecheck;
+            mask_stream = take_as_grey(mask_stream);
+            if (!mask_stream)
+                return rip_status::VMerror;
+        }
         const ps_value file = pdf_image_stream_open(ctx, doc, mask_stream, mask_stream->dictionary);
         return ps_is_file(file) ? ps_dict_give(ctx, mask_stream->dictionary, "DataSource"_n, file) : file.status();
     }

@@ -16,19 +16,7 @@ namespace {
 template<class Pixel> struct separation {
     static constexpr bool wide = sizeof(Pixel) == 2;
 
-    // Deep planes replace where a CMYK colour with black overprints in mode 1: its zeros are left out already.
-    static void settle_merging(gstate* gs) {
-        if constexpr (wide) {
-            const colour_record& c = gs->colour;
-            const uint32_t space = c.flags & cspace_ncomps;
-            if (merging(gs) && gs->overprint_mode() && space == cspace_cmyk &&
-                !(c.flags & (cspace_separation | cspace_devicen | colour_linear_tint)) && c.values[3] != 0)
-                gs->paint_flags &= ~paint_merge;
-        }
-    }
-
     template<class Draw> static rip_status with_paint(rip_context* ctx, const band_writer* w, Draw&& draw) {
-        settle_merging(ctx->gs);
         const uint16_t level = band_colour_value(ctx, w);
         if (level == level_unpainted)
             return rip_status::ok;
@@ -40,7 +28,6 @@ template<class Pixel> struct separation {
     template<class Value>
     static rip_status image(rip_context* ctx, band_writer* w, region* clip, const image_row_place& place, int32_t count,
                             Value&& value) {
-        settle_merging(ctx->gs);
         region* inside = bw_clipped(ctx, w, clip, clip);
         if (!inside)
             return rip_status::VMerror;

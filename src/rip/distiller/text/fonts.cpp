@@ -209,6 +209,13 @@ std::string unique_name(rip_context* ctx, dist_face& face, const text_code& show
         stem = 'a' + stem; // Font programs can't have numbers as names.
     if (stem.empty() || shown.notdef || stem.find('\0') != stem.npos)
         stem = "missing";
+    if (!face.embedded) {
+        // The reader's font knows the usual names only. A number marks a glyph that stands for several texts.
+        const size_t number_start = stem.find_last_not_of("0123456789") + 1;
+        if (number_start > 1 && number_start < stem.size() && stem[number_start - 1] == '.')
+            stem.resize(number_start - 1);
+        return stem;
+    }
     std::string name = stem;
     for (int copy = 1; face.numbers.try_emplace(name, number).first->second != number; ++copy)
         name = stem + '.' + std::to_string(copy);

@@ -209,6 +209,17 @@ TEST_F(DCTFilters, colourTransform) {
     ASSERT_EQ(as_stored.size(), red.size());
     EXPECT_NEAR(as_stored[0], 76, 2);
     EXPECT_NEAR(as_stored[2], 255, 2);
+    // Components called R, G and B hold these colours, unless a marker says that they don't.
+    bytes named = packed;
+    const uint8_t frame[] = {0xff, 0xc0};
+    const auto components = std::ranges::search(named, frame).begin() + 10;
+    components[0] = 'R';
+    components[3] = 'G';
+    components[6] = 'B';
+    expect_near(decoded(named, rip_status::ok), red, 2);
+    constexpr int jfif_begin = 2, jfif_end = 20;
+    named.erase(named.begin() + jfif_begin, named.begin() + jfif_end);
+    EXPECT_EQ(decoded(named, rip_status::ok), as_stored);
     ps_unref(ctx, plain);
     ps_unref(ctx, params);
 }

@@ -145,6 +145,8 @@ private:
         const auto begins = [&](const char* text, size_t least) {
             return segment.size() >= least && std::equal(segment.begin(), segment.begin() + 5, text);
         };
+        if (code == 0xe0 && begins("JFIF", 5))
+            names_colours = false; // They are YCbCr.
         if (code == 0xe0 && picky && examines_jfif && begins("JFIF", 14) && segment[5] != 1)
             throw "Wrong JPEG major version number";
         if (code == 0xee && begins("Adobe", 12)) {
@@ -153,6 +155,7 @@ private:
             if (picky && segment[11] > 1)
                 throw "Bad color transform code in Adobe APPE marker";
             colour_transform = segment[11] != 0; // the marker knows better than the parameters
+            names_colours = false;
         }
         examines_jfif = false;
     }
@@ -475,7 +478,7 @@ private:
             c.row = c.wide_row.data();
         }
         row.resize(pixels * count);
-        const bool transform = colour_transform >= 0 ? colour_transform > 0 : count == 3;
+        const bool transform = (colour_transform >= 0 ? colour_transform > 0 : count == 3) && !is_named_rgb();
         uint8_t* to = row.data();
         if (count == 1) {
             std::copy_n(components[0].row, pixels, to);
@@ -489,6 +492,12 @@ private:
         }
     }
 
+    // Some encoders tell by the components' identifiers that the samples are RGB, and write no marker that says so.
+    bool is_named_rgb() const {
+        return names_colours && components.size() == 3 && components[0].identifier == 'R' &&
+               components[1].identifier == 'G' && components[2].identifier == 'B';
+    }
+
     // The sample of pixel x, when there are `have` samples for each `need` pixels. Two for three are blended in the
     // middle, and of three for four the middle one counts twice.
     static uint8_t widened(const uint8_t* row, size_t x, size_t have, size_t need) {
@@ -500,6 +509,7 @@ private:
     }
 
     int colour_transform;      // -1: by the number of components
+    bool names_colours = true; // until a marker has told the colour space
     bool picky;                // refuses what the standards forbid, though it could be read
     bool examines_jfif = true; // until another segment has been passed over
     at state = at::markers;
