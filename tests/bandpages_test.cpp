@@ -450,6 +450,25 @@ TEST_F(BandPages, Forms) {
     }
 }
 
+// Entries of equal size can fill a cache to its last byte.
+TEST_F(BandPages, FullCachesForgetTheirOldestEntries) {
+    const struct {
+        std::string kind, use;
+    } cases[] = {
+        {"Form", "<< /FormType 1 /BBox [0 0 9 9] /Matrix matrix /PaintProc { pop 0 0 5 5 rectfill } >> dup execform"},
+        {"Pattern", "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 5 5] /XStep 5 /YStep 5 /PaintProc "
+                    "{ pop 0 0 3 4 rectfill } >> matrix makepattern dup setcolor 0 0 9 9 rectfill"},
+    };
+    for (const auto& c : cases) {
+        instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice "
+                        "[/Pattern] setcolorspace /use { " +
+                        c.use + " } def /cached { currentsystemparams /Cur" + c.kind +
+                        "Cache get } def /first use def /one cached def << /Password () /Max" + c.kind +
+                        "Cache one 3 mul >> setsystemparams /kept [ 20 { use } repeat ] def cached one div =");
+        EXPECT_EQ(instance.takeOutput(), "3\n") << c.kind;
+    }
+}
+
 TEST_F(BandPages, FormsThatUndoTheirOwnRecordingLeaveTheServerAlone) {
     instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice /f << "
                     "/FormType 1 /BBox [0 0 9 9] /Matrix matrix /PaintProc { pop s restore } >> def /s save def f "

@@ -146,6 +146,9 @@ TEST_F(PdfReader, theWordThatEndsObjectsMayStandWithinThem) {
         objects[2].insert(2, std::string(entry) + " ");
         EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture) << entry;
     }
+    std::vector<std::string> commented = onePage(square);
+    commented[3].insert(commented[3].find("stream"), "% no endobj yet\n");
+    EXPECT_EQ(draw(PdfText(commented).withTable()), squarePicture);
     // A string without its end doesn't take in the next object.
     std::vector<std::string> objects = onePage(square);
     objects[2].insert(objects[2].rfind(">>"), "/A (a ");
@@ -193,6 +196,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
     const std::string enclosing = PdfText(withFile).withTable();
     std::string running = PdfText(onePage(square, "", "", {"0 0 8 4 re f /Other>>"})).withTable();
     running.replace(running.find("/Length 12"), 10, "/Length 51"); // up to the name
+    const std::string spread = good.substr(0, good.find("xref\n"));
     struct {
         const char* damage;
         std::string text, said;
@@ -223,6 +227,8 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"no end of a stream", replace("endstream", "         "), ""},
         {"entry of an object", replace(last, "x" + last.substr(1)),
          "%%[ Warning: Could not load xref object 4 ]%%\n%%[ Attempting recovery... ]%%\n"},
+        {"headers over several lines, and no table", std::regex_replace(spread, std::regex(" 0 obj"), "\r\n0\nobj"),
+         repaired},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
     };
     for (const auto& c : cases)
@@ -264,6 +270,27 @@ TEST_F(PdfReader, opensEncryptedFiles) {
         }
         password = "/wrong ";
         EXPECT_EQ(draw(text).substr(0, 50), "%%[ Error: invalidaccess; OffendingCommand: PDFfil") << name;
+    }
+}
+
+TEST_F(PdfReader, damageDoesNotHideThatAFileIsEncrypted) {
+    password = "/user ";
+    const struct {
+        const char *name, *found, *damaged;
+    } cases[] = {
+        {"aes-128", "trailer <<", "trXiler <<"},
+        {"aes-128", "trailer <<", "trXiler x["},
+        {"aes-128", "5 0 obj\n<< /CF", "5 0 oXj\n<< /CF"},
+        {"aes-256", "/Type /XRef", "/Txpe /XRef"},
+        {"aes-256", "<< /Type /XRef", "X< /Type /XRef"},
+    };
+    for (const auto& c : cases) {
+        std::string text = platform::read_bytes(std::string("tests/pdf/") + c.name + ".pdf");
+        const size_t at = text.find(c.found);
+        ASSERT_NE(at, text.npos) << c.found;
+        text.replace(at, strlen(c.found), c.damaged);
+        text.replace(text.rfind("startxref\n"), 10, "startxref\n9");
+        EXPECT_EQ(draw(text), repaired + squarePicture) << c.damaged;
     }
 }
 
@@ -328,6 +355,15 @@ TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {
     const std::string pdf = PdfText(objects).withTable();
     // A page that is listed twice comes twice.
     EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 3 PDFpagebbox 4 array astore =="), "5\n[ 0 0 9 9 ] \n");
+}
+
+TEST_F(PdfReader, aNodeThatHoldsItselfHidesNoPages) {
+    const std::string pdf =
+        PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 5 0 R] /Count 3 >>",
+                 "<< /Type /Pages /Kids [4 0 R 3 0 R 2 0 R 6 0 R] /Count 2 >>", "<< /Type /Page /MediaBox [0 0 8 1] >>",
+                 "<< /Type /Page /MediaBox [0 0 8 3] >>", "<< /Type /Page /MediaBox [0 0 8 2] >>"})
+            .withTable();
+    EXPECT_EQ(run(pdf, "pdf PDFpagecount = 1 1 3 { pdf exch PDFpagebbox = pop pop pop } for"), "3\n1\n2\n3\n");
 }
 
 TEST_F(PdfReader, findsAllPagesOfADeepTree) {

@@ -396,7 +396,7 @@ void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, 
         if (dizUtf8ToWide(getText(value), text))
             metadata.setValue(category, key, PValue(text));
     } else if (ps_is_string(value)) {
-        text = readPDFTextString(getText(value), m_document && m_document->version >= 2);
+        text = repairPDFTextString(getText(value), m_document && m_document->version >= 2);
         if (category == IDOMMetadata::ePDFInformation && (key == "CreationDate" || key == "ModDate")) {
             const auto time = createInstance<IEDLTime>(m_factory, IEDLTime::classID);
             if (time && time->fromPDFFile(dizWideToUtf8String(text))) {

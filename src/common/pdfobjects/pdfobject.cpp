@@ -200,14 +200,7 @@ public:
     }
     const CEDLString& getValue() const override { return m_bytes; }
     CEDLString getTextString() const override {
-        CEDLWString wide;
-        CEDLString text;
-        if (!decodePDFTextString(m_bytes, wide, m_utf8Permitted) || !dizWideToUtf8(wide, text))
-            throwError(errInvalidUnicode);
-        return text;
-    }
-    CEDLString getReadableText() const override {
-        return dizWideToUtf8String(readPDFTextString(m_bytes, m_utf8Permitted));
+        return dizWideToUtf8String(repairPDFTextString(m_bytes, m_utf8Permitted));
     }
     bool isExecutable() const override { return m_executable; }
     bool getString(CEDLString& value) const override {

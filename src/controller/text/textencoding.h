@@ -1,6 +1,6 @@
-// Text in UTF-8, UTF-16 and UTF-32, and in the strings of PDF files. One ill-formed sequence makes a conversion return
-// false with an empty result; only readPDFTextString repairs text. Null pointers fail; zeros inside a text of known
-// length are characters like others.
+// Text in UTF-8, UTF-16 and UTF-32, and in the strings of PDF files. Only repairPDFTextString repairs text: elsewhere
+// one ill-formed sequence makes a conversion return false with an empty result. Null pointers fail; zeros inside a text
+// of known length are characters like others.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -48,8 +48,7 @@ bool dizIsValidUtf32(const CEDLU32String& text);
 bool encodePDFTextString(const CEDLWString& text, CEDLString& bytes);
 // Language tags are dropped. allowUtf8 is for PDF 2.0, which added that encoding.
 bool decodePDFTextString(const CEDLString& bytes, CEDLWString& text, bool allowUtf8);
-// For titles and other texts that only people read. A writer may have cut them in the middle of a character: what is
-// ill-formed becomes U+FFFD, and a language tag that doesn't end counts as text.
-CEDLWString readPDFTextString(const CEDLString& bytes, bool allowUtf8);
+// Decodes any string. U+FFFD stands for what is ill-formed, such as half an emoji where a writer cut off a long text.
+CEDLWString repairPDFTextString(const CEDLString& bytes, bool allowUtf8);
 
 } // namespace DIZ

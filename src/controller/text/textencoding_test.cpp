@@ -105,24 +105,23 @@ TEST(TextEncoding, pdfTextStrings) {
         CEDLWString text = u"old";
         EXPECT_EQ(decodePDFTextString(c.bytes, text, c.allowUtf8), c.valid) << c.bytes;
         EXPECT_EQ(text, c.text);
-        if (c.valid)
-            EXPECT_EQ(readPDFTextString(c.bytes, c.allowUtf8), c.text);
     }
 }
 
-TEST(TextEncoding, titlesThatWereCutStayReadable) {
+TEST(TextEncoding, damagedPdfTextKeepsWhatCanBeRead) {
     const struct {
         std::string bytes;
         std::u16string text;
     } cases[] = {
-        {"\xFE\xFF\0A\xD8\x3D"s, u"A\uFFFD"},
-        {"\xFF\xFE\x3D\xD8\x41\0\x42"s, u"\uFFFDA"},
-        {"\xEF\xBB\xBF\xC3\xA9\xE2\x82", u"\u00E9\uFFFD\uFFFD"},
-        {"\xFE\xFF\0\x1B\0e\0A"s, u"eA"},
-        {"\xFE\xFF\0\x1B\0e\0\x1B\0A\xD8\0"s, u"A\uFFFD"},
+        {"\xFE\xFF\0A\xD8\x3D"s, u"A\uFFFD"}, // cut off within an emoji
+        {"\xFF\xFE\x00\xDC\x3D\xD8\x00\xDE"s, u"\uFFFD\U0001F600"},
+        {"\xFE\xFF\0\x1B\0e\0n\0\x1B\0A\0\x1B\0B"s, u"AB"},
+        {"\xEF\xBB\xBF\x61\xE2\x82\x62\xFF", u"a\uFFFDb\uFFFD"},
+        {"\xFE\xFF\0A\0\0\xD8\x3D"s, u"A\0\uFFFD"s},
+        {"plain", u"plain"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(readPDFTextString(c.bytes, true), c.text);
+        EXPECT_EQ(repairPDFTextString(c.bytes, true), c.text) << c.bytes;
 }
 
 TEST(Unicode, blockConversionTellsWhatIsWrongAndWhere) {

@@ -137,7 +137,8 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
     m_pagesEdited = true;
     tick();
     if (source && source.get() != this) {
-        mergeOutlineLocked(index, source);
+        if (!isMissing(*page))
+            mergeOutlineLocked(index, source);
         mergeOptionalContentLocked(source);
     }
     attachWidgetsLocked(index, source);

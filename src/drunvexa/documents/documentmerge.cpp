@@ -190,6 +190,8 @@ IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
     if (!own)
         throwError(errUndefined);
     IForm::Widgets widgets;
+    if (isMissing(*page))
+        return widgets;
     std::set<CPDFFarReference> seen;
     for (const shared_ptr<IAnnotation>& annotation : own->getPageLevelMetadata()->annotations) {
         if (!dynamicCast<IWidgetAnnotation>(annotation))

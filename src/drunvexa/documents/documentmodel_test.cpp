@@ -4,6 +4,7 @@
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/structure.h"
 #include "drunvexa/documentobjects.h"
+#include "drunvexa/form.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/streams/tempstore.h"
@@ -53,13 +54,17 @@ public:
         return page;
     }
     uint64_t getPageId(uint32_t, uint32_t page) override { return 100 + page; }
-    CPageBoxes getPageBoxes(uint32_t, uint32_t) override {
+    CPageBoxes getPageBoxes(uint32_t, uint32_t page) override {
+        if (page == missing)
+            throwError(errPageNotFound);
         CPageBoxes boxes;
         boxes.mediaBox = {0, 0, 612, 792};
         boxes.cropBox = {96, 96, 96, 192};
         return boxes;
     }
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t, uint32_t page) override {
+        if (page == missing)
+            throwError(errPageNotFound);
         shared_ptr<CPageLevelMetadata> metadata = m_metadata->clone();
         metadata->domId = getPageId(0, page);
         return metadata;
@@ -74,6 +79,7 @@ public:
     eFormat getFormat() override { return eFormatPDF; }
 
     int fetched = 0;
+    uint32_t missing = UINT32_MAX; // The file counts this page, but has lost it.
 
 private:
     shared_ptr<IDrunVexa> m_root;
@@ -189,6 +195,19 @@ TEST_F(DocumentModel, pagesMoveBetweenDocuments) {
     EXPECT_EQ(to->getNumPages(), 1u);
     EXPECT_EQ(errorOf([&] { to->insertPage(from->getPage(0), 2); }), errIndex);
     EXPECT_EQ(from->clone()->getPage(1)->getDOMid(), 101u);
+}
+
+TEST_F(DocumentModel, missingPagesMoveBetweenDocumentsToo) {
+    const shared_ptr<IDocument> theirs = open(1, 3, false)->getDocument(0);
+    source->missing = 1;
+    theirs->setOutline(createInstance<IDOMOutline>(root.get(), classid::CDOMOutline));
+    const shared_ptr<IDocument> own = IDocument::create(root);
+    for (uint32_t i = 0; i < 3; ++i)
+        own->appendPage(theirs->getPage(i), theirs);
+    EXPECT_EQ(own->clone()->getNumPages(), 3u);
+    own->setForm(IForm::create(root.get()));
+    own->removePageAt(1);
+    EXPECT_EQ(own->getNumPages(), 2u);
 }
 
 TEST_F(DocumentModel, aCloneKeepsWhatWasChangedBesideTheContent) {

@@ -41,7 +41,7 @@ struct CReader {
 
 CEDLString readText(const shared_ptr<IPDFObject>& object) {
     const auto string = dynamicCast<IPDFString>(object);
-    return string ? string->getReadableText() : CEDLString();
+    return string ? string->getTextString() : CEDLString();
 }
 
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve) {

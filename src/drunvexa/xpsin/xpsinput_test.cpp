@@ -172,7 +172,7 @@ TEST_F(XPSInput, theAbortSignalStopsReading) {
     EXPECT_EQ(errorOf([&] { assembly->getDocument(2)->getPage(1)->getContent(); }), errAborted);
     EXPECT_EQ(errorOf([&] { open(package); }), errAborted);
     signal.reset();
-    EXPECT_EQ(pagesOf(assembly), "12||34|");
+    EXPECT_EQ(pagesOf(open(package)), "12||34|");
     platform::named_signal::remove(platform::abort_job_signal);
     platform::remove_directory(folder);
 }

@@ -47,7 +47,7 @@ void remember(rip_context* ctx, form_record* form, display_list* list) {
                   limit = ctx->system->max_form_cache;
     if ((item_limit && size > item_limit) || (limit > 0 && size > limit))
         return;
-    while (!forms.empty() && limit > ctx->system->cur_form_cache && limit - ctx->system->cur_form_cache < size)
+    while (!forms.empty() && limit > 0 && limit - ctx->system->cur_form_cache < size)
         drop(ctx, forms.end() - 1);
     ps_ref(list);
     if (ctx->gs->font)

@@ -37,7 +37,7 @@ void account(rip_context* ctx, pattern_record* pattern) {
     if ((item_limit && size > item_limit) || (limit > 0 && size > limit))
         return;
     cache& all = ctx->lists->patterns;
-    while (!all.empty() && limit > ctx->system->cur_pattern_cache && limit - ctx->system->cur_pattern_cache < size)
+    while (!all.empty() && limit > 0 && limit - ctx->system->cur_pattern_cache < size)
         forget(ctx, all.back().key);
     all.insert(all.begin(), {pattern, nullptr, size});
     ctx->system->cur_pattern_cache += static_cast<int32_t>(size);

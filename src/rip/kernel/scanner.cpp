@@ -758,6 +758,7 @@ static ps_value stream_look(rip_context* ctx, scan_state& state) {
             ++p;
         if (p == end && !state.ended)
             return scan_more;
+        state.in_comment = p == end;
         f->take(p - f->ptr);
     }
     if (f->avail < 8 && !state.ended)
@@ -1371,9 +1372,16 @@ struct object_key {
     int32_t number, generation;
 };
 
-// Reads the value of an object from the file, or from a reader of it (the caller's reference). With `cut`, a value
-// within which the data ends is closed there, and `cut` set.
-static ps_value value_scan(rip_context* ctx, ps_value reader, const object_key& key, bool* cut) {
+// Where the data of an object end.
+struct value_end {
+    bool within_value = false;   // The value was closed there.
+    bool within_comment = false; // A stream's data may follow that comment.
+};
+
+// Reads the value of an object from the file, or from a reader of it (the caller's reference). With `closes`, a value
+// within which the data ends is closed there.
+static ps_value value_scan(rip_context* ctx, ps_value reader, const object_key& key, bool closes = false,
+                           value_end* end = nullptr) {
     const ps_holder held(ctx, reader);
     scan_state* state = state_new(ctx);
     if (!state)
@@ -1384,10 +1392,10 @@ static ps_value value_scan(rip_context* ctx, ps_value reader, const object_key& 
     state->security = key.number == -1 ? nullptr : key.security;
     state->number = key.number;
     state->generation = key.generation;
-    state->closes = cut;
+    state->closes = closes;
     const ps_value token = scan_cleanly(ctx, *state);
-    if (cut)
-        *cut = state->cut;
+    if (end)
+        *end = {state->cut, state->in_comment};
     state_free(ctx, state);
     return token;
 }
@@ -1414,7 +1422,7 @@ static ps_value value_around_endobj(rip_context* ctx, ps_file* file, int64_t sta
         const ps_value reader = subfile_decode_new(ctx, file, farthest, {});
         if (reader.is_error())
             ps_unref(ctx, file);
-        else if (const ps_value token = value_scan(ctx, reader, key, nullptr); token && !token.is_error())
+        else if (const ps_value token = value_scan(ctx, reader, key); token && !token.is_error())
             return token;
     }
     const rip_status status = ps_file_seek(ctx, file, end);
@@ -1429,11 +1437,11 @@ static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const objec
         ps_unref(ctx, file);
         return reader;
     }
-    bool cut = false;
-    const ps_value token = value_scan(ctx, reader, key, ctx->params.repair_broken_pdf ? &cut : nullptr);
-    if (token && !token.is_error() && !cut)
+    value_end cut;
+    const ps_value token = value_scan(ctx, reader, key, ctx->params.repair_broken_pdf, &cut);
+    if (token && !token.is_error() && !cut.within_value && !cut.within_comment)
         return token;
-    if (cut && ps_file_length(ctx, file) == 0) {
+    if (cut.within_value && ps_file_length(ctx, file) == 0) {
         // An object that the file's end cuts off is no use: an older one of its number may be whole.
         ps_unref(ctx, token);
         return rip_status::syntaxerror;
@@ -1448,7 +1456,7 @@ static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const objec
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
                          bool bounded) {
     const object_key key{security, number, generation};
-    return bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key, nullptr);
+    return bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key);
 }
 
 const operator_row scanner_operators[] = {{"token", op_token}, {}};

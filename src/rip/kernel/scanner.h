@@ -84,6 +84,7 @@ struct scan_state {
     bool content = false;       // The tokens are those of a PDF content stream.
     bool closes = false;        // What is open at the end of the data is closed there, since only its end is missing.
     bool cut = false;           // Something was.
+    bool in_comment = false;    // The data ended in a comment behind a dictionary, where a stream may follow.
     int depth = 0;              // This many procedures, arrays and dictionaries are open.
     int64_t closed_at = 0;      // Operators within content before this position have strayed into an array.
 

@@ -87,6 +87,7 @@ struct pdf_document : ps_object { // type_pdf_file
         ps_dict* node = nullptr; // The page tree keeps it alive.
         int64_t node_first = 0, page = 0;
         uint32_t kid = 0;
+        std::vector<const ps_dict*> path; // It leads from the root to the node.
     } last_found;
     // The nodes of the page tree whose numbers of pages have been checked. The tree keeps them alive.
     std::unordered_set<const ps_dict*> counted_nodes;

@@ -147,7 +147,7 @@ static bool root_is_page(const rip_context* ctx, const pdf_document* doc) {
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
     if (root_is_page(ctx, doc))
         return page == 1 ? ps_ref(doc->pages) : ps_value(rip_status::rangecheck);
-    loop_guard loop;
+    std::vector<const ps_dict*> path;
     int64_t first = 1;
     ps_dict* node = doc->pages.as<ps_dict>(); // Nodes hold each other once they are resolved in place.
     // The next page usually lies below the node that has the last one.
@@ -155,10 +155,10 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
         last.node && page >= last.page && page < last.node_first + node_count(ctx, doc, last.node)) {
         node = last.node;
         first = last.node_first;
+        path.assign(last.path.begin(), last.path.end() - 1);
     }
     while (node) {
-        if (loop.came_back(reinterpret_cast<uintptr_t>(node)))
-            return rip_status::rangecheck;
+        path.push_back(node);
         const ps_value kids = pdf_dict_resolve_in_place(ctx, doc, node, "Kids"_n);
         if (!ps_is_array(kids))
             return rip_status::typecheck;
@@ -187,13 +187,15 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
                 RETURN_IF_FAILED(pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid));
             auto* dict = kid.as<ps_dict>();
             if (is_tree_node(dict)) {
+                if (std::ranges::find(path, dict) != path.end())
+                    continue; // A node that lies below itself has no further pages there.
                 const int64_t count = node_count(ctx, doc, dict, pdf_is_ref(reference) ? pdf_ref_number(reference) : 0);
                 if (page < first + count)
                     node = dict;
                 else
                     first += count;
             } else if (first++ == page) {
-                doc->last_found = {parent, parent_first, page, i};
+                doc->last_found = {parent, parent_first, page, i, std::move(path)};
                 return ps_ref(kid);
             }
         }

@@ -20,7 +20,10 @@ class repairer {
 public:
     repairer(rip_context* ctx, ps_file* file, pdf_xref_result& result)
         : ctx(ctx), file(file), result(result), length(file_length(ctx, file)) {}
-    ~repairer() { ps_unref(ctx, trailer); }
+    ~repairer() {
+        for (const ps_value value : {trailer, encryption, file_id})
+            ps_unref(ctx, value);
+    }
     repairer(const repairer&) = delete;
     repairer& operator=(const repairer&) = delete;
 
@@ -28,6 +31,8 @@ public:
         if (rip_status status = scan(); failed(status))
             return status;
         if (rip_status status = choose_trailer(); failed(status))
+            return status;
+        if (rip_status status = complete_trailer(); failed(status))
             return status;
 
         // The objects are read as those of a document.
@@ -60,24 +65,47 @@ private:
         std::string line;
         for (int c; (c = ps_file_getc(ctx, file)) >= 0;) {
             if (c == '\r' || c == '\n') {
-                line.clear();
+                end_line(line);
                 continue;
             }
             line += static_cast<char>(c);
-            if (c == 'j' && line.ends_with("obj") && !line.ends_with("endobj")) {
+            if (c == 'j' && line.ends_with("obj")) {
+                if (line.ends_with("endobj")) {
+                    between_objects = true;
+                    continue;
+                }
                 const int64_t next = found_object(line, ps_file_tell(file));
                 if (rip_status status = ps_file_seek(ctx, file, next); failed(status))
                     return status;
+            } else if (c == 'f' && line == "xref") {
+                between_objects = true;
             } else if (c == 'r' && line.ends_with("trailer")) {
                 const int64_t after = ps_file_tell(file);
                 found_trailer(read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
                 if (rip_status status = ps_file_seek(ctx, file, after); failed(status))
                     return status;
+                between_objects = false;
                 line.clear();
+            } else if ((c == '<' && between_objects && line.ends_with("<<")) || (c == 'D' && line.ends_with("/ID"))) {
+                const int64_t after = ps_file_tell(file);
+                if (work < most_work())
+                    c == '<' ? found_stray_dictionary(after - 2) : found_id();
+                work += std::max<int64_t>(ps_file_tell(file) - after, 0);
+                if (rip_status status = ps_file_seek(ctx, file, after); failed(status))
+                    return status;
             } else if (line.size() == 1024)
                 line.erase(0, 512);
         }
         return rip_status::ok;
+    }
+
+    // An object's header may be spread over several lines.
+    static void end_line(std::string& line) {
+        const size_t numbers = line.find_last_not_of("0123456789 \t") + 1;
+        if (numbers == line.size() || (numbers && !std::string_view(line).substr(0, numbers).ends_with("endobj")))
+            line.clear();
+        else
+            line.replace(0, numbers, "").push_back(' ');
     }
 
     // What the scanner makes of the text, without what it leaves on the stack.
@@ -124,8 +152,8 @@ private:
         const int64_t offset = after - static_cast<int64_t>(line.size() - at);
         int64_t next = after;
 
-        // Its type tells whether it matters here. Broken objects may make the scanner read far ahead each time.
-        if (work < length * 16 + (1 << 20)) {
+        // Its type tells whether it matters here.
+        if (work < most_work()) {
             const ps_value object = read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, true); });
             work += ps_file_tell(file) - after;
             const ps_holder held(ctx, object);
@@ -141,12 +169,16 @@ private:
                 const ps_value type = ps_dict_get(dict, "Type"_n);
                 if (type == "ObjStm"_n && pdf_is_stream(object))
                     streams.push_back(static_cast<int32_t>(number));
-                else if (type == "XRef"_n && pdf_is_stream(object))
+                else if (pdf_is_stream(object) && (type == "XRef"_n || is_trailer(dict)))
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
                     catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+                else if (is_encryption(dict))
+                    ps_replace(ctx, encryption,
+                               pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
             }
         }
+        between_objects = false;
         const auto index = static_cast<size_t>(number);
         if (index >= result.table.size())
             result.table.resize(index + 1);
@@ -154,6 +186,45 @@ private:
         if (generation >= entry.generation)
             entry = {offset, static_cast<int32_t>(generation), xref_type::offset};
         return next;
+    }
+
+    // Broken objects may make the scanner read far ahead each time.
+    int64_t most_work() const { return length * 16 + (1 << 20); }
+
+    static bool is_trailer(const ps_dict* dict) {
+        return pdf_is_ref(ps_dict_get(dict, "Root"_n)) && ps_dict_get(dict, "Size"_n).is_number();
+    }
+    static bool is_encryption(const ps_dict* dict) {
+        const auto has = [dict](ps_value key) { return ps_dict_get(dict, key) != ps_no_value; };
+        return ps_dict_get(dict, "Filter"_n).is_name() && ps_dict_get(dict, "V"_n).is_int() &&
+               ((has("O"_n) && has("U"_n)) || has("Recipients"_n) || has("CF"_n));
+    }
+
+    // A dictionary outside the objects is one whose word `trailer` or whose object's header is damaged.
+    void found_stray_dictionary(int64_t start) {
+        between_objects = false;
+        if (failed(ps_file_seek(ctx, file, start)))
+            return;
+        const ps_holder found(ctx, read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
+        if (!ps_is_dict(found.get()))
+            return;
+        const auto* dict = found.get().as<ps_dict>();
+        if (is_trailer(dict))
+            found_trailer(ps_ref(found.get()));
+        else if (is_encryption(dict))
+            ps_replace(ctx, encryption, ps_ref(found.get()));
+    }
+
+    // The file's identifier is part of its keys. All trailers of a file have the same.
+    void found_id() {
+        skip_blanks(ctx, file);
+        if (file_id != rip_status::ok || peek(ctx, file) != '[')
+            return;
+        const ps_value id = read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, false); });
+        if (ps_is_array(id) && id.as<ps_array>()->length == 2 && ps_is_string(id.as<ps_array>()->items[0]))
+            file_id = id;
+        else
+            ps_unref(ctx, id);
     }
 
     // Takes over the reference. The last one with a Root counts.
@@ -174,6 +245,31 @@ private:
         if (!trailer)
             return rip_status::VMerror;
         return set_root();
+    }
+
+    // Without its encryption an encrypted file would be read as garbage. But a file that was decrypted may still have
+    // the dictionary: a whole trailer then doesn't refer to it.
+    rip_status complete_trailer() {
+        auto* dict = trailer.as<ps_dict>();
+        const bool whole = is_trailer(dict);
+        const ps_value encrypt = ps_dict_get(dict, "Encrypt"_n);
+        if (is_lost(encrypt) || (encrypt == ps_no_value && !whole))
+            RETURN_IF_FAILED(give(dict, "Encrypt"_n, encryption));
+        if (ps_dict_get(dict, "ID"_n) == ps_no_value && !whole)
+            RETURN_IF_FAILED(give(dict, "ID"_n, file_id));
+        return rip_status::ok;
+    }
+
+    bool is_lost(ps_value reference) const {
+        if (!pdf_is_ref(reference))
+            return false;
+        const auto number = static_cast<size_t>(pdf_ref_number(reference));
+        return number >= result.table.size() || result.table[number].offset < 0;
+    }
+
+    rip_status give(ps_dict* dict, ps_value key, ps_value& value) {
+        return value == rip_status::ok ? rip_status::ok
+                                       : ps_dict_give(ctx, dict, key, std::exchange(value, rip_status::ok));
     }
 
     rip_status set_root() {
@@ -237,7 +333,10 @@ private:
     pdf_xref_result& result;
     int64_t length;
     int64_t work = 0; // So many bytes were read to classify objects.
+    bool between_objects = false;
     ps_value trailer{rip_status::ok};
+    ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.
+    ps_value file_id{rip_status::ok};
     std::vector<int32_t> streams;
     struct {
         int32_t number = -1, generation = 0;
