@@ -347,13 +347,20 @@ private:
         return !value.get().is_null();
     }
 
+    // Documents that are repaired do without the damaged entries of a calibrated space.
+    bool doesWithoutEntries() const {
+        const ps_holder family(m_context, getItem(0));
+        return m_context->params.repair_broken_pdf &&
+               (family.get() == "CalGray"_n || family.get() == "CalRGB"_n || family.get() == "Lab"_n);
+    }
+
     // `count` numbers, or none when the entry is absent. A complaint makes another count an errBadColorSpace.
     Numbers getNumbers(ps_value key, uint32_t count, const char* complaint = nullptr) {
         const ps_holder value(m_context, getEntry(key));
         Numbers numbers;
         if (value.get().is_null())
             return numbers;
-        const bool repairs = m_context->params.repair_broken_pdf;
+        const bool repairs = doesWithoutEntries();
         try {
             for (float number : m_device.getFloatArray(value.get()))
                 numbers.push_back(number);
