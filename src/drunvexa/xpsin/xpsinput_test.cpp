@@ -215,6 +215,7 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
                                                         {"/seq.fdseq#3", "page 3"},
                                                         {"http://host/a.fdoc#b", "http://host/a.fdoc#b"},
                                                         {"http://host/a b", "http://host/a b"},
+                                                        {"file:///100%.pdf", "file:///100%.pdf"},
                                                         {"no uri", "none"}};
     CEDLString paths;
     for (const auto& [link, place] : links)
