@@ -576,14 +576,15 @@ TEST_F(PageDevice, SimulatedOverprintLeavesOtherPlatesAlone) {
         }
 }
 
-// On negative film, the plates of inks that a gray picture doesn't need are black.
-TEST_F(PageDevice, GrayImagesPassThroughTheTransferFunctionsOfAllInks) {
-    const std::string inverted = "{ 1 exch sub } settransfer 0 0 0 0 setcmykcolor 0 0 8 4 rectfill 0.8 setgray ";
+// Some drivers write negative pictures under an inverting transfer function. Gray ones need no ink but black, as on
+// other pages, and so do gray fills.
+TEST_F(PageDevice, GrayMarksPaintOnlyBlackUnderInvertingTransferFunctions) {
+    const std::string inverted = "{ 1 exch sub } settransfer 0.8 setgray ";
     for (const char* mark : {"0 0 8 4 rectfill ", "8 4 scale 1 1 8 matrix { <CC> } image "}) {
         EXPECT_EQ(run(device("fileband;bits=32;format=vexaraw") + inverted + mark + "showpage"), "");
-        EXPECT_EQ(file("All").substr(rawHeader, 4), "\xCC\xFF\xFF\xFF") << mark;
+        EXPECT_EQ(file("All").substr(rawHeader, 4), "\xCC\0\0\0"s) << mark;
         EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + mark + "showpage"), "");
-        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "########88888888") << mark;
+        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........88888888") << mark;
     }
 }
 

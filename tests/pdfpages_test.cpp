@@ -271,6 +271,16 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
+// Neither may hold any by the standard, but such files exist.
+TEST_F(PdfPages, imagesInWhatTakesOneColourCostNothingElse) {
+    const std::string red = image(1, 1, rgb, "FF0000");
+    check({{"a pattern", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles("10 0 0 10 0 0 cm /B Do", 2), red}, "B.B....."}});
+    checkBothRoads({{"a letter",
+                     "0 0 1 rg BT /A 10 Tf (a) Tj ET",
+                     {drawnFont(7), stream("", "2 0 0 0 2 1 d1 /C Do 1 0 1 1 re f"), red},
+                     "RB......"}});
+}
+
 // A stem takes the pixels whose centres it holds, as in other fonts, and the letter lies at a whole pixel.
 TEST_F(PdfPages, drawnLettersAreNoBolderThanOthers) {
     const Objects objects =

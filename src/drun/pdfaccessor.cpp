@@ -404,8 +404,8 @@ void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, 
                 return;
             }
         }
-        if (decodePDFTextString(bytes, text, m_document && m_document->version >= 2))
-            metadata.setValue(category, key, PValue(text == CEDLWString(1, u'\0') ? CEDLWString() : text));
+        text = repairPDFTextString(bytes, m_document && m_document->version >= 2);
+        metadata.setValue(category, key, PValue(text == CEDLWString(1, u'\0') ? CEDLWString() : text));
     }
 }
 

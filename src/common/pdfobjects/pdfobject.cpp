@@ -200,11 +200,7 @@ public:
     }
     const CEDLString& getValue() const override { return m_bytes; }
     CEDLString getTextString() const override {
-        CEDLWString wide;
-        CEDLString text;
-        if (!decodePDFTextString(m_bytes, wide, m_utf8Permitted) || !dizWideToUtf8(wide, text))
-            throwError(errInvalidUnicode);
-        return text;
+        return dizWideToUtf8String(repairPDFTextString(m_bytes, m_utf8Permitted));
     }
     bool isExecutable() const override { return m_executable; }
     bool getString(CEDLString& value) const override {

@@ -140,7 +140,7 @@ public:
                                                    bool utf8Permitted, uint64_t skipCount);
     virtual bool isUTF8() const = 0;
     virtual const CEDLString& getValue() const = 0;
-    virtual CEDLString getTextString() const = 0; // It decodes the bytes as a PDF text string into UTF-8.
+    virtual CEDLString getTextString() const = 0; // It decodes the bytes into UTF-8, and repairs what is damaged.
 };
 
 // A name's bytes don't include the slash.

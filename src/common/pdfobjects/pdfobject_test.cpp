@@ -77,6 +77,7 @@ TEST_F(PDFObjects, textIsReadAsTheFlagsSay) {
     EXPECT_EQ(IPDFString::createTextString("\u03b1")->getTextString(), "\u03b1");
     EXPECT_EQ(IPDFString::create("\xEF\xBB\xBF\u03b1", false, true)->getTextString(), "\u03b1");
     EXPECT_FALSE(IPDFString::create("\xEF\xBB\xBF\u03b1")->isUTF8());
+    EXPECT_EQ(IPDFString::create({"\xFE\xFF\0a\xD8\x3D", 6})->getTextString(), "a\uFFFD");
     EXPECT_EQ(errorOf([] { IPDFString::createTextString("\xFF"); }), errInvalidUnicode);
 }
 

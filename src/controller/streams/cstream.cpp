@@ -2,6 +2,7 @@
 #include "controller/streams/edlstream.h"
 
 #include "controller/values/edlbuffer.h"
+#include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
@@ -100,11 +101,13 @@ bool IInputStream::hash(uint64_t& state) {
     state = 0;
     hashText("edlstream", state);
     uint8_t buffer[4096];
-    while (int64_t count = fill(*this, buffer, sizeof buffer)) {
-        if (count < 0)
-            return false;
-        hashBytes(buffer, uint32_t(count), state);
-    }
+    int64_t count = 1;
+    const auto hashAll = [&] {
+        while ((count = fill(*this, buffer, sizeof buffer)) > 0)
+            hashBytes(buffer, uint32_t(count), state);
+    };
+    if (!attempt(hashAll) || count < 0) // Decoders throw where the data is damaged.
+        return false;
     close();
     return !wasOpen || (tryOpen() && skip(position) == position);
 }

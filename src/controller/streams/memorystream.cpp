@@ -195,7 +195,10 @@ CIORAMemoryStreamClassParams::CIORAMemoryStreamClassParams() = default;
 CIORAMemoryStreamClassParams::~CIORAMemoryStreamClassParams() = default;
 
 shared_ptr<IEDLObject> CInputMemoryParams::create(CClassParams* params, IEDLClassFactory*) {
-    return new CRCObjectSingle<CInputMemoryStream>(paramsAs<CInputMemoryParams>(params));
+    CInputMemoryParams missing;
+    missing.size = -1;
+    const auto* given = dynamic_cast<const CInputMemoryParams*>(params);
+    return new CRCObjectSingle<CInputMemoryStream>(given ? *given : missing);
 }
 
 shared_ptr<IEDLObject> CIORAMemoryStreamClassParams::create(CClassParams* params, IEDLClassFactory*) {

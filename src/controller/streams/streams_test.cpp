@@ -118,6 +118,8 @@ TEST_F(Streams, aWrongChecksumIsToleratedOnRequest) {
     auto strict = makeStream<IInputStream>(factory, params);
     strict->open();
     EXPECT_EQ(errorOf([&] { readOn(*strict); }), errDeflate);
+    uint64_t hash;
+    EXPECT_FALSE(strict->hash(hash));
     auto lenient = IInputStream::createFlateDecoder(factory, packed, false);
     lenient->open();
     EXPECT_EQ(readOn(*lenient), "some text");
@@ -574,6 +576,9 @@ TEST_F(Streams, memoryIsCopiedSharedOrOwned) {
     bytes[0] = 'x';
     EXPECT_EQ(readOn(*copied) + readOn(*lent) + readOn(*dynamicCast<IInputStream>(copy)), "abcxbcown");
     EXPECT_EQ(errorOf([&] { IInputStream::createFromMemory(factory, bytes, 0, true, false); }), errBadArguments);
+    const auto nothing = dynamicCast<IRAInputStream>(factory->createObject(CInputMemoryParams::classID));
+    EXPECT_EQ(nothing->getLength(), -1);
+    EXPECT_EQ(errorOf([&] { nothing->open(); }), errOpenForRead);
 
     auto growing = growingMemory();
     ASSERT_TRUE(growing->clone(copy, factory));

@@ -42,15 +42,47 @@ bool startsWith(const CEDLString& bytes, std::string_view mark) { return bytes.c
 // Tells whether the text is well-formed up to its first zero.
 bool isValidUtf16Text(const CEDLWString& text) { return dizMeasureUtf16(text.c_str(), nullptr).invalid == 0; }
 
-// Escape characters open and close a language tag, which is no part of the text.
+// This character opens and closes a language tag, which is no part of the text.
+constexpr char16_t languageEscape = 0x1b;
+
 bool removeLanguageTags(CEDLWString& text) {
     bool inTag = false;
     std::erase_if(text, [&](char16_t c) {
-        const bool drop = inTag || c == 0x1b;
-        inTag ^= c == 0x1b;
+        const bool drop = inTag || c == languageEscape;
+        inTag ^= c == languageEscape;
         return drop;
     });
     return !inTag;
+}
+
+constexpr char16_t replacementCharacter = 0xfffd;
+
+CEDLWString repairUtf8(std::string_view bytes) {
+    CEDLWString text;
+    const auto isContinuation = [](char byte) { return (byte & 0xc0) == 0x80; };
+    for (const char *next = bytes.data(), *end = next + bytes.size(); next != end;) {
+        const char* const start = next;
+        char32_t c = dizNextUtf8(next, end);
+        if (c == dizNoCodePoint) {
+            c = replacementCharacter;
+            next = std::find_if_not(start + 1, end, isContinuation);
+        }
+        char16_t units[2];
+        DizUtfOutput<char16_t> output{units, 2};
+        dizPutUtf16(c, output);
+        text.append(units, size_t(output.position - units));
+    }
+    return text;
+}
+
+void repairSurrogates(CEDLWString& text) {
+    const auto isHalf = [&](size_t i, char16_t first) { return i < text.size() && (text[i] & 0xfc00) == first; };
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (isHalf(i, 0xd800) && isHalf(i + 1, 0xdc00))
+            ++i;
+        else if (isHalf(i, 0xd800) || isHalf(i, 0xdc00))
+            text[i] = replacementCharacter;
+    }
 }
 
 } // namespace
@@ -233,6 +265,25 @@ bool decodePDFTextString(const CEDLString& bytes, CEDLWString& text, bool allowU
         return true;
     text.clear();
     return false;
+}
+
+CEDLWString repairPDFTextString(const CEDLString& bytes, bool allowUtf8) {
+    CEDLWString text;
+    if (!decodePDFTextString(bytes, text, allowUtf8)) {
+        if (startsWith(bytes, "\xef\xbb\xbf")) {
+            text = repairUtf8(bytes.c_str() + 3);
+        } else {
+            const bool little = startsWith(bytes, "\xff\xfe");
+            for (size_t i = 2; i + 1 < bytes.size(); i += 2)
+                text += char16_t(uint8_t(bytes[i + little]) << 8 | uint8_t(bytes[i + !little]));
+        }
+        // A language tag that is never closed would take the rest of the text with it.
+        if (std::ranges::count(text, languageEscape) % 2)
+            text.erase(text.rfind(languageEscape), 1);
+        removeLanguageTags(text);
+    }
+    repairSurrogates(text); // those behind a zero, too
+    return text;
 }
 
 } // namespace DIZ

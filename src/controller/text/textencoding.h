@@ -1,6 +1,6 @@
-// Text in UTF-8, UTF-16 and UTF-32, and in the strings of PDF files. Nothing here repairs text: one ill-formed sequence
-// makes a conversion return false with an empty result. Null pointers fail; zeros inside a text of known length are
-// characters like others.
+// Text in UTF-8, UTF-16 and UTF-32, and in the strings of PDF files. Only repairPDFTextString repairs text: elsewhere
+// one ill-formed sequence makes a conversion return false with an empty result. Null pointers fail; zeros inside a text
+// of known length are characters like others.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -48,5 +48,7 @@ bool dizIsValidUtf32(const CEDLU32String& text);
 bool encodePDFTextString(const CEDLWString& text, CEDLString& bytes);
 // Language tags are dropped. allowUtf8 is for PDF 2.0, which added that encoding.
 bool decodePDFTextString(const CEDLString& bytes, CEDLWString& text, bool allowUtf8);
+// Decodes any string. U+FFFD stands for what is ill-formed, such as half an emoji where a writer cut off a long text.
+CEDLWString repairPDFTextString(const CEDLString& bytes, bool allowUtf8);
 
 } // namespace DIZ

@@ -108,6 +108,22 @@ TEST(TextEncoding, pdfTextStrings) {
     }
 }
 
+TEST(TextEncoding, damagedPdfTextKeepsWhatCanBeRead) {
+    const struct {
+        std::string bytes;
+        std::u16string text;
+    } cases[] = {
+        {"\xFE\xFF\0A\xD8\x3D"s, u"A\uFFFD"}, // cut off within an emoji
+        {"\xFF\xFE\x00\xDC\x3D\xD8\x00\xDE"s, u"\uFFFD\U0001F600"},
+        {"\xFE\xFF\0\x1B\0e\0n\0\x1B\0A\0\x1B\0B"s, u"AB"},
+        {"\xEF\xBB\xBF\x61\xE2\x82\x62\xFF", u"a\uFFFDb\uFFFD"},
+        {"\xFE\xFF\0A\0\0\xD8\x3D"s, u"A\0\uFFFD"s},
+        {"plain", u"plain"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(repairPDFTextString(c.bytes, true), c.text) << c.bytes;
+}
+
 TEST(Unicode, blockConversionTellsWhatIsWrongAndWhere) {
     const struct {
         const char* utf8;

@@ -14,7 +14,7 @@ namespace DIZ {
 
 namespace {
 
-constexpr std::string_view fileScheme = "file://";
+constexpr std::string_view fileScheme = "file://", thisHost = "localhost/";
 
 // Controls, blanks and what isn't ASCII are escaped in any case.
 CEDLString escapeBytes(const CEDLString& text, std::string_view also) {
@@ -105,6 +105,8 @@ CEDLString fileSpecStrFromURI(const CEDLString& uri) {
     const bool isFileURI = rest.starts_with(fileScheme);
     if (isFileURI)
         rest.remove_prefix(fileScheme.size());
+    if (isFileURI && rest.starts_with(thisHost))
+        rest.remove_prefix(thisHost.size());
     CEDLString spec = unescapeBytes(rest);
     if (isFileURI && !spec.empty() && spec.front() != '/')
         spec.insert(0, "/");

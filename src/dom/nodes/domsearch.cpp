@@ -1,6 +1,7 @@
 #include "dom/nodes/domsearch.h"
 
 #include "dom/paint/dombrush.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domfonttype3.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -47,6 +48,27 @@ shared_ptr<IDOMBrush> getOpacityMaskOf(const IDOMNode& node) {
     default:
         return nullptr;
     }
+}
+
+static bool isPicture(shared_ptr<IDOMBrush> brush) {
+    while (brush && brush->getBrushType() == eMaskedBrush)
+        brush = static_cast<const IDOMMaskedBrush&>(*brush).getSubBrush();
+    return brush && brush->getBrushType() != eSolidColorBrush && brush->getBrushType() != eNullBrush;
+}
+
+bool showsPictures(IDOMNode& root) {
+    bool found = false;
+    const auto visit = [&](const shared_ptr<IDOMNode>& node) {
+        if (node->getNodeType() == eNodePath) {
+            const auto& path = static_cast<const IDOMPathNode&>(*node);
+            found = isPicture(path.getFill()) || isPicture(path.getStroke());
+        } else if (node->getNodeType() == eNodeGlyphs) {
+            found = isPicture(static_cast<const IDOMGlyphs&>(*node).getFill());
+        }
+        return !found;
+    };
+    root.walkTree(visit, false, true);
+    return found;
 }
 
 } // namespace DIZ

@@ -14,4 +14,7 @@ bool containsNode(IDOMNode& root, const std::function<bool(IDOMNode&)>& test);
 // Returns the node's opacity mask, or null if it has none or is of a kind that can't have one.
 shared_ptr<IDOMBrush> getOpacityMaskOf(const IDOMNode& node);
 
+// Returns true if something in the tree is painted with more than one plain colour: an image, a shading or a pattern.
+bool showsPictures(IDOMNode& root);
+
 } // namespace DIZ

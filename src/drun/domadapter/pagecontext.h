@@ -101,8 +101,12 @@ struct CPageContext : rip::dom_globals {
         shared_ptr<IDOMTilingPatternBrush> tiles;
     };
     std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
-    // These are the cells of uncoloured patterns. The flag is true if something in the cell has an opacity mask.
-    std::map<shared_ptr<IDOMNode>, bool> uncoloredCells;
+    // These are the cells of uncoloured patterns.
+    struct CUncoloredCell {
+        bool hasMasks;  // Something in the cell has an opacity mask.
+        bool hasColors; // It shows images or shadings, though it shouldn't.
+    };
+    std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells;
     // The procedures are counted.
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     // These images are known by their source's hash and their size.

@@ -170,7 +170,7 @@ private:
 
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
-    bool hasMasks(const shared_ptr<IDOMNode>& cell);
+    const CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
     shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;

@@ -345,10 +345,12 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-bool CPainter::hasMasks(const shared_ptr<IDOMNode>& cell) {
+const CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
     const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
-    if (isNew)
-        known->second = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
+    if (isNew) {
+        known->second.hasMasks = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
+        known->second.hasColors = showsPictures(*cell);
+    }
     return known->second;
 }
 
@@ -362,8 +364,13 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         co_return;
     }
     const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
+    if (takesColor && brush.getPatternColor() && examineUncoloredCell(visual).hasColors) {
+        const shared_ptr<IDOMTilingPatternBrush> colored = brush.getColoredTilingBrush(m_page.factory);
+        co_await setTiling(*colored, management, use);
+        co_return;
+    }
     // The engine's uncoloured cells have no colours at all, but masks need theirs.
-    const bool uncolored = takesColor && !hasMasks(visual);
+    const bool uncolored = takesColor && !examineUncoloredCell(visual).hasMasks;
     CEngineColorSpace colorSpace;
     std::vector<float> color;
     if (takesColor) {

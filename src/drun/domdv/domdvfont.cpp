@@ -16,6 +16,7 @@
 #include "dom/domclassid.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domsearch.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/description.h"
 #include "rip/fonts/encodings.h"
@@ -424,7 +425,9 @@ void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<
     data.characters = getUnicode(code, code);
     if (!m_glyphNames[code].empty())
         data.glyphName = IFontLibrary::create(m_factory)->getGlyphName(m_glyphNames[code]);
-    m_drawnInPlace[code] = data.colored || dependsOnPage || (content && hasTransparency(m_factory, *content));
+    // Images have no place in a glyph that takes the text's colour: the fonts of PostScript even fail there.
+    m_drawnInPlace[code] =
+        data.colored || dependsOnPage || (content && (hasTransparency(m_factory, *content) || showsPictures(*content)));
     const shared_ptr<IDOMGlyph> glyph = IDOMGlyph::create(m_factory, data);
     if (content)
         glyph->appendChild(content);

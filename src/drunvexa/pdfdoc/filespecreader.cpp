@@ -1,7 +1,6 @@
 #include "drunvexa/pdfdoc/filespecreader.h"
 
 #include "controller/edlclassfactory.h"
-#include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 
 #include <algorithm>
@@ -41,14 +40,8 @@ struct CReader {
 } // namespace
 
 CEDLString readText(const shared_ptr<IPDFObject>& object) {
-    try {
-        const auto string = dynamicCast<IPDFString>(object);
-        return string ? string->getTextString() : CEDLString();
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errInvalidUnicode)
-            throw;
-        return {};
-    }
+    const auto string = dynamicCast<IPDFString>(object);
+    return string ? string->getTextString() : CEDLString();
 }
 
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve) {

@@ -22,7 +22,7 @@ shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder
 shared_ptr<DIZ::IFileSpecAsEmbeddedData>
 readEmbeddedFile(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 
-// Decodes a text string to UTF-8. The result is empty if the object is no string or its text is invalid.
+// Decodes a text string to UTF-8. The result is empty if the object is no string.
 CEDLString readText(const shared_ptr<IPDFObject>& string);
 
 } // namespace DrunVexa

@@ -15,11 +15,7 @@ CEDLString decodeName(const CEDLString& rawName, bool isText, bool allowUtf8Mark
     CEDLU32String ignored;
     if (!isText && dizUtf8ToUtf32(rawName, ignored))
         return rawName;
-    CEDLWString wide;
-    CEDLString name;
-    if (!decodePDFTextString(rawName, wide, isText && allowUtf8Mark) || !dizWideToUtf8(wide, name))
-        throwError(errInvalidUnicode);
-    return name;
+    return dizWideToUtf8String(repairPDFTextString(rawName, isText && allowUtf8Mark));
 }
 
 class CNamedDestination : public INamedDestination {

@@ -245,8 +245,9 @@ bool CObjectStoreDictImplementation::getBoolean(const CEDLString& key, bool defa
 
 int32_t CObjectStoreDictImplementation::getInteger(const CEDLString& key, int32_t defaultValue,
                                                    const shared_ptr<IPDFDictionary>& dictionary) const {
-    const shared_ptr<IPDFInteger> value = dynamicCast<IPDFInteger>(getObject(key, dictionary));
-    return value ? value->getValue() : defaultValue;
+    const shared_ptr<IPDFObject> value = getObject(key, dictionary);
+    int32_t integer; // some writers have only real numbers
+    return value && value->getInt(integer) ? integer : defaultValue;
 }
 
 shared_ptr<IPDFDictionary>

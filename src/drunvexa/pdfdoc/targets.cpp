@@ -2,6 +2,7 @@
 
 #include "drunvexa/pdfdoc/filespecreader.h"
 
+#include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/values/filespecpath.h"
@@ -90,8 +91,11 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
         return nullptr;
     const shared_ptr<IPDFObject> first = array->get(0);
     CPDFReference page;
+    int32_t index;
     if (const auto reference = dynamicCast<IPDFReference>(first))
         page = reference->getValue();
+    else if (first && first->getInt(index) && index >= 0) // as it should be only for pages of another file
+        page = attempt([&] { return m_source->getPageReference(uint32_t(index)); });
     else if (const auto far = dynamicCast<IPDFFarReference>(first);
              far && far->getValue().sourceId == m_documentIdentity)
         page = far->getValue().reference;
@@ -149,7 +153,7 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
             uri.insert(0, "http://");
         const auto map = m_source->get<IPDFBoolean>(action, "IsMap");
         isMap = map && map->getValue();
-    } else if (type->getValue() == "Launch") {
+    } else if (type->getValue() == "Launch" || type->getValue() == "GoToR") {
         // A file that is named by a plain string has its names in the action itself.
         const auto specification = m_source->get<IPDFDictionary>(action, "F");
         const IPDFDictionary& file = specification ? *specification : action;
@@ -171,23 +175,28 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
 shared_ptr<IDOMTarget> CTargetReader::createActionTarget(const shared_ptr<IPDFDictionary>& first) {
     if (!first)
         throwError(errBadArguments);
-    if (!m_source->get<IPDFDictionary>(*first, "Next"))
+    if (!m_source->get(*first, "Next"))
         return createSingleActionTarget(*first);
     const auto chain = createInstance<IDOMActionArray>(m_factory, classid::CDOMActionArray);
-    shared_ptr<IPDFDictionary> action = first;
-    std::set<CPDFReference> seen; // the chain may lead back to where it was
-    for (size_t i = 0; action && i < longestActionChain; ++i) {
-        const shared_ptr<IDOMTarget> target = createSingleActionTarget(*action);
-        if (!target)
-            return nullptr;
-        if (!chain->appendTarget(target))
-            throwError(errUndefined);
-        const auto next = dynamicCast<IPDFReference>(action->get("Next"));
-        if (next && !seen.insert(next->getValue()).second)
-            break;
-        action = m_source->get<IPDFDictionary>(*action, "Next");
+    std::vector<shared_ptr<IPDFObject>> waiting{first}; // the next is the last
+    std::set<CPDFReference> seen;                       // the chain may lead back to where it was
+    for (size_t i = 0; !waiting.empty() && i < longestActionChain; ++i) {
+        const shared_ptr<IPDFObject> next = std::move(waiting.back());
+        waiting.pop_back();
+        const auto reference = dynamicCast<IPDFReference>(next);
+        if (reference && !seen.insert(reference->getValue()).second)
+            continue;
+        const shared_ptr<IPDFObject> object = m_source->resolve(next);
+        if (const auto actions = dynamicCast<IPDFArray>(object)) {
+            for (uint32_t k = std::min<uint32_t>(actions->getLength(), longestActionChain); k-- > 0;)
+                waiting.push_back(actions->get(k));
+        } else if (const auto action = dynamicCast<IPDFDictionary>(object)) {
+            if (const shared_ptr<IDOMTarget> target = createSingleActionTarget(*action))
+                chain->appendTarget(target);
+            waiting.push_back(action->get("Next"));
+        }
     }
-    return chain;
+    return chain->getTargetCount() ? chain : nullptr;
 }
 
 shared_ptr<IDOMPageRectTarget> CTargetReader::unpackDestination(const shared_ptr<IPDFObject>& value) {

@@ -38,7 +38,7 @@ public:
 
     // The destination is an explicit array, or a name that is looked up in the two maps below.
     shared_ptr<DIZ::IDOMTarget> createDestinationTarget(const shared_ptr<IPDFObject>& destination);
-    // An action with a /Next chain gives an array of targets.
+    // An action with a /Next chain gives an array of targets, without the actions that have none, such as scripts.
     shared_ptr<DIZ::IDOMTarget> createActionTarget(const shared_ptr<IPDFDictionary>& action);
     // This ignores the action's /Next entry.
     shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const IPDFDictionary& action);

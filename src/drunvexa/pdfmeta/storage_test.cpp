@@ -160,6 +160,7 @@ TEST(FileNames, becomeURIsAndComeBack) {
         {"../tmp", "file:///tmp", "/tmp", true},
         {"/c/é.pdf", "file:///c/%c3%a9.pdf", "/c/é.pdf", false},
         {"http://host/a b%20c#top", "http://host/a%20b%20c#top", "http://host/a b c", true},
+        {"file://localhost/a/b", "file://localhost/a/b", "/a/b", true},
         {"a/../../../b", "", "", false},
     };
     for (const auto& c : cases) {

@@ -96,8 +96,7 @@ CEDLWString EncodedStringToU16String(const CEDLString& bytes, eEncoding encoding
         if (error.getErrorCode() != errInvalidUnicode)
             throw;
     }
-    decodePDFTextString(bytes, text, true);
-    return text;
+    return repairPDFTextString(bytes, true);
 }
 
 } // namespace DrunVexa

@@ -1,12 +1,17 @@
 #include "drunvexa/xpsin/jobtree.h"
 
 #include "common/xpspackage/xpsnames.h"
+#include "controller/attempt.h"
+#include "controller/losses.h"
 
 namespace DIZ {
 
 namespace {
 
 constexpr eXPSPartType thePackage = ePartUntyped; // as the source of relationships
+
+constexpr CLossKind lossRelationships{"list of related parts is damaged and was read in part",
+                                      "lists of related parts are damaged and were read in part"};
 
 void relateOnce(CEDLString& field, const CEDLString& target, EDLErrorCode error, const CEDLString& source) {
     if (!field.empty())
@@ -29,7 +34,12 @@ XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPa
     if (part.type != ePartRelationships)
         throwError(errContentType, relsName);
     CXPSParsedRels rels(partName);
-    rels.parsePiece(part.stream, true);
+    const auto parse = [&] { rels.parsePiece(part.stream, true); };
+    // Without its relationships a document or page lacks no more than its ticket, outline or thumbnail.
+    if (type == thePackage)
+        parse();
+    else if (!attempt(parse))
+        reportLoss(lossRelationships, relsName);
 
     const XPSFlavour& flavour = xpsFlavour(m_openXps);
     const bool isPackage = type == thePackage, isDocument = type == ePartFixedDocument;

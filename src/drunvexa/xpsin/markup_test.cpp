@@ -136,6 +136,24 @@ TEST_F(XPSMarkup, aDamagedProfileIsIgnored) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 colour profile is damaged and was ignored (/a.icc)"});
 }
 
+TEST_F(XPSMarkup, damageInTheArchiveCostsOnlyThePartThatItHits) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    TestPackage package = TestPackage::ofPage("<Path Data='M0,0 H40 V40 H0 Z' Fill='ContextColor /a.icc 1,1,0,0'/>");
+    package.parts["/a.icc"] = "no profile, but some text";
+    package.relate("/1/1.fpage", package.flavour.printTicket->text, "/a.ticket");
+    CEDLString file = pack(package);
+    for (const CEDLString name : {"a.icc", "1/_rels/1.fpage.rels"})
+        file.replace(file.find(name) + name.size() + 9, 6, 6, '\xff'); // within the compressed data
+    const auto assembly = input()->open(shared_ptr<IInputStream>(memory(file)));
+    EXPECT_EQ(draw(assembly->getDocument(0)->getPage(0)->getContent()).at(20, 20), 0xff0000u);
+    EXPECT_EQ(
+        losses.describe(),
+        (std::vector<std::string>{"1 font, image or profile is damaged and was used as far as it can be read (/a.icc)",
+                                  "1 colour profile is damaged and was ignored (/a.icc)",
+                                  "1 list of related parts is damaged and was read in part (/1/_rels/1.fpage.rels)"}));
+}
+
 TEST_F(XPSMarkup, aGeometryNamesItsFillRule) {
     for (const auto& [attribute, inside] :
          {std::pair{"", 0xffffffu}, {"FillRule='EvenOdd'", 0xffffffu}, {"FillRule='NonZero'", 0u}}) {

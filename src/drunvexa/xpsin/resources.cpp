@@ -23,6 +23,8 @@ constexpr uint64_t cacheBytes = 32 << 20, cacheEntries = 512;
 
 constexpr CLossKind lossProfile{"colour profile is damaged and was ignored",
                                 "colour profiles are damaged and were ignored"};
+constexpr CLossKind lossPart{"font, image or profile is damaged and was used as far as it can be read",
+                             "fonts, images or profiles are damaged and were used as far as they can be read"};
 
 } // namespace
 
@@ -43,11 +45,24 @@ shared_ptr<IRCObject> CXPSResources::getCached(std::string_view use, const CEDLS
     return object;
 }
 
-// Decoders and the font library move about in their data, and do so again for every band.
-shared_ptr<IInputStream> CXPSResources::withRandomAccess(const shared_ptr<IInputStream>& stream) const {
-    if (dynamicCast<IRAInputStream>(stream))
-        return stream;
-    return m_session->getTempStore()->createReaderFromStream(stream);
+// Decoders and the font library move about in their data, and do so again for every band. They also make the best of
+// data that end early, so damage in one part doesn't cost the page.
+shared_ptr<IInputStream> CXPSResources::withRandomAccess(const CXPSInputPart& part) const {
+    if (dynamicCast<IRAInputStream>(part.stream))
+        return part.stream;
+    const shared_ptr<IEDLTempStoreObject> copy = m_session->getTempStore()->createTempObject();
+    const shared_ptr<IRAOutputStream> writer = copy->createWriter();
+    writer->open();
+    try {
+        IInputStream::copyToOpen(part.stream, writer);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errDeflate)
+            throw;
+        part.stream->close();
+        reportLoss(lossPart, part.name);
+    }
+    writer->close();
+    return copy->createReader(true);
 }
 
 shared_ptr<IDOMImage> CXPSResources::createImage(const CXPSInputPart& part,
@@ -71,12 +86,12 @@ shared_ptr<IDOMImage> CXPSResources::createImage(const CXPSInputPart& part,
 shared_ptr<IRCObject> CXPSResources::createResourceObject(const CXPSInputPart& part) const {
     switch (part.type) {
     case ePartImage:
-        return createImage(part, withRandomAccess(part.stream));
+        return createImage(part, withRandomAccess(part));
     case ePartColorProfile:
-        return IDOMICCProfile::create(m_factory, withRandomAccess(part.stream), 0, part.name);
+        return IDOMICCProfile::create(m_factory, withRandomAccess(part), 0, part.name);
     case ePartFont: {
         IDOMFontOpenType::Data data;
-        data.fontSource = IDOMFontSourceFromStream::create(m_factory, withRandomAccess(part.stream), part.name);
+        data.fontSource = IDOMFontSourceFromStream::create(m_factory, withRandomAccess(part), part.name);
         data.embedded = true;
         data.obfuscated = part.contentType == xpscontenttype::obfuscatedFont;
         return IDOMFontOpenType::createFromData(m_factory, data);

@@ -41,7 +41,7 @@ private:
     shared_ptr<IRCObject> getCached(std::string_view use, const CEDLString& partName, const Read& read);
     shared_ptr<IRCObject> createResourceObject(const CXPSInputPart& part) const;
     shared_ptr<IDOMImage> createImage(const CXPSInputPart& part, const shared_ptr<IInputStream>& stream) const;
-    shared_ptr<IInputStream> withRandomAccess(const shared_ptr<IInputStream>& stream) const;
+    shared_ptr<IInputStream> withRandomAccess(const CXPSInputPart& part) const;
 
     const shared_ptr<ISession> m_session;
     IEDLClassFactory* const m_factory;

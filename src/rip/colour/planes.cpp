@@ -216,7 +216,7 @@ plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, c
     switch (space) {
     case cspace_gray:
         if (coloured_ink) {
-            fill(out, n, through(own, 255));
+            fill(out, n, own && model != model_cmyk ? own[255] : uint8_t{255});
         } else {
             if (!own)
                 return plane_values::same_as_input;
@@ -356,8 +356,8 @@ uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& col
     switch (colour.flags & cspace_ncomps) {
     case cspace_gray:
         each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
-            for (int c = 0; c < 3; ++c) // On negative film, plates without ink are black.
-                at(pixel, c)[lane] = through(ink[c], 255);
+            for (int c = 0; c < 3; ++c) // Drivers invert images and transfer functions alike.
+                at(pixel, c)[lane] = 255;
             at(pixel, 3)[lane] = through(ink[3], v[lane]);
         });
         break;

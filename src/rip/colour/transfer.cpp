@@ -106,7 +106,7 @@ struct transfer_frame {
     uint16_t inks[4]; // The levels of an RGB colour as CMYK wait here until black has been generated.
     colour_record* colour;
     bool overprint, overprint_mode;
-    bool skips_inks;   // A gray colour on a gray page paints no cyan, magenta or yellow.
+    bool skips_inks;   // A gray colour paints no cyan, magenta or yellow, whatever their functions make of white.
     bool results;      // The frame only leaves cyan, magenta, yellow and black on the stack.
     bool needs_tables; // Profiles or groups convert the colours later, and need the functions as tables.
     bool called;       // The last step has answered a procedure.
@@ -318,11 +318,13 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kin
     const rip_status status = push_transfer(
         ctx, c, family == cspace_rgb ? transfer_frame::remove_undercolour : transfer_frame::begin_transfer, black,
         overprint, overprint_mode);
-    if (status == rip_status::again && gs->process_models == model_gray && family != cspace_rgb) {
+    if (status == rip_status::again) {
         const uint16_t* ink = c.derived + colorant_cyan;
+        const bool only_black = gs->process_models == model_gray && family == cspace_cmyk &&
+                                std::all_of(ink, ink + 3, [](uint16_t v) { return v >= full_light; }) &&
+                                c.derived[colorant_black] < full_light;
         ctx->exec_top->as<transfer_frame>().skips_inks =
-            family == cspace_gray || (std::all_of(ink, ink + 3, [](uint16_t v) { return v >= full_light; }) &&
-                                      c.derived[colorant_black] < full_light);
+            only_black || (family == cspace_gray && !(c.colorant == "All"_n));
     }
     return status;
 }

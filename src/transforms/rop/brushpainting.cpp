@@ -148,6 +148,13 @@ CRopBuffer::Pixel CRopRenderer::getPixel(const IDOMSolidColorBrush& brush, eRend
     return pixel;
 }
 
+CRopRenderer::Shape CRopRenderer::createImageShape(const Shape& shape, const IDOMImageBrush& brush,
+                                                   const Matrix& matrix) const {
+    if (m_imageMargin > 0) // The image itself tells where its margin ends.
+        return shape;
+    return createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
+}
+
 CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, eRenderingIntent intent) {
     const bool isMask = brush.getBrushType() == eMaskedBrush;
     CKeptImage& kept = isMask ? m_mask : m_image;
@@ -160,7 +167,7 @@ CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, eRendering
         return IDOMImageColorConverterFilter::create(m_factory, m_space, resolveIntent(intent, *m_space), eBPCDefault)
             ->createFilteredFrame(m_factory, frame);
     };
-    kept.pixels.emplace(m_factory, openFrame);
+    kept.pixels.emplace(m_factory, openFrame, m_imageMargin);
     kept.brush = &brush;
     kept.intent = intent;
     kept.toViewport = mapPixelsToViewport(brush, kept.pixels->getFrame());
@@ -172,8 +179,7 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, e
     if (brush.getTileMode() != eTileNone)
         return renderTiles(shape, brush, nodeMatrix);
     const Matrix matrix = concat(brush.getTransform(), nodeMatrix);
-    const Shape area =
-        createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
+    const Shape area = createImageShape(shape, brush, matrix);
     if (area->isEmpty())
         return;
     CKeptImage& image = unpack(brush, intent);
@@ -184,8 +190,7 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, e
 void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush, eRenderingIntent intent,
                                      const Matrix& nodeMatrix) {
     const Matrix matrix = concat(brush.getTransform(), nodeMatrix);
-    const Shape area =
-        createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
+    const Shape area = createImageShape(shape, brush, matrix);
     if (area->isEmpty())
         return;
     CKeptImage& mask = unpack(brush, intent);
@@ -200,7 +205,7 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
         m_buffer.readRun(y, x0, x1, run.data());
         painted.writeRun(y, x0, x1, run.data());
     });
-    CRopRenderer inner(m_context, painted);
+    CRopRenderer inner(m_context, painted, m_imageMargin);
     inner.m_depth = m_depth;
     inner.renderBrush(area, *brush.getSubBrush(), intent, nodeMatrix);
     forEachRun(*area, [&](int32_t y, int32_t x0, int32_t x1) {

@@ -56,7 +56,7 @@ CRopOperand::CRopOperand(CRopPaintContext& context, const shared_ptr<IDOMNode>& 
     : m_node(node), m_brush(getBrushUnlessGroup(node)),
       m_isSolid(m_brush && m_brush->getBrushType() == eSolidColorBrush),
       m_toDevice(concat(getOperandTransform(*node), toDevice)), m_area(area),
-      m_strip({0, 0, 0, 0}, context.space->getNumComponents()), m_renderer(context, m_strip),
+      m_strip({0, 0, 0, 0}, context.space->getNumComponents()), m_renderer(context, m_strip, imageMargin),
       m_run(m_strip.countBytes(area.width)) {
     if (m_isSolid)
         repeatPixel(m_renderer.getPixel(static_cast<IDOMSolidColorBrush&>(*m_brush), getRenderingIntent(*node)),

@@ -236,20 +236,20 @@ TEST_F(RopFlattener, slantedImagesHaveNoSeamAlongTheirEdges) {
         return IDOMImageBrush::create(factory, writer.finish(), emptyRect, rect);
     };
     for (const uint32_t samples : {1, 100})
-        for (const bool isStencil : {false, true}) {
+        for (const auto& [isStencil, resolution] : {std::pair{false, 96}, {true, 96}, {false, 600}, {true, 600}}) {
             startPage(true);
             const auto image = rectangle(rect, square(samples, isStencil));
             const auto paint = rectangle(rect, plain(black).brush);
             for (const auto& node : {image, paint})
                 node->setRenderTransform({0.8, 0.6, -0.6, 0.8, 14, 4});
             addGroup({0x66}, image, paint);
-            flatten();
+            flatten(uint32_t(resolution)); // The page itself is drawn at 96 dpi.
             const CPicture picture = render(page, 1, space());
             const std::vector<int> backdrop{255, 255, 255}, inverted{255 - red[0], 255 - red[1], 255 - red[2]};
             for (uint32_t y = 0; y < size; ++y)
                 for (uint32_t x = 0; x < size; ++x)
                     if (const std::vector<int> pixel = picture.at(x, y); pixel != backdrop)
-                        EXPECT_EQ(pixel, inverted) << x << ", " << y << ": " << samples << isStencil;
+                        EXPECT_EQ(pixel, inverted) << x << ", " << y << ": " << samples << isStencil << resolution;
         }
 }
 

@@ -43,8 +43,9 @@ shared_ptr<IDOMPathGeometry> getStrokeOutline(IEDLClassFactory* factory, const I
 
 } // namespace
 
-CRopRenderer::CRopRenderer(CRopPaintContext& context, CRopBuffer& buffer)
-    : m_context(context), m_root(context.root), m_factory(&m_root), m_space(context.space), m_buffer(buffer) {
+CRopRenderer::CRopRenderer(CRopPaintContext& context, CRopBuffer& buffer, int32_t imageMargin)
+    : m_context(context), m_root(context.root), m_factory(&m_root), m_space(context.space), m_buffer(buffer),
+      m_imageMargin(imageMargin) {
     if (!m_space || m_space->getNumComponents() != buffer.getNumComponents())
         throwError(errGeneral,
                    "Internal Error: Mismatch of number of colour components between colour space and frame buffer");

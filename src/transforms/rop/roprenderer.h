@@ -40,8 +40,9 @@ class CRopRenderer {
 public:
     using Shape = DIZ::DrunShapePtr;
 
-    // The context's space has as many components as the buffer.
-    CRopRenderer(CRopPaintContext& context, CRopBuffer& buffer);
+    // The context's space has as many components as the buffer. Images reach `imageMargin` pixels beyond their edges,
+    // as far as the shapes that are painted with them allow.
+    CRopRenderer(CRopPaintContext& context, CRopBuffer& buffer, int32_t imageMargin = 0);
 
     // Throws errAborted after a node with the property "RopRenderStop".
     void renderNode(DIZ::IDOMNode& node, const DIZ::Matrix& matrix, const Shape& clip);
@@ -76,6 +77,8 @@ private:
     void renderPathNode(DIZ::IDOMPathNode& path, const DIZ::Matrix& matrix, const Shape& clip);
     void renderGlyphs(DIZ::IDOMGlyphs& glyphs, const DIZ::Matrix& matrix, const Shape& clip);
 
+    // Returns the part of the shape that an image brush, whose matrix this is, may paint.
+    Shape createImageShape(const Shape& shape, const DIZ::IDOMImageBrush& brush, const DIZ::Matrix& matrix) const;
     CKeptImage& unpack(DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent);
     void renderImageBrush(const Shape& shape, DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent,
                           const DIZ::Matrix& matrix);
@@ -93,6 +96,7 @@ private:
     DIZ::IEDLClassFactory* const m_factory;
     const shared_ptr<DIZ::IDOMColorSpace> m_space;
     CRopBuffer& m_buffer;
+    const int32_t m_imageMargin;
     CKeptImage m_image, m_mask;
     uint32_t m_depth = 0; // The node that is being painted lies so deep.
 };

@@ -16,9 +16,10 @@ constexpr int64_t outside = -1;
 
 // The shape of an image covers each pixel that it touches, whose centre may lie just beside the image. The step leads
 // from one pixel of the device to the next, in samples.
-int64_t indexWithEdgeClamp(double position, uint32_t size, double step) {
+int64_t indexWithEdgeClamp(double position, uint32_t size, double step, int32_t margin) {
     position += 1e-6; // Rounding doesn't lead to the sample before.
-    if (!(position > -std::max(step, 2.0) && position < size + std::max(step, 1.0)))
+    const double beyond = margin * step;
+    if (!(position > -std::max(step, 2.0) - beyond && position < size + std::max(step, 1.0) + beyond))
         return outside;
     return std::clamp<int64_t>(int64_t(position), 0, size - 1);
 }
@@ -28,9 +29,9 @@ double getRowStep(const Matrix& toImage) { return std::abs(toImage.b) + std::abs
 
 } // namespace
 
-CUnpackedImage::CUnpackedImage(IEDLClassFactory* factory, FrameSource openSource)
-    : m_factory(factory), m_openFrame(std::move(openSource)), m_frame(openFrame()), m_width(m_frame->getWidth()),
-      m_height(m_frame->getHeight()), m_numChannels(m_frame->getNumChannels()),
+CUnpackedImage::CUnpackedImage(IEDLClassFactory* factory, FrameSource openSource, int32_t margin)
+    : m_factory(factory), m_openFrame(std::move(openSource)), m_margin(margin), m_frame(openFrame()),
+      m_width(m_frame->getWidth()), m_height(m_frame->getHeight()), m_numChannels(m_frame->getNumChannels()),
       m_hasMask(m_frame->hasExtraChannel() && !m_frame->hasAlpha()), m_row(m_frame->getRowBytes()),
       m_rowOffsets(m_height, notDecoded) {
     if (m_row.size() < uint64_t(m_numChannels) * m_width)
@@ -80,8 +81,8 @@ void CUnpackedImage::decodeNextRow() {
 
 const uint8_t* CUnpackedImage::sample(const Matrix& toImage, int32_t x, int32_t y) {
     const Point point = toImage.map(x + 0.5, y + 0.5);
-    const int64_t column = indexWithEdgeClamp(point.x, m_width, getColumnStep(toImage));
-    const int64_t row = indexWithEdgeClamp(point.y, m_height, getRowStep(toImage));
+    const int64_t column = indexWithEdgeClamp(point.x, m_width, getColumnStep(toImage), m_margin);
+    const int64_t row = indexWithEdgeClamp(point.y, m_height, getRowStep(toImage), m_margin);
     if (column == outside || row == outside)
         return nullptr;
     return &m_pixels[getRow(uint32_t(row)) + size_t(column) * m_numChannels];
@@ -90,11 +91,11 @@ const uint8_t* CUnpackedImage::sample(const Matrix& toImage, int32_t x, int32_t 
 // The offset of a device pixel's sample is the sum of one that depends on x and one that depends on y.
 void CUnpackedImage::blitAlongAxes(const DrunShape& shape, const Matrix& toImage, CRopBuffer& buffer) {
     const auto columnOffset = [this, step = getColumnStep(toImage)](double position) {
-        const int64_t index = indexWithEdgeClamp(position, m_width, step);
+        const int64_t index = indexWithEdgeClamp(position, m_width, step, m_margin);
         return index == outside ? outside : index * m_numChannels;
     };
     const auto rowOffset = [this, step = getRowStep(toImage)](double position) {
-        const int64_t index = indexWithEdgeClamp(position, m_height, step);
+        const int64_t index = indexWithEdgeClamp(position, m_height, step, m_margin);
         return index == outside ? outside : int64_t(getRow(uint32_t(index)));
     };
     const uint32_t components = buffer.getNumComponents();

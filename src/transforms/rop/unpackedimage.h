@@ -16,7 +16,8 @@ public:
     using FrameSource = std::function<DIZ::shared_ptr<DIZ::IImageFrame>()>;
 
     // The source opens the image at its first row. It is called again if rows are asked for that were passed over.
-    CUnpackedImage(DIZ::IEDLClassFactory* factory, FrameSource openSource);
+    // The outermost samples reach `margin` pixels of the device beyond the image.
+    CUnpackedImage(DIZ::IEDLClassFactory* factory, FrameSource openSource, int32_t margin);
 
     // The frame serves for its size and resolution only, because some of its rows have been read.
     DIZ::IImageFrame& getFrame() const { return *m_frame; }
@@ -39,6 +40,7 @@ private:
 
     DIZ::IEDLClassFactory* const m_factory;
     const FrameSource m_openFrame;
+    const int32_t m_margin;
     DIZ::shared_ptr<DIZ::IImageFrame> m_frame;
     uint32_t m_nextRow = 0;       // The frame reads this row next.
     bool m_passesOverRows = true; // This ends when somebody comes back for one of them.

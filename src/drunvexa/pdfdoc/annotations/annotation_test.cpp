@@ -427,6 +427,7 @@ TEST_F(Annotations, markupDrawsItself) {
         {"/Subtype /Underline /C [0.5] /QuadPoints [10 90 110 90 110 70 10 70]", "10 27.5 100 0 s0.5 w1;"},
         {"/Subtype /Highlight /QuadPoints [10 90 110 90 10 70 110 70]", ""},
         {"/Subtype /Square /Rect [0 0 100 50] /Border [0 0 4] /C [0] /IC [1]", "2 2 96 46 f1 s0 w4;"},
+        {"/Subtype /Square /Rect [0 0 100 50] /Border [0 0 0] /C [0] /IC [1]", "0 0 100 50 f1;"},
         {"/Subtype /Circle /RD [10 5 10 15] /Border [0 0 0] /IC [1]", "10 5 80 80 f1;"},
         {"/Subtype /Circle /RD [60 0 60 0] /IC [1]", ""},
     };

@@ -61,7 +61,9 @@ public:
             matrix = concat(matrix, Matrix{sx, 0, 0, sy, rect.x - sx * bounds.x, rect.y - sy * bounds.y});
         }
         const shared_ptr<IDOMGroup> group = IDOMGroup::create(m_factory, matrix);
-        for (IDOMNode* child = m_form->firstChild(); child; child = child->nextSibling())
+        // Nothing of a form shows through a box without a size.
+        const bool isVisible = bounds.width != 0 && bounds.height != 0;
+        for (IDOMNode* child = isVisible ? m_form->firstChild() : nullptr; child; child = child->nextSibling())
             group->appendChild(child->cloneTree(m_factory));
         if (!bounds.isEmpty())
             group->setClip(IDOMPathGeometry::createFromRect(m_factory, m_form->getBounds(false, true)));

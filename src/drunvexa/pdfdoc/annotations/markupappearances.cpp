@@ -102,13 +102,13 @@ shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* fact
 
     const auto path = createAppearanceFill(factory, outline, createAppearanceBrush(factory, shape.getInteriorColor()));
     path->setOpacity(opacityOf(shape));
-    if (const shared_ptr<IDOMBrush> stroke = createAppearanceBrush(factory, shape.getColor())) {
+    if (const shared_ptr<IDOMBrush> stroke = createAppearanceBrush(factory, shape.getColor()); stroke && width > 0) {
         path->setStroke(stroke);
         path->setThinStroke(true);
         path->setStrokeThickness(width);
         if (border.style == CBorderStyle::eDashed) {
             for (const float dash : border.dashes)
-                path->addStrokeDash(std::max(dash, 0.0F) / (width > 0 ? width : 1));
+                path->addStrokeDash(std::max(dash, 0.0F) / width);
         }
     }
     form->appendChild(path);

@@ -64,8 +64,9 @@ CObjectStoreList CPrintingAnnotationUnpacker::unpack(const IPDFArray& annotation
 
 shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const shared_ptr<IPDFObject>& value) {
     const shared_ptr<IPDFDictionary> annotation = m_source->resolveDictionary(value);
-    const auto flags = annotation ? m_source->get<IPDFInteger>(*annotation, "F") : nullptr;
-    if (!flags || !annotationPrints(uint32_t(flags->getValue())))
+    const shared_ptr<IPDFObject> flags = annotation ? m_source->get(*annotation, "F") : nullptr;
+    int32_t bits;
+    if (!flags || !flags->getInt(bits) || !annotationPrints(uint32_t(bits)))
         return nullptr;
     const auto subtype = m_source->get<IPDFName>(*annotation, "Subtype");
     const IAnnotation::eAnnotationType type = annotationTypeFromSubtype(subtype ? subtype->getValue() : "");

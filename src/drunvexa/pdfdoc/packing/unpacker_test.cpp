@@ -176,15 +176,31 @@ TEST_F(Unpacker, actionsThatFollowThemselvesArePerformedOnce) {
     EXPECT_EQ(actions->getTargetCount(), 2u);
 }
 
-TEST_F(Unpacker, bookmarksLaunchFilesNamedByStringsAndDictionaries) {
+TEST_F(Unpacker, actionsWithoutATargetDontStopTheirChain) {
+    const std::pair<const char*, uint32_t> cases[] = {
+        {"/S /URI /URI (http://a) /Next << /S /JavaScript >>", 1},
+        {"/S /Named /Next [<< /S /URI /URI (http://a) >> << /S /GoTo /D [0 /Fit] >>]", 2},
+        {"/S /JavaScript /Next << /S /Named >>", 0},
+    };
+    for (const auto& [action, count] : cases) {
+        open("1 0 obj << /Outlines << /First << /Title (x) /A << " + std::string(action) +
+             " >> >> >> >> endobj 3 0 obj << /Type /Page /MediaBox [0 0 9 9] >> endobj trailer << /Root 1 0 R >>");
+        const auto targets =
+            dynamicCast<IDOMActionArray>(document->outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget());
+        EXPECT_EQ(targets ? targets->getTargetCount() : 0, count) << action;
+    }
+}
+
+TEST_F(Unpacker, bookmarksOpenFilesNamedByStringsAndDictionaries) {
     const std::pair<const char*, const char*> cases[] = {
-        {"/F (a.pdf)", "a.pdf"},
-        {"/F (a.pdf) /UF (b.pdf)", "b.pdf"},
-        {"/F << /F (c.pdf) >>", "c.pdf"},
-        {"/F 5", ""},
+        {"Launch /F (a.pdf)", "a.pdf"},
+        {"Launch /F (a.pdf) /UF (b.pdf)", "b.pdf"},
+        {"Launch /F << /F (c.pdf) >>", "c.pdf"},
+        {"Launch /F 5", ""},
+        {"GoToR /F (d.pdf) /D [0 /Fit]", "d.pdf"},
     };
     for (const auto& [file, uri] : cases) {
-        open("1 0 obj << /Outlines << /First << /Title (x) /A << /S /Launch " + std::string(file) +
+        open("1 0 obj << /Outlines << /First << /Title (x) /A << /S /" + std::string(file) +
              " >> >> >> >> endobj trailer << /Root 1 0 R >>");
         const shared_ptr<IDOMTarget> target =
             document->outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget();

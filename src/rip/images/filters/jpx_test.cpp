@@ -58,12 +58,14 @@ protected:
         std::remove(plain.c_str());
         return data;
     }
-    // Packs an image of two pixels without loss. `samples` has the planes of its components one after the other.
-    bytes packed_planes(const std::string& samples, const std::string& options) const {
+    // Packs an image of two pixels, or of another layout, without loss. `samples` has the planes of its components one
+    // after the other.
+    bytes packed_planes(const std::string& samples, const std::string& options, const std::string& layout = "") const {
         const std::string plain = path(".raw"), packed = path(".jp2");
         std::ofstream(plain, std::ios::binary) << samples;
-        const std::string command = "opj_compress -i " + plain + " -o " + packed + " -F 2,1," +
-                                    std::to_string(samples.size() / 2) + ",8,u -n 1 " + options + " >/dev/null 2>&1";
+        const std::string pair = "2,1," + std::to_string(samples.size() / 2) + ",8,u";
+        const std::string command = "opj_compress -i " + plain + " -o " + packed + " -n 1 -F " +
+                                    (layout.empty() ? pair : layout) + " " + options + " >/dev/null 2>&1";
         EXPECT_EQ(std::system(command.c_str()), 0);
         bytes data = platform::read_bytes<bytes>(packed);
         std::remove(plain.c_str());
@@ -224,6 +226,19 @@ TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
     data.resize(data.size() / 2);
     EXPECT_EQ(decoded(data).size(), size);
     EXPECT_EQ(losses, 1);
+}
+
+TEST_F(OpenJPEG, tilesMayBeginBetweenTwoSamplesOfAComponent) {
+    std::string samples(size_t{8 * 6}, 'x');
+    for (int i = 0; i < 2 * 4 * 3; ++i)
+        samples += static_cast<char>(9 * i);
+    const auto image = [&](const char* tiles) {
+        return decoded(packed_planes(samples, "-mct 0" + std::string(tiles), "8,6,3,8,u@1x1:2x2:2x2"));
+    };
+    const bytes whole = image("");
+    EXPECT_EQ(whole.size(), 3U * 8 * 6);
+    for (const char* tiles : {" -t 3,8", " -t 8,3", " -t 3,3", " -t 1,1"})
+        EXPECT_EQ(image(tiles), whole) << tiles;
 }
 
 // The tiles that follow the damage are found again.

@@ -242,16 +242,19 @@ private:
             jpx_tile_decoder& tile = in_parts ? tiles[static_cast<size_t>(i)] : tiles.back();
             const std::vector<jpx_samples> samples = decode_strip(tile, strip, shown);
             damaged |= tile.is_damaged;
-            if (!in_parts)
-                tiles.clear();
             for (size_t c = 0; c < channels.size(); ++c) {
                 const size_t from = static_cast<size_t>(channels[c].component);
                 for_each_pixel(strip, samples[from], component(from), [&](int x, int y, int32_t value) {
                     const size_t at = static_cast<size_t>(y - top) * width + static_cast<size_t>(x - whole.x0);
                     put(rows.data() + at * pixel + c * sample_bytes, value, channels[c]);
                 });
+                if (const jpx_component coarse = component(from); coarse.dx > 1 || coarse.dy > 1)
+                    repeat_neighbours(strip, tile.area(from), coarse, c);
             }
+            if (!in_parts)
+                tiles.clear();
         }
+        last_row.assign(rows.end() - static_cast<ptrdiff_t>(width * pixel), rows.end());
         if (has_luminance)
             convert_to_rgb();
         rows_done = end - first.y0;
@@ -259,6 +262,30 @@ private:
             tiles.clear();
             rows_done = 0;
             ++tile_row;
+        }
+    }
+
+    // A sample of a coarse component covers several pixels. Where a tile begins between two of its samples, the first
+    // pixels show that of the tile beside or above it.
+    void repeat_neighbours(const jpx_rect& strip, const jpx_rect& samples, const jpx_component& coarse,
+                           size_t channel) {
+        const auto first_pixel = [](int32_t sample, int step, int32_t end) {
+            return static_cast<int32_t>(std::min<int64_t>(int64_t{sample} * step, end));
+        };
+        const int32_t first_x = first_pixel(samples.x0, coarse.dx, strip.x1), left = image_area().x0;
+        const int32_t first_y = first_pixel(samples.y0, coarse.dy, strip.y1);
+        const size_t pixel = colours() * sample_bytes, row = static_cast<size_t>(image_area().width()) * pixel;
+        uint8_t* line = rows.data();
+        const uint8_t* above = last_row.empty() ? nullptr : last_row.data();
+        for (int32_t y = strip.y0; y < strip.y1; ++y, above = line, line += row) {
+            const bool is_above = above && y < first_y;
+            for (int32_t x = strip.x0; x < (is_above ? strip.x1 : first_x); ++x) {
+                const size_t at = static_cast<size_t>(x - left) * pixel + channel * sample_bytes;
+                if (is_above)
+                    std::copy_n(above + at, sample_bytes, line + at);
+                else if (x > left)
+                    std::copy_n(line + at - pixel, sample_bytes, line + at);
+            }
         }
     }
 
@@ -424,7 +451,8 @@ private:
     bool has_luminance = false;       // The samples are converted, as there is no such colour space in PDF.
     size_t sample_bytes = 1;
 
-    std::vector<uint8_t> rows; // of one row of tiles, or of a part of it
+    std::vector<uint8_t> rows;     // of one row of tiles, or of a part of it
+    std::vector<uint8_t> last_row; // of the rows before, as decoded
     size_t next = 0;
     int tile_row = 0;
     int32_t rows_done = 0;               // of the row of tiles
