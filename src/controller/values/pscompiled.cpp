@@ -572,7 +572,9 @@ private:
             compileBranch(*otherwise);
             m_mask = outer;
         }
-        require(before.size() == m_stack.size());
+        // A deep stack that many branches turn around would make more code than it is worth.
+        require(before.size() == m_stack.size() && m_stack.size() <= m_joinsLeft);
+        m_joinsLeft -= m_stack.size();
         for (size_t i = 0; i < m_stack.size(); ++i)
             m_stack[i] = join(truth, before[i], m_stack[i]);
     }
@@ -690,6 +692,7 @@ private:
 
     CPSCompiledProgram& m_result;
     size_t m_left; // So many elements may still run.
+    size_t m_joinsLeft = 1 << 18;
     std::vector<Value> m_stack;
     int32_t m_registers = 0;
     int32_t m_mask = -1;
