@@ -61,9 +61,12 @@ const Source photograph{
 };
 
 TEST_F(PDFOutput, printJobsBringTheirTitle) {
-    const std::string job = "\033%-12345X@PJL JOB NAME=\"Report\"\r\n@PJL ENTER LANGUAGE=PCL\r\nhello\f";
-    const PDFFile file = write(IInput::create(root, eFormatPCL5)->open(streamOf(job)));
-    EXPECT_EQ(file.run("pdfinfo $F | sed -n 's/^Title: *//p'"), "Report\n");
+    for (const char* title : {"Müller", "M\xFCller"}) { // the second is in the code page of Windows
+        const std::string job =
+            "\033%-12345X@PJL JOB NAME=\"" + std::string(title) + "\"\r\n@PJL ENTER LANGUAGE=PCL\r\nhello\f";
+        const PDFFile file = write(IInput::create(root, eFormatPCL5)->open(streamOf(job)));
+        EXPECT_EQ(file.run("pdfinfo $F | sed -n 's/^Title: *//p'"), "Müller\n");
+    }
 }
 
 TEST_F(PDFOutput, optionsReachTheFile) {

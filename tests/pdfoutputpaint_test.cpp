@@ -181,6 +181,13 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
                   "/Resources << /ExtGState << /H << /ca 0.5 >> >> >>",
                   "0 0 1 1 re f /H gs 0 1 1 1 re f")}},
          {"/PaintType 2", "/ca 0.5"}},
+        {"a pattern whose cell is a unit square gets one in points, as readers handle it best",
+         {"/Pattern cs /P scn 0 0 8 2 re f",
+          "/Pattern << /P 5 0 R >>",
+          {stream("/PatternType 1 /PaintType 1 /TilingType 2 /BBox [0 0 1 1] /XStep 1 /YStep 1 /Matrix [4 0 0 2 0 0] "
+                  "/Resources << >>",
+                  "1 0 0 rg 0 0 .5 1 re f 0 0 1 rg .5 0 .25 .5 re f")}},
+         {"/BBox [ 0 0 4 2 ]", "/XStep 4 /YStep 2"}},
         {"a shading with a function for each component",
          {"/S sh",
           "/Shading << /S << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 8 0] /AntiAlias true /Function [" +
@@ -505,6 +512,29 @@ TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {
     EXPECT_PRED_FORMAT2(IsSubstring, "/Coords [ -2 0 8 0 ]", written.text());
     EXPECT_PRED_FORMAT2(IsSubstring, "/Encode [ 0 1 1 0 0 1 1 0 0 1 ]", written.text());
     EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 0);
+}
+
+// Widespread readers get the shades of a soft mask wrong where its shading has a background.
+TEST_F(PDFOutputPaint, aRadialGradientNeedsNoBackgroundAroundItsOrigin) {
+    for (const double origin : {4.0, 9.0}) {
+        const PDFFile written = writeNodes([&](IDOMGroup& page) {
+            IDOMRadialGradientBrush::Data data;
+            data.center = {4, 1};
+            data.gradientOrigin = {origin, 1};
+            data.radiusX = data.radiusY = 3;
+            for (const float offset : {0.0F, 1.0F}) {
+                const auto color = rgb(1, 0, 0);
+                color->setAlpha(1 - offset);
+                data.stops.push_back(IDOMGradientStop::create(factory, color, offset));
+            }
+            const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMRadialGradientBrush));
+            brush->init(&data);
+            page.appendChild(box({0, 0, 8, 2}, brush));
+        });
+        const bool isAround = origin == 4;
+        EXPECT_EQ(countOf(written.text(), "/Background"), isAround ? 0 : 2) << origin;
+        EXPECT_EQ(countOf(written.text(), "/Extend [ true false ]"), isAround ? 2 : 0) << origin;
+    }
 }
 
 TEST_F(PDFOutputPaint, aRadialGradientOfTooManyStopsIsRendered) {

@@ -1,6 +1,7 @@
 #include "dom/xmp/xmpimpl.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "controller/isession.h"
 
@@ -70,6 +71,7 @@ CXMPNode CXmp::load(const shared_ptr<IInputStream>& packet) {
         if (error.getErrorCode() == errPanic)
             throw;
     }
+    reportLoss({"Some metadata is damaged and was left out", nullptr});
     m_prefixes.clear();
     m_standsInForBadPacket = true;
     return createDefaultPacket();

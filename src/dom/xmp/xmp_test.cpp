@@ -1,6 +1,7 @@
 #include "dom/xmp/xmpschemas.h"
 #include "dom/xmp/xmp.h"
 
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "controller/values/edltime.h"
 #include "controller/values/pvalue.h"
@@ -166,11 +167,14 @@ TEST_F(Xmp, aBadPacketLeavesTheInformationAsItIs) {
         packetOf(title + opened + closed),
         packetOf("<dc:title><rdf:Odd><rdf:li>T</rdf:li></rdf:Odd></dc:title>"),
     };
+    CLossReport losses;
+    const CLossScope scope(&losses);
     for (const CEDLString& packet : packets) {
         const shared_ptr<IDOMMetadata> info = createMetadataWithXmp(session, createInfo(), streamOf(packet));
         EXPECT_EQ(get(info, "Title").kind(), PValue::empty) << packet.substr(0, 60);
         EXPECT_EQ(get(info, "Creator"), PValue(u"Pen"));
     }
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"Some metadata is damaged and was left out"});
 }
 
 TEST_F(Xmp, thePacketWinsUnlessItIsOlder) {

@@ -180,6 +180,17 @@ TEST_F(DOMAdapterTest, drawsFilledPaths) {
     EXPECT_EQ(m_messages, "");
 }
 
+TEST_F(DOMAdapterTest, coordinatesHaveNoEnd) {
+    auto page = IDOMFixedPage::create(factory, 4, 3);
+    for (const char* outline : {"M 2,-1e300 L 2,1e300 1e300,1e300 1e300,-1e300 Z", "M 0,0 L 1,0 1,1 0,1 Z"})
+        page->appendChild(IDOMPathNode::create(factory, path(outline), rgb(0, 0, 0)));
+    const auto group = IDOMGroup::create(factory, Matrix{1e200, 0, 0, 1e200, 0, 0});
+    group->appendChild(IDOMPathNode::create(factory, path("M 1e200,1 L 2,-1e200 3,3 Z"), rgb(1, 0, 0)));
+    page->appendChild(group);
+    EXPECT_EQ(draw(page), "#.##\n..##\n..##\n");
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, nestsTransformsAndClips) {
     auto page = IDOMFixedPage::create(factory, 12, 6);
     auto outer = IDOMGroup::create(factory, Matrix{1, 0, 0, 1, 2, 1}, path("M 0,0 L 6,0 6,3 0,3 Z"));

@@ -46,12 +46,13 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
         return nullptr;
     const rip_matrix& ctm = state().ctm;
     const Matrix toDevice = concat(geometry.getTransform(), toMatrix(ctm));
-    const auto place = [&toDevice](const Point& p) {
+    bool hasPlace = true;
+    const auto place = [&](const Point& p) {
+        constexpr double farthest = 1e15; // The engine can't calculate with much larger numbers.
         const Point q = toDevice.map(p);
-        const device_point d{static_cast<float>(q.x), static_cast<float>(q.y)};
-        if (!std::isfinite(d.x) || !std::isfinite(d.y))
-            throw CEngineFailure{rip_status::rangecheck};
-        return d;
+        hasPlace &= !std::isnan(q.x) && !std::isnan(q.y);
+        return device_point{static_cast<float>(std::clamp(q.x, -farthest, farthest)),
+                            static_cast<float>(std::clamp(q.y, -farthest, farthest))};
     };
 
     rip_path* path = path_new(m_ctx, elements.size() + 4);
@@ -107,7 +108,7 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
         default:
             break;
         }
-    if (path->empty())
+    if (path->empty() || !hasPlace)
         return nullptr;
     path_stroke_outline(m_ctx, path);
     if (paintsLetter())

@@ -92,6 +92,36 @@ void describeMesh(CDictBuilder& shading, const IDOMShadingPatternType4567Brush& 
         shading.put("BitsPerFlag"_n, ps_value::of_int(mesh.getBitsPerFlag()));
 }
 
+// Radial gradients paint a background in their outermost colour. Where the circles lie within each other, the shading
+// itself can go on outwards instead. Many readers draw that rightly in soft masks, but not a background. Returns null
+// when the background is needed, or there is none.
+shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory, IDOMShadingPatternBrush& brush) {
+    const shared_ptr<IDOMColor> background = brush.getBackground();
+    CDOMBox box;
+    if (!background || brush.getBrushType() != eShadingPatternType3Brush || brush.getBBox(box))
+        return nullptr;
+    auto& circles = static_cast<IDOMShadingPatternType3Brush&>(brush);
+    const Point from = circles.getStartCenter(), to = circles.getEndCenter();
+    const double distance = std::hypot(to.x - from.x, to.y - from.y);
+    const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
+    if (!(distance + circles.getEndRadius() < 0.999 * circles.getStartRadius()) ||
+        !colorSpacesEqual(background->getColorSpace(), space))
+        return nullptr;
+    float start, end;
+    circles.getDomain(start, end);
+    CEDLVector<float> outermost;
+    brush.getFunction()->evaluate({start}, outermost);
+    for (uint32_t i = 0; i < outermost.size(); ++i)
+        if (std::abs(outermost[i] - background->getComponentValue(i)) > 1e-4F)
+            return nullptr;
+    const shared_ptr<IDOMShadingPatternType3Brush> extended = cloneObject(circles, factory);
+    bool beforeStart, afterEnd;
+    circles.getExtend(beforeStart, afterEnd);
+    extended->setExtend(true, afterEnd);
+    extended->setBackground(nullptr);
+    return extended;
+}
+
 // ----- tiles
 
 // The engine's coordinates have limits: tiles that begin far away begin by whole steps nearer.
@@ -499,6 +529,12 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
         background && brush.getTransform().determinant() == 0) {
         co_await setColor(background, management);
         co_return;
+    }
+    if (m_page.output) {
+        if (const shared_ptr<IDOMShadingPatternBrush> extended = replaceBackground(m_page.factory, brush)) {
+            co_await setShading(*extended, management);
+            co_return;
+        }
     }
     const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
     const shared_ptr<IDOMFunction> function = brush.getFunction();

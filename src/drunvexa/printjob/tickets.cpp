@@ -3,6 +3,7 @@
 #include "drunvexa/printjob/pjlparser.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/stringconversion.h"
 
 #include "controller/text/textencoding.h"
 #include "controller/uniqueid.h"
@@ -84,7 +85,8 @@ shared_ptr<IDOMMetadata> makeJobMetadata(const shared_ptr<IDrunVexa>& root, cons
     const auto set = [&](const std::optional<CEDLString>& text, const char* informationKey, const char* coreKey) {
         if (!text)
             return;
-        const PValue value(dizUtf8ToWideString(*text));
+        // Printer drivers write names in UTF-8 or in the code page of Windows.
+        const PValue value(EncodedStringToU16String(*text, eEncodingWindows1252));
         metadata->setValue(IDOMMetadata::ePDFInformation, informationKey, value);
         metadata->setValue(IDOMMetadata::eCoreProperties, coreKey, value);
     };

@@ -10,13 +10,19 @@
 #include "dom/documents/domtarget.h"
 
 #include <algorithm>
+#include <cctype>
 
 namespace DIZ {
 
 namespace {
 
-// Characters beyond ASCII may stand in a link as they are, and so may the blanks of an address in the web.
+// Characters beyond ASCII and per cent signs may stand in a link as they are, and so may the blanks of an address in
+// the web.
 bool isUriReference(CEDLString text) {
+    const auto isHexDigit = [](char c) { return std::isxdigit(uint8_t(c)) != 0; };
+    for (size_t i = text.find('%'); i != text.npos; i = text.find('%', i + 1))
+        if (const char* next = text.c_str() + i + 1; !isHexDigit(next[0]) || !isHexDigit(next[1]))
+            text[i] = 'x';
     const bool hasBlanks = text.find(' ') != text.npos;
     std::ranges::replace_if(
         text, [](char c) { return uint8_t(c) >= 0x80 || c == ' '; }, 'x');

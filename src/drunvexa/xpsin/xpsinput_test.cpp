@@ -14,6 +14,9 @@
 #include "dom/documents/domtarget.h"
 #include "dom/jobs/filterparams.h"
 #include "dom/jobs/genericfilter.h"
+#include "platform/paths.h"
+#include "platform/signal.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 
@@ -158,6 +161,22 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
     }
 }
 
+TEST_F(XPSInput, theAbortSignalStopsReading) {
+    char folder[] = "/tmp/vexatestXXXXXX"; // the signal is not for other jobs of this user
+    ASSERT_NE(mkdtemp(folder), nullptr);
+    const platform::scoped_environment runtime("XDG_RUNTIME_DIR", folder);
+    platform::named_signal signal;
+    ASSERT_TRUE(signal.create(platform::abort_job_signal));
+    const auto assembly = open(package);
+    signal.set();
+    EXPECT_EQ(errorOf([&] { assembly->getDocument(2)->getPage(1)->getContent(); }), errAborted);
+    EXPECT_EQ(errorOf([&] { open(package); }), errAborted);
+    signal.reset();
+    EXPECT_EQ(pagesOf(open(package)), "12||34|");
+    platform::named_signal::remove(platform::abort_job_signal);
+    platform::remove_directory(folder);
+}
+
 TEST_F(XPSInput, ticketsAndCorePropertiesReachTheirOwners) {
     int copies = 0;
     for (const CEDLString owner : {"/seq.fdseq", "/1/doc.fdoc", "/1/2.fpage"}) {
@@ -215,6 +234,7 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
                                                         {"/seq.fdseq#3", "page 3"},
                                                         {"http://host/a.fdoc#b", "http://host/a.fdoc#b"},
                                                         {"http://host/a b", "http://host/a b"},
+                                                        {"file:///100%.pdf", "file:///100%.pdf"},
                                                         {"no uri", "none"}};
     CEDLString paths;
     for (const auto& [link, place] : links)

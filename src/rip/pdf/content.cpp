@@ -328,8 +328,11 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         ps_value token = quick_token(file->body, classes, *index);
         if (token == ps_no_value) {
             token = ps_scan_token(ctx, file, scan_mode::pdf_content);
-            if (!token)
+            if (!token) {
+                if (file->body->cut_short)
+                    rip_report_loss(ctx, loss_content);
                 return rip_status::ok;
+            }
             if (token.is_error()) {
                 const bool goes_on = token != rip_status::ioerror && damaged_tokens-- > 0;
                 if (rip_status status = skip_damage(ctx, state, token.status(), goes_on); failed(status) || !goes_on)

@@ -31,6 +31,8 @@ public:
         // A part that is lost needn't take the others with it.
         if (step == file_step::failed && rip::failed(pdf_tolerate(ctx, rip_status::ioerror, loss_content)))
             return fail(ctx, "Damaged content stream");
+        if (std::exchange(source()->cut_short, false))
+            rip_report_loss(ctx, loss_content);
         while (next < streams->length) {
             const ps_value file = open(ctx, streams->items[next++]);
             if (ps_is_file(file)) {

@@ -35,11 +35,37 @@ struct pattern_store {
     }
 };
 
+// How many units of its stream one unit of a cell has, along each axis.
+struct cell_scale {
+    float x = 1, y = 1;
+
+    rip_matrix stream_to(const rip_matrix& cell_to_device) const {
+        rip_matrix result;
+        mtx_concat(result, {1 / x, 0, 0, 1 / y, 0, 0}, cell_to_device);
+        return result;
+    }
+};
+
+// Some readers draw the shadings in a cell as if the pattern's matrix didn't scale. The cells of a page model are often
+// unit squares, so they are written in the page's units.
+cell_scale find_scale(const dist_state& state, const rip_matrix& cell_to_device) {
+    if (!state.ctx->dom)
+        return {};
+    const rip_matrix m = dist_to_stream(*state.page, cell_to_device);
+    const float x = std::hypot(m.a, m.b), y = std::hypot(m.c, m.d);
+    constexpr float smallest = 1e-4F, largest = 1e5F, tolerance = 0.001F;
+    if (!(std::min(x, y) > smallest && std::max(x, y) < largest) ||
+        std::max(std::fabs(x - 1), std::fabs(y - 1)) < tolerance)
+        return {};
+    return {x, std::fabs(x / y - 1) < tolerance ? x : y};
+}
+
 // The host of a tiling pattern's display list. It may outlive the job, and the distiller too.
 struct captured_cell {
     std::string content;
     dist_dict resources;
     bool transparency_seen;
+    cell_scale scale;
     std::weak_ptr<const bool> job; // whose objects the resources refer to
 };
 
@@ -53,6 +79,7 @@ rip_status end_cell(dist_content& content, display_list*& list) {
     }));
     cell->resources = dist_resources_build(content);
     cell->transparency_seen = content.transparency_seen;
+    cell->scale = content.part<cell_scale>();
     cell->job = content.state.part<pattern_store>().job;
 
     rip_status status = rip_status::ok;
@@ -68,8 +95,11 @@ rip_status end_cell(dist_content& content, display_list*& list) {
 }
 
 rip_status dist_pattern_open(rip_context* ctx, dev_node* node) {
-    dist_node_attach(node,
-                     std::make_unique<dist_content>(*dist_state_of(ctx), dist_content_kind::pattern, ctx->gs->ctm));
+    dist_state& state = *dist_state_of(ctx);
+    const cell_scale scale = find_scale(state, ctx->gs->ctm);
+    auto content = std::make_unique<dist_content>(state, dist_content_kind::pattern, scale.stream_to(ctx->gs->ctm));
+    content->part<cell_scale>() = scale;
+    dist_node_attach(node, std::move(content));
     return rip_status::ok;
 }
 
@@ -127,9 +157,10 @@ rip_status write_pattern(dist_state& state, const pattern_record& pattern, const
         const captured_cell* cell = cell_of(pattern);
         if (!cell) // it was made for another device or job
             return rip_status::undefinedresource;
-        result = &dist_obj_new_stream(state, tiling_entries(tiling->paint_type, tiling->tiling_type,
-                                                            dist_numbers(pattern.bbox), tiling->x_step, tiling->y_step,
-                                                            cell->resources));
+        const auto [x, y] = cell->scale;
+        const float box[] = {pattern.bbox[0] * x, pattern.bbox[1] * y, pattern.bbox[2] * x, pattern.bbox[3] * y};
+        result = &dist_obj_new_stream(state, tiling_entries(tiling->paint_type, tiling->tiling_type, dist_numbers(box),
+                                                            tiling->x_step * x, tiling->y_step * y, cell->resources));
         if (rendering) {
             dist_object* plain = nullptr;
             RETURN_IF_FAILED(dist_default_rendering(state, *rendering, plain));
@@ -176,10 +207,11 @@ rip_status dist_pattern_capture(dist_content& content, const pattern_record* pat
         result = &dist_obj_new_stream(state, tiling_entries(1, 1, {0, 0, 1, 1}, beyond_any_page, beyond_any_page, {}));
         return dist_obj_write_shared(state, result);
     }
-    if (const captured_cell* cell = pattern->tiling ? cell_of(*pattern) : nullptr)
+    const captured_cell* const cell = pattern->tiling ? cell_of(*pattern) : nullptr;
+    if (cell)
         content.transparency_seen |= cell->transparency_seen;
-    const rip_matrix placement =
-        rounded(dist_to_stream(content, pattern->tiling ? pattern->tiling->cell_state.ctm : pattern->shading->matrix));
+    const rip_matrix& to_device = pattern->tiling ? pattern->tiling->cell_state.ctm : pattern->shading->matrix;
+    const rip_matrix placement = rounded(dist_to_stream(content, cell ? cell->scale.stream_to(to_device) : to_device));
     // An uncoloured cell is painted as its mark is.
     const bool own_colours = pattern->tiling && pattern->tiling->paint_type == 1;
     const dist_dict* const rendering = own_colours ? content.rendering_at_start : nullptr;

@@ -65,7 +65,8 @@ private:
                     return file_step::ready; // readers get what there is before the source is asked for more
                 file_step got = input(ctx);
                 if (got == file_step::end) {
-                    at_end = true; // cut short: what is there counts
+                    at_end = true; // What is there counts.
+                    cut_short = inflate.in_block();
                     break;
                 }
                 source_failed = got == file_step::failed;

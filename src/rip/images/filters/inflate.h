@@ -22,8 +22,8 @@ public:
     // written last, or zeros at the start.
     result run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
     const char* message() const { return text; }
-    // True when nothing but the checksum is missing.
-    bool at_trailer() const { return step == step_trailer; }
+    // True within the data of a block. Some writers leave out the last block, which is empty.
+    bool in_block() const { return step != step_header && step != step_block && step < step_trailer; }
 
 private:
     enum : uint8_t {
