@@ -126,6 +126,23 @@ TEST_F(XPSInput, thePagesAreTheSameHoweverThePackageIsPackedAndRead) {
         EXPECT_EQ(pagesOf(input(format)->open(sequential(openXps))), "7|");
 }
 
+TEST_F(XPSInput, documentsAndPagesMayStandInAlternatives) {
+    const auto choose = [this](const char* element, const CEDLString& content) {
+        return CEDLString("<") + element + package.namespaces() + " mc:Ignorable='u' mc:ProcessContent='u:Part'>" +
+               content + "</" + element + ">";
+    };
+    package.parts["/seq.fdseq"] =
+        choose("FixedDocumentSequence", "<mc:AlternateContent><mc:Choice Requires='u'><DocumentReference "
+                                        "Source='/3/doc.fdoc'/></mc:Choice><mc:Fallback><DocumentReference "
+                                        "Source='/1/doc.fdoc'/></mc:Fallback></mc:AlternateContent>");
+    package.parts["/1/doc.fdoc"] =
+        choose("FixedDocument", "<u:Part><PageContent Source='2.fpage'/></u:Part><u:Other><PageContent "
+                                "Source='/3/2.fpage'/></u:Other><mc:AlternateContent><mc:Choice "
+                                "Requires='k'><PageContent Source='1.fpage'/></mc:Choice><mc:Fallback><PageContent "
+                                "Source='/3/1.fpage'/></mc:Fallback></mc:AlternateContent>");
+    EXPECT_EQ(pagesOf(open(package)), "21|");
+}
+
 TEST_F(XPSInput, aStreamIsReadOnlyAsFarAsTheQuestionsGo) {
     for (const char* source : {"/seq.fdseq", "/1/doc.fdoc", "/1/1.fpage"})
         package.relate(source, "urn:other", "nothing");
