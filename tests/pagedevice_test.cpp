@@ -588,6 +588,17 @@ TEST_F(PageDevice, GrayMarksPaintOnlyBlackUnderInvertingTransferFunctions) {
     }
 }
 
+TEST_F(PageDevice, ListedInksHaveTheirPlatesAlsoWhenTheyAreCalledLikeLights) {
+    for (const char* mark : {"0.6 setcolor 0 0 8 4 rectfill ",
+                             "8 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /ImageMatrix matrix "
+                             "/Decode [0 1] /DataSource <99> >> image "}) {
+        run(device("filebandseparation;bits=8;format=vexaraw",
+                   "/ProcessColorModel /DeviceRGB /SeparationColorNames [/Red]") +
+            "[/Separation /Red /DeviceRGB { 1 exch sub 1 exch dup }] setcolorspace " + mark + "showpage");
+        EXPECT_EQ(picture("Red").substr(0, 8) + picture("Green").substr(0, 8), "66666666........") << mark;
+    }
+}
+
 // Images, masks and shadings do as fills do.
 TEST_F(PageDevice, SimulatedSpotImagesReplaceTheirOwnInkAndMixWithOthers) {
     const struct {

@@ -1444,6 +1444,14 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
                 "/Mask [0 0 0 255 0 255]",
                 "000000 E029D1 000000 000000 000000 000000 000000 000000")},
          "RG......"},
+        {"calibrated spaces with entries that can't be",
+         "/A Do",
+         {stream(
+             "/Subtype /Form /BBox [0 0 80 10] /Resources << /ColorSpace << /X [/CalRGB << /WhitePoint "
+             "[0.9642 1 0.8249] /Gamma 2.2 /Matrix [1 0 0] /BlackPoint 0 >>] /Y [/CalGray << /WhitePoint "
+             "[0.9642 1 0.8249] /Gamma /x >>] /Z [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127] >>] >> >>",
+             "/X cs 0 0 0 sc" + cells(0) + "/Y cs 0 sc" + cells(1) + "/Z cs 54 81 70 sc" + cells(2))},
+         "KKR....."},
         {"a gray image as a mask",
          overPage + "/A Do",
          {image(1, 1, gray + "/Mask 7 0 R", "00"), image(2, 1, gray, "FF00")},

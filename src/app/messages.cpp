@@ -32,6 +32,7 @@ static std::string getParameter(const DIZ::IEDLError& error) {
 }
 
 static std::string explainException() {
+    constexpr const char* memoryShortage = "There is not enough memory for the page";
     try {
         throw;
     } catch (const DIZ::IEDLError& error) {
@@ -45,14 +46,16 @@ static std::string explainException() {
             return "The page needs something that the package lacks: " + getParameter(error);
         case DIZ::errAborted:
             return "The work was interrupted";
+        case DIZ::errOutOfMemory:
+            return memoryShortage;
         default:
             // The engine names its errors in the text alone.
             return std::string_view(error.what()).find("Out of Memory") != std::string_view::npos
-                       ? "There is not enough memory for the page"
+                       ? memoryShortage
                        : "The page is damaged, or holds something that can't be drawn";
         }
     } catch (const std::bad_alloc&) {
-        return "There is not enough memory for the page";
+        return memoryShortage;
     } catch (...) {
         return "The page could not be drawn";
     }

@@ -52,14 +52,22 @@ TEST(RenderThreads, aBandThatFailsTellsItsThreadAndCostsItsPageAlone) {
     EXPECT_EQ(originOfFailure(blank, 1), "none");
 }
 
-TEST(PageFailure, namesWhatAPackageLacks) {
+TEST(PageFailure, isExplained) {
     const auto root = DrunVexa::IDrunVexa::create();
-    for (const DIZ::EDLErrorCode code : {DIZ::errMissingResource, DIZ::errZipEntryNotFound}) {
+    const struct {
+        DIZ::EDLErrorCode code;
+        const char* text;
+    } cases[] = {
+        {DIZ::errMissingResource, "The page needs something that the package lacks: /a.png ("},
+        {DIZ::errZipEntryNotFound, "The page needs something that the package lacks: /a.png ("},
+        {DIZ::errOutOfMemory, "There is not enough memory for the page ("},
+    };
+    for (const auto& c : cases) {
         try {
-            DIZ::throwError(code, "/a.png");
+            DIZ::throwError(c.code, "/a.png");
         } catch (...) {
             const std::string told = describePageFailure(*root->getTempStore());
-            EXPECT_TRUE(told.starts_with("The page needs something that the package lacks: /a.png (")) << told;
+            EXPECT_TRUE(told.starts_with(c.text)) << told;
         }
     }
 }

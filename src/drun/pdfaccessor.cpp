@@ -396,15 +396,14 @@ void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, 
         if (dizUtf8ToWide(getText(value), text))
             metadata.setValue(category, key, PValue(text));
     } else if (ps_is_string(value)) {
-        const CEDLString bytes = getText(value);
+        text = repairPDFTextString(getText(value), m_document && m_document->version >= 2);
         if (category == IDOMMetadata::ePDFInformation && (key == "CreationDate" || key == "ModDate")) {
             const auto time = createInstance<IEDLTime>(m_factory, IEDLTime::classID);
-            if (time && time->fromPDFString(bytes)) {
+            if (time && time->fromPDFFile(dizWideToUtf8String(text))) {
                 metadata.setValue(category, key, PValue(shared_ptr<IEDLObject>(time)));
                 return;
             }
         }
-        text = repairPDFTextString(bytes, m_document && m_document->version >= 2);
         metadata.setValue(category, key, PValue(text == CEDLWString(1, u'\0') ? CEDLWString() : text));
     }
 }

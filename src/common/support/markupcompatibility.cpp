@@ -66,7 +66,8 @@ void DizMarkupCompatibility::readControlAttribute(DizName localName, const char*
 }
 
 void DizMarkupCompatibility::checkContext(uint32_t depth) const {
-    if (m_contexts.empty() || m_contexts.back().depth != depth)
+    // Without a list of what is understood, nothing counts as ignorable.
+    if (!m_understood || m_contexts.empty() || m_contexts.back().depth != depth)
         return;
     const Context& context = m_contexts.back();
     const auto check = [&](const std::vector<Item>& items, EDLErrorCode error) {

@@ -339,7 +339,7 @@ void DizXMLParser::callStart(const Name& element) {
     } else if (m_defaultStartHandler) {
         m_defaultStartHandler(*this, element.localName, element.namespaceUri, m_attributes);
         m_currentEntry = nullptr;
-    } else {
+    } else if (!m_compatibility.unwrapsElement(element.namespaceUri, element.localName)) {
         skipContent();
     }
 }

@@ -212,7 +212,39 @@ const CNameSpaceTbl& CXPSParsedRels::elements() {
 // ---- Documents and pages
 
 CXPSParsedReferences::CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps)
-    : CXPSPackageParser(partName, elements(kind, openXps)) {}
+    : CXPSPackageParser(partName, elements(kind, openXps)), m_documentNamespace(xpsFlavour(openXps).documentNamespace) {
+}
+
+// The first Choice that asks for no foreign namespace, or else the Fallback, stands in the place of AlternateContent.
+void CXPSParsedReferences::addAlternatives(CNameSpaceTbl& table) {
+    const auto startAlternatives = [](DizXMLParser& parser, DizName, DizName, const DizXMLAttributes&) {
+        readerOf<CXPSParsedReferences>(parser).m_alternativeChosen.push_back(false);
+        return 0;
+    };
+    const auto endAlternatives = [](DizXMLParser& parser, DizName, DizName) {
+        readerOf<CXPSParsedReferences>(parser).m_alternativeChosen.pop_back();
+    };
+    const auto startAlternative = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
+        const XPSNames& names = xpsNames();
+        auto& self = readerOf<CXPSParsedReferences>(parser);
+        if (self.m_alternativeChosen.empty() || self.m_alternativeChosen.back())
+            return -1;
+        if (name == names.Choice) {
+            const char* prefixes = CAttributeReader(name, ns, list).requiredText(names.Requires);
+            for (const DizName required : parser.getCompatibility().readPrefixes(prefixes))
+                if (required != self.m_documentNamespace)
+                    return -1;
+        }
+        self.m_alternativeChosen.back() = true;
+        return 0;
+    };
+    const XPSNames& names = xpsNames();
+    const DizElmFunc elements[] = {{names.AlternateContent, startAlternatives, endAlternatives},
+                                   {names.Choice, startAlternative},
+                                   {names.Fallback, startAlternative},
+                                   {}};
+    table.registerElements(dizInternName(xpsnamespace::markupCompatibility), elements);
+}
 
 CNameSpaceTbl CXPSParsedReferences::makeElements(Kind kind, bool openXps) {
     const auto startReference = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
@@ -247,13 +279,14 @@ CNameSpaceTbl CXPSParsedReferences::makeElements(Kind kind, bool openXps) {
     };
     const XPSNames& names = xpsNames();
     const DizName ns = xpsFlavour(openXps).documentNamespace;
-    if (kind == documents)
-        return tableOf(ns, {{names.FixedDocumentSequence, acceptElement},
-                            {names.DocumentReference, startReference, endReference}});
-    return tableOf(ns, {{names.FixedDocument, acceptElement},
-                        {names.PageContent, startReference, endReference},
-                        {names.PageContent_LinkTargets, startLinkTargets},
-                        {names.LinkTarget, startLinkTarget}});
+    CNameSpaceTbl table = kind == documents ? tableOf(ns, {{names.FixedDocumentSequence, acceptElement},
+                                                           {names.DocumentReference, startReference, endReference}})
+                                            : tableOf(ns, {{names.FixedDocument, acceptElement},
+                                                           {names.PageContent, startReference, endReference},
+                                                           {names.PageContent_LinkTargets, startLinkTargets},
+                                                           {names.LinkTarget, startLinkTarget}});
+    addAlternatives(table);
+    return table;
 }
 
 const CNameSpaceTbl& CXPSParsedReferences::elements(Kind kind, bool openXps) {

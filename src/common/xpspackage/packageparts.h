@@ -107,8 +107,11 @@ public:
 private:
     static CNameSpaceTbl makeElements(Kind kind, bool openXps);
     static const CNameSpaceTbl& elements(Kind kind, bool openXps);
+    static void addAlternatives(CNameSpaceTbl& table);
+    const DizName m_documentNamespace;
     CReference m_open;
     std::vector<CReference> m_references;
+    std::vector<bool> m_alternativeChosen; // for each open AlternateContent
 };
 
 } // namespace DIZ

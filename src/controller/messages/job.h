@@ -50,6 +50,9 @@ public:
     // is stepFailed for a failure.
     int32_t run(uint32_t maxPasses);
     void abort() { m_abortRequested = true; }
+    // Tells whether platform::abort_job_signal is set. A run then ends after one step without an error, so whoever runs
+    // the job again and again has to ask.
+    bool isAbortSignalSet() const { return m_abortSignal.is_set(); }
 
     // Returns an error code, or 0. filterID is set to the filter whose context ended the job.
     int32_t getStatus(CClassID* filterID = nullptr) const;

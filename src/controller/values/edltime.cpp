@@ -254,6 +254,20 @@ bool IEDLTime::fromPDFString(const CEDLString& string) {
            setTime(read.hour, read.minute, read.second, 0, read.zoneSign, read.zoneHours, read.zoneMinutes);
 }
 
+bool IEDLTime::fromPDFFile(const CEDLString& text) {
+    const size_t zone = std::min(text.find_first_of("+-Z"), text.size());
+    CEDLString complete = text.substr(0, zone + 1);
+    size_t digits = 0;
+    for (const char c : std::string_view(text).substr(complete.size())) {
+        if (c == '\'')
+            continue;
+        complete += c;
+        if (++digits % 2 == 0)
+            complete += '\'';
+    }
+    return fromPDFString(complete);
+}
+
 int32_t IEDLTime::compare(const IEDLTime& other) const {
     const Data a = addMinutes(m_data, -zoneMinutes(m_data));
     const Data b = addMinutes(other.m_data, -zoneMinutes(other.m_data));

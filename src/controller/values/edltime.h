@@ -42,6 +42,8 @@ public:
     CEDLString toPDFString(bool full) const;
     // Earlier fields may have changed when this fails.
     bool fromPDFString(const CEDLString& text);
+    // Reads the date of a file, whose writer may have left out apostrophes of the zone: PDF 2.0 has none at the end.
+    bool fromPDFFile(const CEDLString& text);
 
     // Returns -1, 0 or 1 when this time is earlier, equal or later, taking the zones into account.
     int32_t compare(const IEDLTime& other) const;

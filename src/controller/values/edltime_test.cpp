@@ -44,6 +44,20 @@ TEST(EDLTime, pdfDates) {
     }
 }
 
+TEST(EDLTime, datesOfFilesMayLackApostrophes) {
+    for (const char* text : {"D:20240229123000+05'30'", "D:20240229123000+05'30", "20240229123000+0530"}) {
+        shared_ptr<IEDLTime> time = new CRCObjectSingle<IEDLTime>;
+        EXPECT_TRUE(time->fromPDFFile(text)) << text;
+        EXPECT_EQ(time->toPDFString(true), "D:20240229123000+05'30'");
+    }
+    shared_ptr<IEDLTime> time = new CRCObjectSingle<IEDLTime>;
+    EXPECT_TRUE(time->fromPDFFile("D:20240229123000-08"));
+    EXPECT_EQ(time->toPDFString(true), "D:20240229123000-08'00'");
+    EXPECT_TRUE(time->fromPDFFile("D:2024"));
+    for (const char* text : {"D:20240229123000+053", "D:20240229123000+05300", "D:20240229123000+05:30", "today", ""})
+        EXPECT_FALSE(time->fromPDFFile(text)) << text;
+}
+
 TEST(EDLTime, isoDatesComeBackAsTheyWere) {
     for (const char* text : {"2024", "2024-03", "2024-03-05", "2024-03-05T10:20:30.25-04:00", "2024-03-05T10:20:00Z",
                              "2024-03-05T00:00:00+01:00"})

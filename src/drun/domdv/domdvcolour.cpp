@@ -347,19 +347,32 @@ private:
         return !value.get().is_null();
     }
 
+    // Documents that are repaired do without the damaged entries of a calibrated space.
+    bool doesWithoutEntries() const {
+        const ps_holder family(m_context, getItem(0));
+        return m_context->params.repair_broken_pdf &&
+               (family.get() == "CalGray"_n || family.get() == "CalRGB"_n || family.get() == "Lab"_n);
+    }
+
     // `count` numbers, or none when the entry is absent. A complaint makes another count an errBadColorSpace.
     Numbers getNumbers(ps_value key, uint32_t count, const char* complaint = nullptr) {
         const ps_holder value(m_context, getEntry(key));
         Numbers numbers;
         if (value.get().is_null())
             return numbers;
-        for (float number : m_device.getFloatArray(value.get()))
-            numbers.push_back(number);
-        if (numbers.size() != count && complaint)
-            throwError(errBadColorSpace, complaint);
-        if (numbers.size() != count)
-            throwError(errUndefined);
-        return numbers;
+        const bool repairs = doesWithoutEntries();
+        try {
+            for (float number : m_device.getFloatArray(value.get()))
+                numbers.push_back(number);
+        } catch (const IEDLError& error) {
+            if (!repairs || error.getErrorCode() != errBadArguments)
+                throw;
+        }
+        if (numbers.size() == count)
+            return numbers;
+        if (repairs) // It counts as absent.
+            return {};
+        throwError(complaint ? errBadColorSpace : errUndefined, complaint ? complaint : "");
     }
     Numbers getWhitePoint(const char* complaint = nullptr) {
         Numbers white = getNumbers("WhitePoint"_n, 3, complaint);
@@ -395,7 +408,7 @@ private:
             return m_device.getSpaceOfComponents(1);
         const ps_holder given(m_context, getEntry("Gamma"_n));
         float gamma = 1;
-        if (!given.get().is_null() && !rip::ps_get_float(given.get(), &gamma))
+        if (!given.get().is_null() && !rip::ps_get_float(given.get(), &gamma) && !m_context->params.repair_broken_pdf)
             throwError(errBadArguments);
         return makeCalGray(gamma);
     }

@@ -98,7 +98,7 @@ void CPageModeSource::start(const CClassID& producer, const shared_ptr<IDOMJobTk
 
 // The producer never ends by itself: its job is only ever run for a moment.
 void CPageModeSource::stepJobLocked() {
-    if (m_abort && m_abort->isAborted())
+    if ((m_abort && m_abort->isAborted()) || m_job->isAbortSignalSet())
         throwError(errAborted);
     if (m_job->run(1) != -1)
         return;

@@ -216,7 +216,7 @@ shared_ptr<IEDLTime> CObjectStoreDictImplementation::getDateEntry(const CEDLStri
     const auto time = createInstance<IEDLTime>(m_factory, IEDLTime::classID);
     if (!time)
         throwError(errOutOfMemory);
-    return time->fromPDFString(text) ? time : nullptr;
+    return time->fromPDFFile(text) ? time : nullptr;
 }
 
 shared_ptr<IPDFObject> CObjectStoreDictImplementation::getObject(const CEDLString& key,

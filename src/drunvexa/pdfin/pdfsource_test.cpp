@@ -9,6 +9,7 @@
 #include "controller/testerrors.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/flateinputstream.h"
+#include "controller/values/edltime.h"
 #include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
@@ -81,14 +82,14 @@ TEST_F(PDFSource, documentsAndPagesKeepTheirObjects) {
                        ">> >> /OutputIntents [<< /S /GTS_PDFX /Info (Print) /DestOutputProfileRef << >> >>] >>"},
                    {3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /PieceInfo 8 0 R >>"},
                    {5, "<< /First 6 0 R >>"},
-                   {6, "<< /Title (Start) /Dest (d) >>"},
-                   {7, "<< /Title (Info) /CreationDate (D:2024) >>"},
+                   {6, "<< /Title <feff0041d83d> /Dest (d) >>"},
+                   {7, "<< /Title (Info) /CreationDate (D:20240229123000+05'30) >>"},
                    {8, stream("8A", "/Filter /ASCIIHexDecode")}}),
              "/Info 7 0 R /ID [(a) (\xff)]");
     EXPECT_EQ(document->getOutputIntents().at(0)->getInfo(), "Print");
     EXPECT_FALSE(document->getOptionalContent());
     const auto entry = document->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
-    EXPECT_EQ(entry->getTitle(), u"Start");
+    EXPECT_EQ(entry->getTitle(), u"A\xfffd");
     const shared_ptr<IPage> page = document->getPage(0);
     EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(entry->getTarget())->getPageID(), page->getDOMid());
     EXPECT_EQ(document->getNamedDestinations().size(), 1u);
@@ -108,6 +109,8 @@ TEST_F(PDFSource, documentsAndPagesKeepTheirObjects) {
     PValue value;
     EXPECT_TRUE(metadata->getValue(IDOMMetadata::ePDFInformation, "Title", value));
     EXPECT_EQ(value.getWideString(), u"Info");
+    EXPECT_TRUE(metadata->getValue(IDOMMetadata::ePDFInformation, "CreationDate", value));
+    EXPECT_EQ(getDateOf(value)->toPDFString(true), "D:20240229123000+05'30'");
     EXPECT_TRUE(metadata->getValue(IDOMMetadata::ePDFVersion, "FileIdentifier2", value));
     EXPECT_EQ(value.getWideString(), u"\xff");
 }

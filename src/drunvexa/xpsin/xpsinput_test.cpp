@@ -14,6 +14,9 @@
 #include "dom/documents/domtarget.h"
 #include "dom/jobs/filterparams.h"
 #include "dom/jobs/genericfilter.h"
+#include "platform/paths.h"
+#include "platform/signal.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 
@@ -123,6 +126,23 @@ TEST_F(XPSInput, thePagesAreTheSameHoweverThePackageIsPackedAndRead) {
         EXPECT_EQ(pagesOf(input(format)->open(sequential(openXps))), "7|");
 }
 
+TEST_F(XPSInput, documentsAndPagesMayStandInAlternatives) {
+    const auto choose = [this](const char* element, const CEDLString& content) {
+        return CEDLString("<") + element + package.namespaces() + " mc:Ignorable='u' mc:ProcessContent='u:Part'>" +
+               content + "</" + element + ">";
+    };
+    package.parts["/seq.fdseq"] =
+        choose("FixedDocumentSequence", "<mc:AlternateContent><mc:Choice Requires='u'><DocumentReference "
+                                        "Source='/3/doc.fdoc'/></mc:Choice><mc:Fallback><DocumentReference "
+                                        "Source='/1/doc.fdoc'/></mc:Fallback></mc:AlternateContent>");
+    package.parts["/1/doc.fdoc"] =
+        choose("FixedDocument", "<u:Part><PageContent Source='2.fpage'/></u:Part><u:Other><PageContent "
+                                "Source='/3/2.fpage'/></u:Other><mc:AlternateContent><mc:Choice "
+                                "Requires='k'><PageContent Source='1.fpage'/></mc:Choice><mc:Fallback><PageContent "
+                                "Source='/3/1.fpage'/></mc:Fallback></mc:AlternateContent>");
+    EXPECT_EQ(pagesOf(open(package)), "21|");
+}
+
 TEST_F(XPSInput, aStreamIsReadOnlyAsFarAsTheQuestionsGo) {
     for (const char* source : {"/seq.fdseq", "/1/doc.fdoc", "/1/1.fpage"})
         package.relate(source, "urn:other", "nothing");
@@ -156,6 +176,22 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
         lacking.parts.erase(needed);
         EXPECT_EQ(errorOf([&] { open(lacking); }), errMissingPart) << needed;
     }
+}
+
+TEST_F(XPSInput, theAbortSignalStopsReading) {
+    char folder[] = "/tmp/vexatestXXXXXX"; // the signal is not for other jobs of this user
+    ASSERT_NE(mkdtemp(folder), nullptr);
+    const platform::scoped_environment runtime("XDG_RUNTIME_DIR", folder);
+    platform::named_signal signal;
+    ASSERT_TRUE(signal.create(platform::abort_job_signal));
+    const auto assembly = open(package);
+    signal.set();
+    EXPECT_EQ(errorOf([&] { assembly->getDocument(2)->getPage(1)->getContent(); }), errAborted);
+    EXPECT_EQ(errorOf([&] { open(package); }), errAborted);
+    signal.reset();
+    EXPECT_EQ(pagesOf(open(package)), "12||34|");
+    platform::named_signal::remove(platform::abort_job_signal);
+    platform::remove_directory(folder);
 }
 
 TEST_F(XPSInput, ticketsAndCorePropertiesReachTheirOwners) {

@@ -110,8 +110,21 @@ CMetadataSerializer::Object CMetadataSerializer::resolveDestination(std::string_
         found = all->get(static_cast<IPDFName&>(*name).getValue());
     if (const auto holder = dynamicCast<IPDFDictionary>(m_storage->resolve(found)))
         found = holder->get("D");
-    return found ? placeDestination(found, &CPageMatrices::fromStorage)
-                 : placeDestination(value, &CPageMatrices::fromSource);
+    return found ? placeDestination(namePage(found), &CPageMatrices::fromStorage)
+                 : placeDestination(namePage(value), &CPageMatrices::fromSource);
+}
+
+// Some writers give the page's number, which counts from 0 there and from 1 in the markup.
+CMetadataSerializer::Object CMetadataSerializer::namePage(const Object& value) const {
+    const auto destination = dynamicCast<IPDFArray>(m_storage->resolve(value));
+    const Object page = destination && destination->getLength() ? destination->get(0) : nullptr;
+    const std::vector<CPDFReference>& pages = m_storage->getPageList();
+    int32_t index;
+    if (!page || !page->getInt(index) || index < 0 || size_t(index) >= pages.size())
+        return value;
+    const auto named = dynamicCast<IPDFArray>(destination->clone());
+    named->set(0, IPDFReference::create(pages[size_t(index)]));
+    return named;
 }
 
 // A destination tells which part of its page to show. The page has been cropped and turned since.

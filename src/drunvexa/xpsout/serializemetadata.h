@@ -59,6 +59,7 @@ private:
     void serializeStream(std::string_view name, IPDFStream& stream, int32_t level);
     CEDLString writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value);
     Object resolveDestination(std::string_view key, const Object& value) const;
+    Object namePage(const Object& value) const;
     Object placeDestination(const Object& value, DIZ::Matrix CPageMatrices::*from) const;
 
     DIZ::CXMLWriter& m_xml;

@@ -533,12 +533,13 @@ TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
         const CEDLString place = CEDLString("[3 0 R/") + view + "]";
         const Assembly source = openPDF({
             {1, "<</Type/Catalog/Pages 2 0 R/Names<</Dests<</Names[(name)" + place + "]>>>>>>"},
-            {3, "<</Type/Page/Parent 2 0 R/CropBox[0 10 52 144]/Rotate 90/Annots[10 0 R 11 0 R]>>"},
+            {3, "<</Type/Page/Parent 2 0 R/CropBox[0 10 52 144]/Rotate 90/Annots[10 0 R 11 0 R 12 0 R]>>"},
             {10, "<</Subtype/Link/Rect[9 9 36 18]/Dest" + place + ">>"},
             {11, "<</Subtype/Link/Rect[9 9 36 18]/Dest(name)>>"},
+            {12, CEDLString("<</Subtype/Link/Rect[9 9 36 18]/Dest[0/") + view + "]>>"},
         });
         const Assembly written = read(write(source, {{"generateannotations", "true"}}));
-        ASSERT_EQ(pageOf(written)->getAnnotations().size(), 2u);
+        ASSERT_EQ(pageOf(written)->getAnnotations().size(), 3u);
         for (const shared_ptr<IAnnotation>& annotation : pageOf(written)->getAnnotations()) {
             const auto link = dynamicCast<IPDFDictionary>(annotation->getObjectStore()->getRoot());
             const auto destination = dynamicCast<IPDFArray>(link->get("Dest"));

@@ -125,7 +125,7 @@ rip_status each_writer(const rip_context* ctx, const page_state& page, const col
     for (size_t i = 0; i < page.writers.size() && !failed(status); ++i) {
         if (page.plate_mask && !(page.plate_mask & page.plate_masks[i]))
             continue;
-        if (replaces_ink(*page.writers[i], colour))
+        if (flags & paint_merge && replaces_ink(*page.writers[i], colour))
             gs->paint_flags &= ~paint_merge;
         status = paint(page.writers[i]);
         gs->paint_flags = flags;

@@ -180,6 +180,15 @@ private:
 
     // ----- CIE-based
 
+    // Reads the numbers of an entry that the space may do without. In a document that is repaired, damaged ones count
+    // as absent.
+    rip_status optional_numbers(const ps_dict* from, ps_value key, std::span<float> numbers, bool& found) {
+        const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, from, key));
+        const bool absent = given.get() == ps_no_value || given.get().is_null();
+        found = !absent && pdf_get_numbers(ctx, doc, given.get(), numbers);
+        return found || absent || ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::typecheck;
+    }
+
     // A dictionary for the space, with white and black point. Null with the error in `status`. `usual_white` takes the
     // place of a white point that is missing or can't be.
     ps_dict* cie_dict(const ps_holder& parameters, rip_status& status, const cie_triple* usual_white = nullptr) {
@@ -188,8 +197,11 @@ private:
             return nullptr;
         const auto* given = parameters.get().as<ps_dict>();
         const ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
-        const ps_holder black(ctx, pdf_dict_get_resolved(ctx, doc, given, "BlackPoint"_n));
-        float xyz[3];
+        float xyz[3], black_xyz[3];
+        bool has_black;
+        if (status = optional_numbers(given, "BlackPoint"_n, black_xyz, has_black); failed(status))
+            return nullptr;
+        status = rip_status::typecheck;
         const bool is_sound = ps_is_array(white.get()) && white.get().as<ps_array>()->length == 3 &&
                               pdf_get_numbers(ctx, doc, white.get(), xyz) &&
                               std::ranges::all_of(xyz, [](float v) { return v > 0; });
@@ -202,7 +214,7 @@ private:
         // Some files count full light as 100, where all readers expect 1.
         const cie_triple used = is_sound ? cie_triple{xyz[0] / xyz[1], 1, xyz[2] / xyz[1]} : *usual_white;
         if (!put(ctx, dict, "WhitePoint"_n, reals({used[0], used[1], used[2]})) ||
-            (ps_is_array(black.get()) && !put(ctx, dict, "BlackPoint"_n, ps_ref(black.get())))) {
+            (has_black && !put(ctx, dict, "BlackPoint"_n, reals({black_xyz[0], black_xyz[1], black_xyz[2]})))) {
             ps_unref(ctx, dict);
             return nullptr;
         }
@@ -240,18 +252,15 @@ private:
             return uncalibrated("DeviceRGB"_n, status);
         ps_holder held(ctx, dict);
         const auto* parameters = given.get().as<ps_dict>();
-        const ps_holder gamma(ctx, pdf_dict_get_resolved(ctx, doc, parameters, "Gamma"_n));
         const ps_holder matrix(ctx, pdf_dict_get_resolved(ctx, doc, parameters, "Matrix"_n));
-        if (gamma.get() != ps_no_value) {
-            float values[3];
-            if (!pdf_get_numbers(ctx, doc, gamma.get(), values))
-                return rip_status::typecheck;
-            if (!put(ctx, dict, "DecodeLMN"_n,
-                     make_array(ctx, {exponent(values[0]), exponent(values[1]), exponent(values[2])})))
-                return rip_status::VMerror;
-        }
-        if (ps_is_array(matrix.get()) &&
-            !put(ctx, dict, "MatrixLMN"_n, pdf_object_deep_resolve(ctx, doc, matrix.get())))
+        float gammas[3], numbers[9];
+        bool has_gamma, has_matrix;
+        RETURN_IF_FAILED(optional_numbers(parameters, "Gamma"_n, gammas, has_gamma));
+        RETURN_IF_FAILED(optional_numbers(parameters, "Matrix"_n, numbers, has_matrix));
+        if (has_gamma && !put(ctx, dict, "DecodeLMN"_n,
+                              make_array(ctx, {exponent(gammas[0]), exponent(gammas[1]), exponent(gammas[2])})))
+            return rip_status::VMerror;
+        if (has_matrix && !put(ctx, dict, "MatrixLMN"_n, pdf_object_deep_resolve(ctx, doc, matrix.get())))
             return rip_status::VMerror;
         return make_array(ctx, {"CIEBasedABC"_n, held.release()});
     }
@@ -275,10 +284,12 @@ private:
             return rip_status::undefined;
         if (status = ps_dict_copy_into(ctx, doc->lab_parameters.as<ps_dict>(), dict); failed(status))
             return status;
-        float range[4] = {-100, 100, -100, 100}, white[3];
-        const ps_holder limits(ctx, pdf_dict_get_resolved(ctx, doc, given.get().as<ps_dict>(), "Range"_n));
-        if (limits.get() != ps_no_value && !pdf_get_numbers(ctx, doc, limits.get(), range))
-            return rip_status::typecheck;
+        std::array<float, 4> range;
+        float white[3];
+        bool has_range;
+        RETURN_IF_FAILED(optional_numbers(given.get().as<ps_dict>(), "Range"_n, range, has_range));
+        if (!has_range)
+            range = {-100, 100, -100, 100};
         if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "WhitePoint"_n), white))
             return rip_status::typecheck;
         const auto [amin, amax] = std::minmax(range[0], range[1]); // Damaged files have them the wrong way round.
