@@ -329,7 +329,7 @@ TEST_F(FontPrograms, type2OperatorsDrawAsInFreeType) {
 // A charstring among the operands blends those of the masters.
 TEST(Type2Charstrings, blendTheOperandsOfDictionaries) {
     static constexpr uint8_t data[] = {
-        1,   0,   4,  1,                                       // header
+        1,   0,   4,  0,                                       // a header whose size of offsets is wrong and unused
         0,   1,   1,  1,   2,   'M', 0,   1,   1,   1,  15,    // a name and a dictionary
         139, 139, 31, 239, 247, 92,  189, 199, 141, 16, 14, 5, // 0 0 { 100 200 50 60 2 blend endchar } FontBBox
         172, 17,                                               // 33 CharStrings
