@@ -2,12 +2,12 @@
 
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
+#include "controller/values/psarithmetic.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
-#include <numbers>
 
 namespace DIZ {
 
@@ -36,11 +36,7 @@ constexpr size_t mostRunsOfElement = 10;
 
 // Results have single precision, like the numbers of the files that functions were written for.
 CPSValue toReal(float value) { return double(value); }
-CPSValue toInteger(int64_t value) { return int32_t(uint32_t(value)); }
-
-int32_t clampToInteger(double value) {
-    return std::isnan(value) ? 0 : int32_t(std::clamp<double>(std::trunc(value), INT32_MIN, INT32_MAX));
-}
+CPSValue toInteger(int64_t value) { return psarithmetic::wrap(value); }
 
 double readNumber(const CPSValue& value) {
     if (!value.isNumber())
@@ -113,13 +109,6 @@ CPSValue combine(PSOperator op, const CPSValue& a, const CPSValue& b) {
     return a.kind == CPSValue::boolean ? CPSValue(result != 0) : CPSValue(result);
 }
 
-int32_t shift(int32_t value, int32_t places) {
-    const auto bits = uint32_t(value);
-    if (places >= 32 || places <= -32)
-        return 0;
-    return int32_t(places > 0 ? bits << places : bits >> -places);
-}
-
 // Reads the number in a string operand, which is 0 when there is none.
 double numberOf(const CPSValue& value, const char* message) {
     if (value.kind == CPSValue::string)
@@ -128,8 +117,6 @@ double numberOf(const CPSValue& value, const char* message) {
         throwError(errGeneral, message);
     return value.number;
 }
-
-float angle(double degrees) { return float(degrees / 360 * std::numbers::pi * 2); }
 
 } // namespace
 
@@ -256,8 +243,7 @@ double CPSObjectExec::popNumber() { return readNumber(m_stack.pop()); }
 // Whole reals, as floor and its like leave them, count as integers: so other readers of PDF files have it.
 int32_t CPSObjectExec::popInteger() {
     const CPSValue value = m_stack.pop();
-    if (value.kind != CPSValue::integer && (value.kind != CPSValue::real || value.number != std::floor(value.number) ||
-                                            std::fabs(value.number) > INT32_MAX))
+    if (value.kind != CPSValue::integer && (value.kind != CPSValue::real || !psarithmetic::isWhole(value.number)))
         throwError(errPDFObjectType);
     return int32_t(value.number);
 }
@@ -339,26 +325,25 @@ void CPSObjectExec::execRealFunction(PSOperator op) {
     case PSOperator::sqrt:
         return m_stack.push(toReal(std::sqrt(float(popNumber()))));
     case PSOperator::sin:
-        return m_stack.push(toReal(std::sin(angle(popNumber()))));
+        return m_stack.push(toReal(std::sin(psarithmetic::angle(popNumber()))));
     case PSOperator::cos:
-        return m_stack.push(toReal(std::cos(angle(popNumber()))));
+        return m_stack.push(toReal(std::cos(psarithmetic::angle(popNumber()))));
     case PSOperator::atan: {
         const auto den = float(popNumber()), num = float(popNumber());
         if (num == 0 && den == 0)
             throwOperatorError(op);
-        const float degrees = std::atan2(num, den) * 57.29578f;
-        return m_stack.push(toReal(degrees < 0 ? degrees + 360 : degrees));
+        return m_stack.push(toReal(psarithmetic::arcTangent(num, den)));
     }
     case PSOperator::exp: {
         const auto exponent = float(popNumber()), base = float(popNumber());
         return m_stack.push(toReal(std::pow(base, exponent)));
     }
     case PSOperator::ln:
-        return m_stack.push(toReal(std::log(float(popNumber())) / std::log(2.7182817f)));
+        return m_stack.push(toReal(psarithmetic::naturalLogarithm(float(popNumber()))));
     case PSOperator::log:
-        return m_stack.push(toReal(std::log(float(popNumber())) / std::log(10.0f)));
+        return m_stack.push(toReal(psarithmetic::commonLogarithm(float(popNumber()))));
     case PSOperator::cvi:
-        return m_stack.push(clampToInteger(numberOf(m_stack.pop(), "Operand is not a number or string")));
+        return m_stack.push(psarithmetic::clampToInteger(numberOf(m_stack.pop(), "Operand is not a number or string")));
     case PSOperator::cvr:
         return m_stack.push(toReal(float(numberOf(m_stack.pop(), "Operand is neither a number or string"))));
     default:
@@ -396,7 +381,7 @@ void CPSObjectExec::execLogic(PSOperator op) {
     }
     case PSOperator::bitshift: {
         const int32_t places = popInteger(), value = popInteger();
-        return m_stack.push(shift(value, places));
+        return m_stack.push(psarithmetic::shift(value, places));
     }
     case PSOperator::true_:
         return m_stack.push(true);

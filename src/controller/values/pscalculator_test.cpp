@@ -1,8 +1,11 @@
 #include "controller/values/pscalculator.h"
+#include "controller/values/pscompiled.h"
 
 #include "controller/edlerror.h"
 
 #include <gtest/gtest.h>
+#include <cmath>
+#include <random>
 #include <sstream>
 
 using namespace DIZ;
@@ -54,6 +57,26 @@ CEDLString run(const CEDLString& text) {
         result << (i ? " " : "");
     }
     return result.str();
+}
+
+// A program for two inputs. Most of its words have the operands that they need.
+CEDLString randomProgram(std::mt19937& random, int words) {
+    static constexpr const char* parts[] = {
+        "add",     "sub", "mul", "div",  "exch",  "dup",    "dup",    "pop",        "neg",     "abs",      "floor",
+        "round",   "cvi", "cvr", "sin",  "atan",  "2 idiv", "3 mod",  "2 copy",     "1 index", "2 1 roll", "3 -1 roll",
+        "0.3 0.7", "1 2", "0",   "-4.5", "65536", "2 exp",  "0.4 gt", "1 bitshift", "not"};
+    // Each takes one value and leaves one.
+    static constexpr const char* branches[] = {"neg", "pop 1", "0.1 exch div", "1 exch sub", "dup 0.2 lt { pop 0 } if"};
+    CEDLString program;
+    while (words-- > 0) {
+        const CEDLString branch = CEDLString("{ ") + branches[random() % std::size(branches)] + " } ";
+        const CEDLString other = CEDLString("{ ") + branches[random() % std::size(branches)] + " } ";
+        if (random() % 4)
+            program += CEDLString(parts[random() % std::size(parts)]) + " ";
+        else
+            program += "dup 0.5 gt " + branch + (random() % 2 ? "if " : other + "ifelse ");
+    }
+    return program;
 }
 
 } // namespace
@@ -119,4 +142,57 @@ TEST(PSCalculator, copiesOfCopiesEnd) {
     for (int64_t count = 1; count < INT32_MAX; count *= 2)
         program += " " + std::to_string(count) + " copy";
     EXPECT_EQ(run(program), "99 Stack is full");
+}
+
+TEST(PSCalculator, compiledProgramsComputeTheSame) {
+    const struct {
+        const char* program;
+        bool compiles;
+    } cases[] = {
+        {"2 copy mul 3 1 roll add 2 div exch", true},
+        {"dup 0.5 gt { pop 1 } { 2 mul } ifelse 1 exch sub", true}, // an integer for some samples only
+        {"2 copy lt { exch 0.2 div } if 1 index 0 eq { 1 } { 1 2 index div } ifelse", true},
+        {"0.5 gt { 1 exch div } { sqrt } ifelse dup 100 mul cvi 7 mod", true},
+        {"cvi index 0", false},
+        {"{ 1 add } pop true not 3 bitshift", false},
+    };
+    std::mt19937 random(3);
+    constexpr int rounds = 3000;
+    int compiled = 0;
+    for (int round = -int(std::size(cases)); round < rounds; ++round) {
+        const CEDLString text = round < 0 ? cases[-round - 1].program : randomProgram(random, 12);
+        CPSProgram program;
+        assemble(text, program);
+        constexpr uint32_t most = CPSCompiledProgram::blockSize;
+        const auto fast = CPSCompiledProgram::compile(program, 2, 2);
+        if (round < 0)
+            EXPECT_EQ(fast != nullptr, cases[-round - 1].compiles) << text;
+        if (!fast)
+            continue;
+        ++compiled;
+        float in[2 * most], out[2 * most];
+        for (float& value : in)
+            value = float(random() % 9) / 8;
+        bool failed[most];
+        const uint32_t count = round % 2 ? most : 1;
+        fast->run(count, in, out, failed);
+        for (uint32_t i = 0; i < count; ++i) {
+            CPSObjectExec slow;
+            slow.stack().push(double(in[2 * i]));
+            slow.stack().push(double(in[2 * i + 1]));
+            try {
+                slow.run(program);
+                ASSERT_FALSE(failed[i]) << text;
+                for (uint32_t k = 0; k < 2; ++k) {
+                    const auto expected = float(slow.stack().at(1 - k).number);
+                    ASSERT_TRUE(out[2 * i + k] == expected || (std::isnan(expected) && std::isnan(out[2 * i + k])))
+                        << text << "\n"
+                        << in[2 * i] << " " << in[2 * i + 1] << " " << out[2 * i + k] << " " << expected;
+                }
+            } catch (const IEDLError&) {
+                ASSERT_TRUE(failed[i]) << text;
+            }
+        }
+    }
+    EXPECT_GT(compiled, rounds / 10);
 }

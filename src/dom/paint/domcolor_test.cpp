@@ -139,6 +139,16 @@ TEST_F(Colors, functionsCombine) {
         IPDFArray::create({IPDFOperator::create("dup"), IPDFReal::create(3), IPDFOperator::create("mul")}, true);
     auto program = IDOMPostScriptCalculatorFunction::create(factory, calculator);
     expectNear(evaluate(program, {0.25f}), {0.25f, 0.75f});
+    // There are more samples than one block has, and some are like their neighbour.
+    constexpr uint32_t samples = 100;
+    float places[samples], colors[2 * samples];
+    for (uint32_t i = 0; i < samples; ++i)
+        places[i] = float(i / 3 * 7 % 32) / 32;
+    program->evaluateSamples(samples, places, colors);
+    for (uint32_t i = 0; i < samples; ++i) {
+        EXPECT_EQ(colors[2 * i], places[i]) << i;
+        EXPECT_EQ(colors[2 * i + 1], std::min(3 * places[i], 1.0f)) << i;
+    }
     CEDLString text;
     EXPECT_TRUE(IInputStream::readAllToString(program->getProgramStream(), text));
     EXPECT_EQ(text, "{ dup 3.000000 mul } ");

@@ -6,6 +6,7 @@
 #include "controller/edllock.h"
 #include "controller/losses.h"
 #include "controller/values/pscalculator.h"
+#include "controller/values/pscompiled.h"
 #include "controller/streams/streamclasses.h"
 #include "dom/domclassid.h"
 #include "dom/domhashing.h"
@@ -14,6 +15,7 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
+#include <array>
 #include <cmath>
 #include <memory>
 
@@ -28,6 +30,12 @@ void IDOMFunction::evaluate(const CEDLVector<float>& inputs, CEDLVector<float>& 
         throwError(errBadArguments);
     outputs.resize(getNumOutputs());
     evaluate(inputs.data(), outputs.data());
+}
+
+void IDOMFunction::evaluateSamples(uint32_t count, const float* inputs, float* outputs) {
+    const uint32_t m = getNumInputs(), n = getNumOutputs();
+    for (; count; --count, inputs += m, outputs += n)
+        evaluate(inputs, outputs);
 }
 
 bool functionsSampleEqual(const shared_ptr<IDOMFunction>& a, const shared_ptr<IDOMFunction>& b) {
@@ -497,15 +505,52 @@ public:
     void evaluateSamples(uint32_t count, const float* inputs, float* outputs) override {
         if (!inputs || !outputs)
             throwError(errBadArguments);
-        uint32_t m = m_data.numInputs, n = m_data.numOutputs;
-        CPSObjectExec machine;
-        for (uint32_t i = 0; i < count; ++i, inputs += m, outputs += n) {
-            // Neighbouring pixels of an image often have the same colour.
-            if (i && std::equal(inputs, inputs + m, inputs - m)) {
-                std::copy_n(outputs - n, n, outputs);
-                continue;
+        const uint32_t m = m_data.numInputs, n = m_data.numOutputs;
+        constexpr uint32_t most = CPSCompiledProgram::blockSize;
+        std::array<float, 64> few;
+        std::vector<float> many;
+        const size_t room = size_t(std::min(count, most)) * (m + n);
+        if (room > few.size())
+            many.resize(room);
+        float* const clipped = room > few.size() ? many.data() : few.data();
+        float* const results = clipped + size_t(std::min(count, most)) * m;
+        // Neighbouring pixels of an image often have the same colour.
+        const auto isRepeated = [&](uint32_t i) {
+            const float* sample = inputs + size_t(i) * m;
+            return i && std::equal(sample, sample + m, sample - m);
+        };
+        for (uint32_t start = 0, end = 0; start < count; start = end) {
+            uint32_t distinct = 0;
+            for (; end < count; ++end) {
+                if (end > start && isRepeated(end))
+                    continue;
+                if (distinct == most)
+                    break;
+                for (uint32_t k = 0; k < m; ++k)
+                    clipped[size_t(distinct) * m + k] = clipInput(inputs[size_t(end) * m + k], m_data.domain, k);
+                ++distinct;
             }
-            if (!run(machine, inputs, outputs)) {
+            run(distinct, clipped, results);
+            const float* result = results;
+            for (uint32_t i = start; i < end; ++i) {
+                if (i > start && !isRepeated(i))
+                    result += n;
+                std::copy_n(result, n, outputs + size_t(i) * n);
+            }
+        }
+    }
+
+private:
+    // A program that divides by zero, for instance, spoils its own colour and not the page.
+    void run(uint32_t count, const float* inputs, float* outputs) {
+        const uint32_t m = m_data.numInputs, n = m_data.numOutputs;
+        std::array<bool, CPSCompiledProgram::blockSize> failed;
+        if (m_compiled)
+            m_compiled->run(count, inputs, outputs, failed.data());
+        else
+            interpret(count, inputs, outputs, failed.data());
+        for (uint32_t i = 0; i < count; ++i, inputs += m, outputs += n) {
+            if (failed[i]) {
                 std::fill_n(outputs, n, 0.0f);
                 reportLossOf(lossFunction, this);
             }
@@ -513,23 +558,23 @@ public:
                 outputs[k] = clip(outputs[k], m_data.range, k);
         }
     }
-
-private:
-    // Returns false when the program fails. One that divides by zero, for instance, spoils its own colour and not the
-    // page.
-    bool run(CPSObjectExec& machine, const float* inputs, float* outputs) const {
-        try {
-            machine.stack().clear();
-            for (uint32_t k = 0; k < m_data.numInputs; ++k)
-                machine.stack().push(double(clipInput(inputs[k], m_data.domain, k)));
-            machine.run(*m_program);
-            for (uint32_t k = 0; k < m_data.numOutputs; ++k)
-                outputs[k] = float(machine.stack().at(m_data.numOutputs - 1 - k).number);
-            return true;
-        } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
-                throw;
-            return false;
+    void interpret(uint32_t count, const float* inputs, float* outputs, bool* failed) const {
+        CPSObjectExec machine;
+        for (uint32_t i = 0; i < count; ++i) {
+            failed[i] = false;
+            try {
+                machine.stack().clear();
+                for (uint32_t k = 0; k < m_data.numInputs; ++k)
+                    machine.stack().push(double(*inputs++));
+                machine.run(*m_program);
+                for (uint32_t k = 0; k < m_data.numOutputs; ++k)
+                    outputs[k] = float(machine.stack().at(m_data.numOutputs - 1 - k).number);
+            } catch (const IEDLError& error) {
+                if (error.getErrorCode() == errPanic)
+                    throw;
+                failed[i] = true;
+            }
+            outputs += m_data.numOutputs;
         }
     }
 
@@ -543,6 +588,7 @@ private:
         if (!build(*d.program, *program, 0))
             return false;
         m_text.reset();
+        m_compiled = CPSCompiledProgram::compile(*program, d.numInputs, d.numOutputs);
         m_program = std::move(program);
         return true;
     }
@@ -581,6 +627,7 @@ private:
     CEDLCriticalSection m_lock;
     shared_ptr<IRAInputStream> m_text; // It holds the program's text once somebody has asked for it.
     std::unique_ptr<const CPSProgram> m_program;
+    std::unique_ptr<const CPSCompiledProgram> m_compiled; // It is null for programs that must be interpreted.
 };
 
 template<class Interface>

@@ -20,6 +20,8 @@ public:
     // zeros and reports a loss.
     virtual void evaluate(const float* inputs, float* outputs) = 0;
     void evaluate(const CEDLVector<float>& inputs, CEDLVector<float>& outputs);
+    // Evaluates `count` samples, which follow one another in both arrays. That is faster for calculators.
+    virtual void evaluateSamples(uint32_t count, const float* inputs, float* outputs);
 };
 
 // Compares two functions of one input by their domains, their ranges and their values at the integers. That is enough
@@ -114,8 +116,6 @@ public:
     static shared_ptr<IDOMPostScriptCalculatorFunction> create(IEDLClassFactory* factory, Data& data);
     virtual shared_ptr<IInputStream> getProgramStream() = 0; // Returns the program as text.
     virtual shared_ptr<DrunVexa::IPDFArray> getProgram() const = 0;
-    // Evaluates `count` samples, which follow one another in both arrays.
-    virtual void evaluateSamples(uint32_t count, const float* inputs, float* outputs) = 0;
 };
 
 } // namespace DIZ

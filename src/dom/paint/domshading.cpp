@@ -84,17 +84,19 @@ shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunctio
     // The table is filled row by row, with the first input along the row.
     uint32_t rows = inputs == 1 ? 1 : samples;
     data.samples.setCapacity(rows * samples * count * data.bitsPerSample / 8);
-    std::vector<float> colors(samples * sourceCount), converted(samples * count);
+    std::vector<float> colors(samples * sourceCount), converted(samples * count), places, tints;
     for (uint32_t row = 0; row < rows; ++row) {
-        float place[2] = {}, values[mostComponents];
-        place[1] = low[1] + float(row) * (high[1] - low[1]) / (samples - 1);
+        const float along = low[1] + float(row) * (high[1] - low[1]) / (samples - 1);
+        places.clear();
         for (uint32_t i = 0; i < samples; ++i) {
-            place[0] = low[0] + float(i) * (high[0] - low[0]) / (samples - 1);
-            float* color = &colors[i * sourceCount];
-            function.evaluate(place, tint ? values : color);
-            if (tint)
-                tint->evaluate(values, color);
+            places.push_back(low[0] + float(i) * (high[0] - low[0]) / (samples - 1));
+            if (inputs == 2)
+                places.push_back(along);
         }
+        tints.resize(tint ? size_t(samples) * function.getNumOutputs() : 0);
+        function.evaluateSamples(samples, places.data(), tint ? tints.data() : colors.data());
+        if (tint)
+            tint->evaluateSamples(samples, tints.data(), colors.data());
         manager->convertColors(samples, false, source, target, intent, blackPointCompensation, colors.data(),
                                converted.data());
         appendQuantized(converted, data);

@@ -28,17 +28,17 @@ public:
     }
 
 protected:
-    rip_status evaluate(const float* in, float* out) const override {
+    rip_status evaluate(const float* in, float* out) const override { return evaluate_points(1, in, out); }
+    rip_status evaluate_points(size_t count, const float* in, float* out) const override {
         try {
-            m_source->evaluate(in, out);
+            m_source->evaluateSamples(uint32_t(count), in, out);
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errPanic)
                 throw;
             return rip_status::undefinedresult;
         }
-        if (m_scaled)
-            for (int i = 0; i < 3; ++i)
-                out[i] = (out[i] - m_low[i]) / (m_high[i] - m_low[i]);
+        for (size_t i = 0; m_scaled && i < 3 * count; ++i)
+            out[i] = (out[i] - m_low[i % 3]) / (m_high[i % 3] - m_low[i % 3]);
         return rip_status::ok;
     }
 

@@ -158,10 +158,9 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
         const auto specification = m_source->get<IPDFDictionary>(action, "F");
         const IPDFDictionary& file = specification ? *specification : action;
         CEDLString name = readText(m_source->get(file, "UF"));
-        if (const auto plain = m_source->get<IPDFString>(file, "F"); name.empty() && plain) {
-            name = plain->getValue();
-            std::erase_if(name, [](char c) { return c <= 0; });
-        }
+        // Writers put UTF-8 here as well as what a text string may hold.
+        if (const auto plain = m_source->get<IPDFString>(file, "F"); name.empty() && plain)
+            name = dizIsValidUtf8(plain->getValue()) ? plain->getValue() : readText(plain);
         uri = getLaunchURI(name);
     }
     if (uri.empty())

@@ -158,6 +158,12 @@ private:
     static bool leads_on(vec end, vec start);
     bool miter_allowed(const corner& c, const piece& a, const piece& b) const;
     pen pen_in_corner(const corner& c, const piece& a, const piece& b) const;
+    struct tangent_corner {
+        bool on_left;
+        std::vector<vec> points; // There are none where the straight pieces make the corner well enough.
+    };
+    // A curve may arrive or set out in quite another direction than the straight piece at its end.
+    tangent_corner corner_of_tangents(const piece& a, const piece& b) const;
     void join(side& left, side& right, const piece& a, const piece& b, vec& next_left, vec& next_right);
     void edge(side& left, side& right, vec left_end, vec right_end);
     bool contour_forward(const side& s);
@@ -367,6 +373,31 @@ bool stroker::miter_allowed(const corner& c, const piece& a, const piece& b) con
            fits(a.end, b.start) && (!snaps || fits(a.raw_to - a.raw_from, b.raw_to - b.raw_from));
 }
 
+stroker::tangent_corner stroker::corner_of_tangents(const piece& a, const piece& b) const {
+    constexpr float close = 0.1F; // radians
+    const auto differs = [](vec tangent, vec straight) {
+        const float along = rip::dot(tangent, straight);
+        return !(along > 0 && std::fabs(cross(tangent, straight)) < close * along);
+    };
+    if (!differs(a.end, a.to - a.from) && !differs(b.start, b.to - b.from))
+        return {};
+    vec u = to_user(a.end), v = to_user(b.start);
+    const float n = length(u), m = length(v);
+    if (n == 0 || m == 0)
+        return {};
+    u = u * (1 / n);
+    v = v * (1 / m);
+    const float sine = cross(u, v), cos_interior = std::clamp(-rip::dot(u, v), -1.0F, 1.0F);
+    if (std::fabs(sine) < 0.01F)
+        return {};
+    const pen arriving = pen_along(u), leaving = pen_along(v);
+    const float side = sine > 0 ? -1 : 1;
+    const vec from = b.from + arriving.perp * side, to = b.from + leaving.perp * side;
+    if (gs.miter_limit == 1 || miter_length(cos_interior) > gs.miter_limit)
+        return {sine > 0, {from, to}};
+    return {sine > 0, {from, from + arriving.along * std::sqrt((1 + cos_interior) / (1 - cos_interior)), to}};
+}
+
 // Two curves by way of the middle point; each turns by the same angle.
 void stroker::arc(side& s, vec from_along, vec middle, vec middle_along, vec to, vec to_along, float handle) {
     const vec from = s.last();
@@ -405,9 +436,15 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
     const float open = 1 - c.cos_interior, folded = 1 + c.cos_interior;
     const float reach = c.reverses ? 0 : std::sqrt(folded / open);
 
+    const bool within_curve = a.to == at && (b.continues || leads_on(a.end, b.start));
+    tangent_corner tip{};
+    if (!within_curve && gs.join() == line_join::miter && length(perp_a) > 1)
+        tip = corner_of_tangents(a, b);
+    const bool tip_is_inside = !tip.points.empty() && tip.on_left != c.left_is_outer;
+
     // The inner edges cross, unless they are too short: then the outline goes by way of the corner itself.
     bool crosses = false;
-    if (!c.reverses) {
+    if (!c.reverses && !tip_is_inside) {
         const vec meet = inner_end - along_a * reach;
         const auto on = [meet](vec from, vec to) {
             const vec d = to - from;
@@ -421,9 +458,8 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
             inner_end = inner_next = meet;
     }
 
-    const bool within_curve = a.to == at && (b.continues || leads_on(a.end, b.start));
     line_join kind = within_curve ? line_join::round : gs.join();
-    if (kind == line_join::miter && !miter_allowed(c, a, b))
+    if (kind == line_join::miter && (!tip.points.empty() || !miter_allowed(c, a, b)))
         kind = line_join::bevel;
     // Nobody sees the shape of a join that turns by less than a degree, or is smaller than a pixel.
     if (c.cos_interior < -0.99985F || (kind == line_join::round && length(perp_b - perp_a) < 0.8F))
@@ -435,8 +471,10 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
         edge(left_side, right_side, outer_end, inner_end);
     else
         edge(left_side, right_side, inner_end, outer_end);
-    if (!crosses)
+    if (!crosses && !tip_is_inside)
         inner.line(at);
+    for (const vec point : tip.points)
+        (tip_is_inside ? inner : outer).line(point);
     inner.line(inner_next);
     if (kind == line_join::round) {
         const pen middle = pen_in_corner(c, a, b);

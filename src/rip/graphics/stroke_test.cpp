@@ -156,6 +156,18 @@ TEST_F(Stroke, curvesThatLeadOnIntoEachOtherHaveNoCorner) {
     }
 }
 
+// The curve turns sharply just before it ends, so the straight pieces at its end go elsewhere than its tangent does.
+TEST_F(Stroke, aMiterFollowsTheTangentOfACurve) {
+    style(8, line_cap::butt, line_join::miter);
+    for (const float flatness : {0.1F, 1.0F, 3.0F}) {
+        ctx->gs->flatness = flatness;
+        const std::string painted = paint("m 29 19 l 58 19 c 58 24 29 24 34 28 h", 70, 70);
+        const auto isTouched = [&](size_t row) { return painted.substr(row * 71, 70).find('#') != std::string::npos; };
+        EXPECT_TRUE(isTouched(27)) << flatness << "\n" << painted;
+        EXPECT_FALSE(isTouched(24)) << flatness << "\n" << painted;
+    }
+}
+
 TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     style(1, line_cap::butt, line_join::miter);
     const struct {

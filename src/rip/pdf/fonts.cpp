@@ -538,6 +538,8 @@ private:
             if (ctx->params.use_faux_fonts)
                 read_heights(wanted);
         }
+        // A PostScript job that was distilled to be read has told of its missing fonts itself.
+        const bool is_told = descriptor && ps_dict_get(descriptor, ps_name_intern(ctx, "DrunSubstituted")).is_true();
         if (const ps_dict* answer = pdf_font_answer(*doc, source)) {
             if (face_program* same = composite ? nullptr : program_of_dictionary(ctx, answer))
                 return {same, same, true};
@@ -560,14 +562,14 @@ private:
                 if (const substitute_faces found = font_for_collection(ctx, data.ordering, wanted))
                     return found;
             if (face_program* wide = wide_font(ctx)) {
-                data.replaced = true;
+                data.replaced = !is_told;
                 return {wide, wide};
             }
         }
         if (ctx->params.use_faux_fonts && descriptor)
             rip_tell(ctx, std::string(name) + " not found, using faux font substitution");
         const substitute_faces found = substitute_font(ctx, wanted, ctx->params.use_faux_fonts || ctx->capture);
-        data.replaced = found.other_design;
+        data.replaced = found.other_design && !is_told;
         return found;
     }
 

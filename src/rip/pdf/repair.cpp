@@ -101,6 +101,9 @@ private:
 
     // An object's header may be spread over several lines.
     static void end_line(std::string& line) {
+        constexpr size_t longest_header = 64;
+        if (line.size() > longest_header) // Files may have millions of lines with numbers alone.
+            line.erase(0, line.size() - longest_header);
         const size_t numbers = line.find_last_not_of("0123456789 \t") + 1;
         if (numbers == line.size() || (numbers && !std::string_view(line).substr(0, numbers).ends_with("endobj")))
             line.clear();

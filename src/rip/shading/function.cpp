@@ -43,6 +43,23 @@ rip_status function::operator()(const float* in, float* out) const {
     return rip_status::ok;
 }
 
+rip_status function::evaluate_all(size_t count, const float* in, float* out) const {
+    const size_t m = domain.size();
+    std::vector<float> clipped(in, in + count * m);
+    for (size_t i = 0; i < clipped.size(); ++i)
+        clipped[i] = clip_to(domain[i % m], clipped[i]);
+    RETURN_IF_FAILED(evaluate_points(count, clipped.data(), out));
+    for (size_t i = 0; i < count * range.size(); ++i)
+        out[i] = clip_to(range[i % range.size()], out[i]);
+    return rip_status::ok;
+}
+
+rip_status function::evaluate_points(size_t count, const float* in, float* out) const {
+    for (; count; --count, in += domain.size(), out += outputs)
+        RETURN_IF_FAILED(evaluate(in, out));
+    return rip_status::ok;
+}
+
 namespace {
 
 // Returns the scale that maps one interval onto another.

@@ -44,12 +44,15 @@ public:
     int32_t inputs() const { return static_cast<int32_t>(domain.size()); }
     // Evaluates the function, and clips its inputs and outputs. The outputs are undefined after an error.
     rip_status operator()(const float* in, float* out) const;
+    // Does the same for `count` points, whose values follow one another.
+    rip_status evaluate_all(size_t count, const float* in, float* out) const;
     // A digest takes these bytes besides the dictionary. They are a calculator's program, which may have come from a
     // file.
     virtual std::span<const std::byte> program() const { return {}; }
 
 protected:
     virtual rip_status evaluate(const float* in, float* out) const = 0; // The inputs lie in the domain.
+    virtual rip_status evaluate_points(size_t count, const float* in, float* out) const;
 };
 
 // This object of type_function stands behind a function's dictionary; see ps_dict::represents.

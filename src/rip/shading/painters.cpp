@@ -211,7 +211,7 @@ public:
     function_rows(rip_context* context, const shading_record& s, const pixel_box& shown, dev_node* target, int bits,
                   const rip_matrix& to_domain)
         : shading_rows(context, s, shown, target, bits, false), inverse(to_domain),
-          values(static_cast<size_t>(std::max(s.ncomps, 4))) {
+          stride(static_cast<size_t>(std::max(s.ncomps, 4))) {
         // Functions are slow: above 300 pixels an inch one value serves several.
         if (const page_params* page = context->gs->page_device)
             step = std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
@@ -221,26 +221,53 @@ private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const float* d = shading.data->domain;
         const int32_t line = y / step * step + step / 2;
-        const size_t size = maker.size();
+        cells.clear();
+        places.clear();
         for (int32_t x = visible.x0; x < visible.x1;) {
             const int32_t cell = x / step * step, end = std::min(visible.x1, cell + step);
             const row_line at = line_of(inverse, cell + step / 2, line);
             const double u = at.x - d[0], v = at.y - d[2];
             if (u >= 0 && u <= d[1] && v >= 0 && v <= d[3]) {
-                const float in[2] = {static_cast<float>(at.x), static_cast<float>(at.y)};
-                RETURN_IF_FAILED(shading_colour(shading, in, values.data()));
-                uint8_t* sample = to + static_cast<size_t>(x - visible.x0) * size;
-                maker.put(values.data(), sample);
-                repeat(sample, sample, end - x);
-                paint_run(mask, x - visible.x0, end - visible.x0);
+                cells.push_back({x, end});
+                places.insert(places.end(), {static_cast<float>(at.x), static_cast<float>(at.y)});
             }
             x = end;
+        }
+        RETURN_IF_FAILED(evaluate_cells());
+        const float* value = values.data();
+        for (const auto& [x, end] : cells) {
+            uint8_t* sample = to + static_cast<size_t>(x - visible.x0) * maker.size();
+            maker.put(value, sample);
+            repeat(sample, sample, end - x);
+            paint_run(mask, x - visible.x0, end - visible.x0);
+            value += stride;
         }
         return rip_status::ok;
     }
 
+    // Functions are faster for a whole row than for one place after another.
+    rip_status evaluate_cells() {
+        values.resize(cells.size() * stride);
+        size_t first = 0;
+        for (const auto& f : shading.functions) {
+            const auto outputs = static_cast<size_t>(f->outputs);
+            results.resize(cells.size() * outputs);
+            RETURN_IF_FAILED(f->evaluate_all(cells.size(), places.data(), results.data()));
+            for (size_t i = 0; i < cells.size(); ++i)
+                std::copy_n(&results[i * outputs], outputs, &values[i * stride + first]);
+            first += outputs;
+        }
+        return rip_status::ok;
+    }
+
+    struct cell {
+        int32_t start, end;
+    };
+
     rip_matrix inverse;
-    std::vector<float> values;
+    size_t stride; // So many values belong to a cell, which is one pixel or several.
+    std::vector<cell> cells;
+    std::vector<float> places, results, values;
     int32_t step = 1;
 };
 

@@ -101,7 +101,7 @@ TEST_F(Packer, theDocumentsOwnObjectsKeepTheirNumbersAndOthersGetNewOnes) {
 TEST_F(Packer, aReferenceToNothingDoesNotFindANewObject) {
     pack(read("/Lost 50 0 R /Names << /Dests << /Names [(a) [3 0 R /Fit]] >> >>"), {});
     EXPECT_EQ(inCatalog({"Lost"}), "-");
-    EXPECT_EQ(at(object(51), {"Names"}), "[(a) [3 0 R /Fit]]"); // 50 stays empty
+    EXPECT_EQ(at(object(51), {"Names"}), "[(a) null]"); // 50 stays empty, and the page is left out
 }
 
 // The names of the other document would mean nothing here, or another place.

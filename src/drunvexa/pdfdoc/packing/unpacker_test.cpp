@@ -198,6 +198,9 @@ TEST_F(Unpacker, bookmarksOpenFilesNamedByStringsAndDictionaries) {
         {"Launch /F << /F (c.pdf) >>", "c.pdf"},
         {"Launch /F 5", ""},
         {"GoToR /F (d.pdf) /D [0 /Fit]", "d.pdf"},
+        {"Launch /F (\xc3\xa9.pdf)", "%c3%a9.pdf"},
+        {"Launch /F (\xe9.pdf)", "%c3%a9.pdf"},
+        {"Launch /F (\xfe\xff\x4e\x2d)", "%e4%b8%ad"},
     };
     for (const auto& [file, uri] : cases) {
         open("1 0 obj << /Outlines << /First << /Title (x) /A << /S /" + std::string(file) +

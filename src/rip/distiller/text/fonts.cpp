@@ -144,6 +144,9 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
         face.tag = name.substr(0, subset_tag_length);
     face.name = dist_font_base_name(state, name, face);
     take_descriptor_entries(ctx, shown.font, face);
+    // The job has told the user that the font is missing. Reading the file back must not tell it once more.
+    if (!face.embedded && dist_is_for_reading(ctx) && dist_ps_get(ctx, shown.font, "Substituted").is_true())
+        face.descriptor["DrunSubstituted"] = true;
     if (face.embedded && !face.subset)
         copy_whole_font(ctx, face, shown.font);
 

@@ -239,6 +239,13 @@ TEST_F(OpenJPEG, tilesMayBeginBetweenTwoSamplesOfAComponent) {
     EXPECT_EQ(whole.size(), 3U * 8 * 6);
     for (const char* tiles : {" -t 3,8", " -t 8,3", " -t 3,3", " -t 1,1"})
         EXPECT_EQ(image(tiles), whole) << tiles;
+    // When all components are as coarse, so is the image, and every other of these tiles has no pixel.
+    bytes coarse = packed_planes(std::string(size_t{3 * 8 * 6}, 'x'), "-mct 0 -t 8,1", "8,6,3,8,u");
+    const uint8_t size_marker[] = {0xff, 0x51};
+    const auto components = std::ranges::search(coarse, size_marker).begin() + 40;
+    for (const int factor : {1, 2, 4, 5, 7, 8})
+        components[factor] = 2;
+    EXPECT_EQ(decoded(coarse, nullptr, 4).size(), 3U * 4 * 3);
 }
 
 // The tiles that follow the damage are found again.

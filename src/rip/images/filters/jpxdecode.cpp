@@ -254,7 +254,8 @@ private:
             if (!in_parts)
                 tiles.clear();
         }
-        last_row.assign(rows.end() - static_cast<ptrdiff_t>(width * pixel), rows.end());
+        if (!rows.empty()) // Low tiles may lie between two rows of a coarse image.
+            last_row.assign(rows.end() - static_cast<ptrdiff_t>(width * pixel), rows.end());
         if (has_luminance)
             convert_to_rgb();
         rows_done = end - first.y0;

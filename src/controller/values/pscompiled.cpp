@@ -1,0 +1,744 @@
+#include "controller/values/pscompiled.h"
+
+#include "controller/values/psarithmetic.h"
+#include "platform/vectorclones.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <span>
+
+namespace DIZ {
+
+// The names are those of the program's operators. The plain forms of the first three leave a sum or product as it is,
+// and the real ones round it to single precision.
+enum class CPSCompiledProgram::Op : uint8_t {
+    load, // a constant
+    add,
+    sub,
+    mul,
+    addReal,
+    subReal,
+    mulReal,
+    mulWide, // of integers whose product a double can't hold
+    wrap,    // to 32 bits
+    toReal,  // to single precision
+    div,     // This and the next two fail where they divide by zero.
+    idiv,
+    mod,
+    abs,
+    ceiling,
+    floor,
+    round,
+    truncate,
+    sqrt,
+    sin,
+    cos,
+    atan, // fails for two zeros
+    exp,
+    ln,
+    log,
+    cvi,
+    whole, // fails for what isn't an integer
+    eq,
+    ne,
+    gt,
+    ge,
+    lt,
+    le,
+    and_,
+    or_,
+    xor_,
+    not_,
+    bitshift,
+    both,    // of two booleans
+    butNot,  // the first and not the second
+    isFalse, // a boolean
+    select,  // a or b, by the mask
+    skip,    // to instruction `out` when the mask is false for all samples
+};
+
+namespace {
+
+using Op = CPSCompiledProgram::Op;
+using Instruction = CPSCompiledProgram::Instruction;
+
+constexpr double mostInteger = 2147483648.0;
+// Integers up to here are the same in single precision.
+constexpr double mostExact = 1 << 24;
+
+// Samples for which an instruction doesn't count may hold anything.
+int64_t toWide(double value) { return value > -9e18 && value < 9e18 ? int64_t(value) : 0; }
+
+template<uint32_t lanes> struct CBlock {
+    double* registers;
+    const double* constants;
+    double* failed; // not 0 for samples whose program has failed
+
+    double* at(int32_t index) const { return registers + size_t(index) * lanes; }
+
+    template<class Function> [[gnu::always_inline]] void unary(const Instruction& i, Function function) const {
+        double* out = at(i.out);
+        const double* a = at(i.a);
+#pragma GCC ivdep
+        for (uint32_t k = 0; k < lanes; ++k)
+            out[k] = function(a[k]);
+    }
+    template<class Function> [[gnu::always_inline]] void binary(const Instruction& i, Function function) const {
+        double* out = at(i.out);
+        if (i.b < 0) {
+            const double *a = at(i.a), b = constants[~i.b];
+#pragma GCC ivdep
+            for (uint32_t k = 0; k < lanes; ++k)
+                out[k] = function(a[k], b);
+        } else if (i.a < 0) {
+            const double *b = at(i.b), a = constants[~i.a];
+#pragma GCC ivdep
+            for (uint32_t k = 0; k < lanes; ++k)
+                out[k] = function(a, b[k]);
+        } else {
+            const double *a = at(i.a), *b = at(i.b);
+#pragma GCC ivdep
+            for (uint32_t k = 0; k < lanes; ++k)
+                out[k] = function(a[k], b[k]);
+        }
+    }
+    // The samples for which the instruction counts, and for which the condition holds, have failed.
+    template<class Condition> [[gnu::always_inline]] void fail(const Instruction& i, Condition condition) const {
+        const double *a = i.a < 0 ? nullptr : at(i.a), *b = i.b < 0 ? nullptr : at(i.b),
+                     *mask = i.mask < 0 ? nullptr : at(i.mask);
+        for (uint32_t k = 0; k < lanes; ++k)
+            if (condition(a ? a[k] : constants[~i.a], b ? b[k] : constants[~i.b]) && (!mask || mask[k] != 0))
+                failed[k] = 1;
+    }
+    bool isNone(int32_t mask) const {
+        const double* values = at(mask);
+        double any = 0;
+        for (uint32_t k = 0; k < lanes; ++k)
+            any += values[k];
+        return any == 0;
+    }
+};
+
+template<uint32_t lanes>
+[[gnu::always_inline]] inline void runBlock(const CBlock<lanes>& block, std::span<const Instruction> code) {
+    for (size_t next = 0; next < code.size();) {
+        const Instruction& i = code[next++];
+        switch (i.op) {
+        case Op::load:
+            std::fill_n(block.at(i.out), lanes, block.constants[~i.a]);
+            break;
+        case Op::add:
+            block.binary(i, [](double a, double b) { return a + b; });
+            break;
+        case Op::sub:
+            block.binary(i, [](double a, double b) { return a - b; });
+            break;
+        case Op::mul:
+            block.binary(i, [](double a, double b) { return a * b + 0.0; }); // An integer 0 has no sign.
+            break;
+        case Op::addReal:
+            block.binary(i, [](double a, double b) { return double(float(a + b)); });
+            break;
+        case Op::subReal:
+            block.binary(i, [](double a, double b) { return double(float(a - b)); });
+            break;
+        case Op::mulReal:
+            block.binary(i, [](double a, double b) { return double(float(a * b)); });
+            break;
+        case Op::mulWide:
+            block.binary(i, [](double a, double b) {
+                return psarithmetic::wrap(int64_t(uint64_t(toWide(a)) * uint64_t(toWide(b))));
+            });
+            break;
+        case Op::wrap:
+            block.unary(i, [](double a) { return psarithmetic::wrap(toWide(a)); });
+            break;
+        case Op::toReal:
+            block.unary(i, [](double a) { return double(float(a)); });
+            break;
+        case Op::div:
+            if (i.b >= 0)
+                block.fail(i, [](double, double b) { return float(b) == 0; });
+            block.binary(i, [](double a, double b) { return double(float(a) / float(b)); });
+            break;
+        case Op::idiv:
+            block.fail(i, [](double, double b) { return b == 0; });
+            block.binary(i, [](double a, double b) {
+                const int64_t by = toWide(b);
+                return psarithmetic::wrap(by ? toWide(a) / by : 0);
+            });
+            break;
+        case Op::mod:
+            block.fail(i, [](double, double b) { return b == 0; });
+            block.binary(i, [](double a, double b) {
+                const int64_t by = toWide(b);
+                return psarithmetic::wrap(by ? toWide(a) % by : 0);
+            });
+            break;
+        case Op::abs:
+            block.unary(i, [](double a) { return std::fabs(a); });
+            break;
+        case Op::ceiling:
+            block.unary(i, [](double a) { return double(std::ceil(float(a))); });
+            break;
+        case Op::floor:
+            block.unary(i, [](double a) { return double(std::floor(float(a))); });
+            break;
+        case Op::round:
+            block.unary(i, [](double a) { return double(std::round(float(a))); });
+            break;
+        case Op::truncate:
+            block.unary(i, [](double a) { return double(std::trunc(float(a))); });
+            break;
+        case Op::sqrt:
+            block.unary(i, [](double a) { return double(std::sqrt(float(a))); });
+            break;
+        case Op::sin:
+            block.unary(i, [](double a) { return double(std::sin(psarithmetic::angle(a))); });
+            break;
+        case Op::cos:
+            block.unary(i, [](double a) { return double(std::cos(psarithmetic::angle(a))); });
+            break;
+        case Op::atan:
+            block.fail(i, [](double a, double b) { return float(a) == 0 && float(b) == 0; });
+            block.binary(i, [](double a, double b) { return double(psarithmetic::arcTangent(float(a), float(b))); });
+            break;
+        case Op::exp:
+            block.binary(i, [](double a, double b) { return double(std::pow(float(a), float(b))); });
+            break;
+        case Op::ln:
+            block.unary(i, [](double a) { return double(psarithmetic::naturalLogarithm(float(a))); });
+            break;
+        case Op::log:
+            block.unary(i, [](double a) { return double(psarithmetic::commonLogarithm(float(a))); });
+            break;
+        case Op::cvi:
+            block.unary(i, [](double a) { return double(psarithmetic::clampToInteger(a)); });
+            break;
+        case Op::whole:
+            block.fail(i, [](double a, double) { return !psarithmetic::isWhole(a); });
+            block.unary(i, [](double a) { return psarithmetic::isWhole(a) ? a + 0.0 : 0; });
+            break;
+        case Op::eq:
+            block.binary(i, [](double a, double b) { return a == b ? 1.0 : 0.0; });
+            break;
+        case Op::ne:
+            block.binary(i, [](double a, double b) { return a == b ? 0.0 : 1.0; });
+            break;
+        case Op::gt:
+            block.binary(i, [](double a, double b) { return a > b ? 1.0 : 0.0; });
+            break;
+        case Op::ge:
+            block.binary(i, [](double a, double b) { return a >= b ? 1.0 : 0.0; });
+            break;
+        case Op::lt:
+            block.binary(i, [](double a, double b) { return a < b ? 1.0 : 0.0; });
+            break;
+        case Op::le:
+            block.binary(i, [](double a, double b) { return a <= b ? 1.0 : 0.0; });
+            break;
+        case Op::and_:
+            block.binary(i, [](double a, double b) { return double(toWide(a) & toWide(b)); });
+            break;
+        case Op::or_:
+            block.binary(i, [](double a, double b) { return double(toWide(a) | toWide(b)); });
+            break;
+        case Op::xor_:
+            block.binary(i, [](double a, double b) { return double(toWide(a) ^ toWide(b)); });
+            break;
+        case Op::not_:
+            block.unary(i, [](double a) { return double(~toWide(a)); });
+            break;
+        case Op::bitshift:
+            block.binary(i, [](double a, double b) {
+                return double(psarithmetic::shift(int32_t(toWide(a)), int32_t(toWide(b))));
+            });
+            break;
+        case Op::both:
+            block.binary(i, [](double a, double b) { return a != 0 && b != 0 ? 1.0 : 0.0; });
+            break;
+        case Op::butNot:
+            block.binary(i, [](double a, double b) { return a != 0 && b == 0 ? 1.0 : 0.0; });
+            break;
+        case Op::isFalse:
+            block.unary(i, [](double a) { return 1 - a; });
+            break;
+        case Op::select: {
+            const double* mask = block.at(i.mask);
+            double* out = block.at(i.out);
+            const double *a = block.at(i.a), *b = block.at(i.b);
+#pragma GCC ivdep
+            for (uint32_t k = 0; k < lanes; ++k)
+                out[k] = mask[k] != 0 ? a[k] : b[k];
+            break;
+        }
+        case Op::skip:
+            if (block.isNone(i.mask))
+                next = size_t(i.out);
+            break;
+        }
+    }
+}
+
+void runOne(const CBlock<1>& block, std::span<const Instruction> code) { runBlock(block, code); }
+VEXA_VECTOR_CLONES void runMany(const CBlock<CPSCompiledProgram::blockSize>& block, std::span<const Instruction> code) {
+    runBlock(block, code);
+}
+
+} // namespace
+
+class CPSCompiler {
+public:
+    // Throws CRefusal for what must be interpreted.
+    struct CRefusal {};
+
+    CPSCompiler(const CPSProgram& program, uint32_t inputs, CPSCompiledProgram& result)
+        : m_result(result), m_left(mostRunsOfElement * size_t(program.end() - program.begin())) {
+        for (uint32_t i = 0; i < inputs; ++i)
+            m_stack.push_back({Kind::real, int32_t(m_registers++)});
+        m_result.m_inputs = inputs;
+        compile(program.begin(), program.end());
+    }
+
+    void finish(uint32_t outputs) {
+        if (m_stack.size() < outputs)
+            throw CRefusal();
+        for (size_t i = m_stack.size() - outputs; i < m_stack.size(); ++i) {
+            if (m_stack[i].kind == Kind::procedure)
+                throw CRefusal();
+            m_result.m_results.push_back(inRegister(m_stack[i]));
+        }
+        assignRegisters();
+    }
+
+private:
+    // `number` is an integer for some samples, and a real for others.
+    enum class Kind : uint8_t { integer, real, number, boolean, procedure };
+    struct Value {
+        Kind kind;
+        int32_t place = 0; // a register, or a constant if it is negative
+        double most = 0;   // No integer has a larger magnitude.
+        const CPSValue* body = nullptr;
+        const CPSValue* end = nullptr;
+
+        bool isNumber() const { return kind <= Kind::number; }
+        bool mayBeInteger() const { return kind == Kind::integer || kind == Kind::number; }
+    };
+    static constexpr size_t mostRunsOfElement = 10, largestStack = 1000;
+
+    static void require(bool condition) {
+        if (!condition)
+            throw CRefusal();
+    }
+
+    void push(const Value& value) {
+        require(m_stack.size() < largestStack);
+        m_stack.push_back(value);
+    }
+    Value pop() {
+        require(!m_stack.empty());
+        const Value value = m_stack.back();
+        m_stack.pop_back();
+        return value;
+    }
+    Value popNumber() {
+        const Value value = pop();
+        require(value.isNumber());
+        return value;
+    }
+    // The element must stand in the program as a number.
+    int32_t popConstant() {
+        const Value value = popNumber();
+        require(value.place < 0);
+        const double number = m_result.m_constants[size_t(~value.place)];
+        require(psarithmetic::isWhole(number));
+        return int32_t(number);
+    }
+    Value popInteger() {
+        Value value = popNumber();
+        if (value.kind != Kind::integer)
+            value.place = emit(Op::whole, inRegister(value));
+        return {Kind::integer, value.place, mostInteger};
+    }
+
+    int32_t constant(double value) {
+        m_result.m_constants.push_back(value);
+        return ~int32_t(m_result.m_constants.size() - 1);
+    }
+    int32_t emit(Op op, int32_t a, int32_t b = 0) {
+        m_result.m_code.push_back({op, m_registers, a, b, m_mask});
+        return m_registers++;
+    }
+    int32_t inRegister(const Value& value) { return value.place < 0 ? emit(Op::load, value.place) : value.place; }
+    int32_t binary(Op op, const Value& a, const Value& b) {
+        return emit(op, a.place < 0 && b.place < 0 ? inRegister(a) : a.place, b.place);
+    }
+
+    void compile(const CPSValue* next, const CPSValue* end) {
+        while (next != end) {
+            require(m_left-- != 0);
+            const CPSValue& element = *next++;
+            switch (element.kind) {
+            case CPSValue::op:
+                compile(PSOperator(int(element.number)));
+                break;
+            case CPSValue::integer:
+                push({Kind::integer, constant(element.number), std::fabs(element.number)});
+                break;
+            case CPSValue::real:
+                push({Kind::real, constant(element.number)});
+                break;
+            case CPSValue::boolean:
+                push({Kind::boolean, constant(element.number)});
+                break;
+            case CPSValue::procedure:
+                push({Kind::procedure, 0, 0, next, next + element.length});
+                next += element.length;
+                break;
+            default:
+                throw CRefusal();
+            }
+        }
+    }
+
+    void compile(PSOperator op) {
+        if (op < PSOperator::sqrt)
+            compileArithmetic(op);
+        else if (op < PSOperator::eq)
+            compileRealFunction(op);
+        else if (op < PSOperator::pop)
+            compileLogic(op);
+        else
+            compileStackOperator(op);
+    }
+
+    void compileArithmetic(PSOperator op) {
+        if (op == PSOperator::add || op == PSOperator::sub || op == PSOperator::mul)
+            return compileSum(op);
+        if (op == PSOperator::div) {
+            const Value b = popNumber(), a = popNumber();
+            require(b.place >= 0 || float(m_result.m_constants[size_t(~b.place)]) != 0);
+            return push({Kind::real, binary(Op::div, a, b)});
+        }
+        if (op == PSOperator::idiv || op == PSOperator::mod) {
+            const Value b = popInteger(), a = popInteger();
+            return push({Kind::integer, binary(op == PSOperator::idiv ? Op::idiv : Op::mod, a, b), mostInteger});
+        }
+        const Value a = popNumber();
+        if (a.kind == Kind::integer && op >= PSOperator::ceiling)
+            return push(a);
+        require(a.kind != Kind::number || a.most <= mostExact);
+        int32_t place = 0;
+        switch (op) {
+        case PSOperator::neg:
+            place = emit(Op::sub, constant(a.kind == Kind::real ? -0.0 : 0.0), inRegister(a));
+            break;
+        case PSOperator::abs:
+            place = emit(Op::abs, inRegister(a));
+            break;
+        case PSOperator::ceiling:
+            place = emit(Op::ceiling, inRegister(a));
+            break;
+        case PSOperator::floor:
+            place = emit(Op::floor, inRegister(a));
+            break;
+        case PSOperator::round:
+            place = emit(Op::round, inRegister(a));
+            break;
+        case PSOperator::truncate:
+            place = emit(Op::truncate, inRegister(a));
+            break;
+        default:
+            throw CRefusal();
+        }
+        if (a.kind == Kind::integer)
+            place = emit(Op::wrap, place);
+        else if (op < PSOperator::ceiling)
+            place = emit(Op::toReal, place);
+        push({a.kind, place, a.most});
+    }
+
+    void compileSum(PSOperator op) {
+        const Value b = popNumber(), a = popNumber();
+        const bool isProduct = op == PSOperator::mul;
+        if (!a.mayBeInteger() || !b.mayBeInteger())
+            return push({Kind::real, binary(realOf(op), a, b)});
+        const double most = isProduct ? a.most * b.most : a.most + b.most;
+        if (a.kind == Kind::number || b.kind == Kind::number) {
+            // Integers of this size come out the same if they are taken for reals.
+            require(most <= mostExact);
+            return push({Kind::number, binary(realOf(op), a, b), most});
+        }
+        if (most < mostInteger)
+            return push({Kind::integer, binary(plainOf(op), a, b), most});
+        if (isProduct)
+            return push({Kind::integer, binary(Op::mulWide, a, b), mostInteger});
+        push({Kind::integer, emit(Op::wrap, binary(plainOf(op), a, b)), mostInteger});
+    }
+    static Op realOf(PSOperator op) {
+        return op == PSOperator::add ? Op::addReal : op == PSOperator::sub ? Op::subReal : Op::mulReal;
+    }
+    static Op plainOf(PSOperator op) {
+        return op == PSOperator::add ? Op::add : op == PSOperator::sub ? Op::sub : Op::mul;
+    }
+
+    void compileRealFunction(PSOperator op) {
+        if (op == PSOperator::atan || op == PSOperator::exp) {
+            const Value b = popNumber(), a = popNumber();
+            return push({Kind::real, binary(op == PSOperator::atan ? Op::atan : Op::exp, a, b)});
+        }
+        const int32_t a = inRegister(popNumber());
+        switch (op) {
+        case PSOperator::sqrt:
+            return push({Kind::real, emit(Op::sqrt, a)});
+        case PSOperator::sin:
+            return push({Kind::real, emit(Op::sin, a)});
+        case PSOperator::cos:
+            return push({Kind::real, emit(Op::cos, a)});
+        case PSOperator::ln:
+            return push({Kind::real, emit(Op::ln, a)});
+        case PSOperator::log:
+            return push({Kind::real, emit(Op::log, a)});
+        case PSOperator::cvi:
+            return push({Kind::integer, emit(Op::cvi, a), mostInteger});
+        case PSOperator::cvr:
+            return push({Kind::real, emit(Op::toReal, a)});
+        default:
+            throw CRefusal();
+        }
+    }
+
+    void compileLogic(PSOperator op) {
+        switch (op) {
+        case PSOperator::eq:
+        case PSOperator::ne: {
+            const Value b = pop(), a = pop();
+            require(a.isNumber() ? b.isNumber() : a.kind == Kind::boolean && b.kind == Kind::boolean);
+            return push({Kind::boolean, binary(op == PSOperator::eq ? Op::eq : Op::ne, a, b)});
+        }
+        case PSOperator::gt:
+        case PSOperator::ge:
+        case PSOperator::lt:
+        case PSOperator::le: {
+            constexpr Op ops[] = {Op::gt, Op::ge, Op::lt, Op::le};
+            const Value b = popNumber(), a = popNumber();
+            return push({Kind::boolean, binary(ops[int(op) - int(PSOperator::gt)], a, b)});
+        }
+        case PSOperator::and_:
+        case PSOperator::or_:
+        case PSOperator::xor_: {
+            constexpr Op ops[] = {Op::and_, Op::or_, Op::xor_};
+            const Value b = pop(), a = pop();
+            require(a.kind == b.kind && (a.kind == Kind::integer || a.kind == Kind::boolean));
+            return push({a.kind, binary(ops[int(op) - int(PSOperator::and_)], a, b), mostInteger});
+        }
+        case PSOperator::not_: {
+            const Value a = pop();
+            require(a.kind == Kind::integer || a.kind == Kind::boolean);
+            return push({a.kind, emit(a.kind == Kind::boolean ? Op::isFalse : Op::not_, inRegister(a)), mostInteger});
+        }
+        case PSOperator::bitshift: {
+            const Value places = popInteger(), value = popInteger();
+            return push({Kind::integer, binary(Op::bitshift, value, places), mostInteger});
+        }
+        case PSOperator::true_:
+        case PSOperator::false_:
+            return push({Kind::boolean, constant(op == PSOperator::true_)});
+        case PSOperator::if_:
+            return compileBranches(pop(), std::nullopt);
+        case PSOperator::ifelse: {
+            const Value otherwise = pop();
+            return compileBranches(pop(), otherwise);
+        }
+        default:
+            throw CRefusal();
+        }
+    }
+
+    void compileBranches(const Value& procedure, const std::optional<Value>& otherwise) {
+        const Value condition = pop();
+        require(condition.kind == Kind::boolean && procedure.kind == Kind::procedure &&
+                (!otherwise || otherwise->kind == Kind::procedure));
+        const int32_t truth = inRegister(condition), outer = m_mask;
+        std::vector<Value> before = m_stack;
+        m_mask = outer < 0 ? truth : emit(Op::both, truth, outer);
+        compileBranch(procedure);
+        std::swap(m_stack, before);
+        m_mask = outer;
+        if (otherwise) {
+            m_mask = outer < 0 ? emit(Op::isFalse, truth) : emit(Op::butNot, outer, truth);
+            compileBranch(*otherwise);
+            m_mask = outer;
+        }
+        // A deep stack that many branches turn around would make more code than it is worth.
+        require(before.size() == m_stack.size() && m_stack.size() <= m_joinsLeft);
+        m_joinsLeft -= m_stack.size();
+        for (size_t i = 0; i < m_stack.size(); ++i)
+            m_stack[i] = join(truth, before[i], m_stack[i]);
+    }
+    void compileBranch(const Value& procedure) {
+        const size_t start = m_result.m_code.size();
+        m_result.m_code.push_back({Op::skip, 0, 0, 0, m_mask});
+        compile(procedure.body, procedure.end);
+        m_result.m_code[start].out = int32_t(m_result.m_code.size());
+    }
+    Value join(int32_t truth, const Value& a, const Value& b) {
+        if (a.kind == Kind::procedure || b.kind == Kind::procedure) {
+            require(a.kind == b.kind && a.body == b.body);
+            return a;
+        }
+        if (a.place == b.place && a.kind == b.kind)
+            return a;
+        require(a.kind == b.kind || (a.isNumber() && b.isNumber()));
+        const int32_t first = inRegister(a), second = inRegister(b);
+        m_result.m_code.push_back({Op::select, m_registers, first, second, truth});
+        return {a.kind == b.kind ? a.kind : Kind::number, m_registers++, std::max(a.most, b.most)};
+    }
+
+    void compileStackOperator(PSOperator op) {
+        switch (op) {
+        case PSOperator::pop:
+            pop();
+            return;
+        case PSOperator::exch:
+            require(m_stack.size() >= 2);
+            std::swap(m_stack.back(), m_stack[m_stack.size() - 2]);
+            return;
+        case PSOperator::dup:
+            require(!m_stack.empty());
+            return push(Value(m_stack.back()));
+        case PSOperator::copy: {
+            require(!m_stack.empty() && m_stack.back().kind == Kind::integer);
+            const int32_t count = popConstant();
+            require(count >= 0 && size_t(count) <= m_stack.size());
+            for (int32_t i = 0; i < count; ++i)
+                push(Value(m_stack[m_stack.size() - size_t(count)]));
+            return;
+        }
+        case PSOperator::index: {
+            const int32_t depth = popConstant();
+            require(depth >= 0 && size_t(depth) < m_stack.size());
+            return push(Value(m_stack[m_stack.size() - 1 - size_t(depth)]));
+        }
+        case PSOperator::roll: {
+            int64_t places = popConstant();
+            const int32_t count = popConstant();
+            require(count >= 0 && size_t(count) <= m_stack.size());
+            if (count == 0)
+                return;
+            places = (places % count + count) % count;
+            std::rotate(m_stack.end() - count, m_stack.end() - places, m_stack.end());
+            return;
+        }
+        default:
+            throw CRefusal();
+        }
+    }
+
+    // So far each instruction has a register of its own. Few are in use at a time, and those should stay in the
+    // processor's cache.
+    void assignRegisters() {
+        std::vector<Instruction>& code = m_result.m_code;
+        std::vector<size_t> lastUse(size_t(m_registers), 0);
+        const auto forOperands = [](Instruction& i, auto&& use) {
+            if (i.mask >= 0)
+                use(i.mask);
+            if (i.op == Op::skip || i.op == Op::load)
+                return;
+            if (i.a >= 0)
+                use(i.a);
+            if (i.b >= 0 && isBinary(i.op))
+                use(i.b);
+        };
+        for (size_t at = 0; at < code.size(); ++at)
+            forOperands(code[at], [&](int32_t& place) { lastUse[size_t(place)] = at; });
+        for (const int32_t place : m_result.m_results)
+            lastUse[size_t(place)] = code.size();
+        std::vector<int32_t> assigned(size_t(m_registers), -1), free;
+        int32_t count = int32_t(m_result.m_inputs);
+        for (int32_t i = 0; i < count; ++i)
+            assigned[size_t(i)] = i;
+        for (size_t at = 0; at < code.size(); ++at) {
+            Instruction& i = code[at];
+            forOperands(i, [&](int32_t& place) {
+                const auto old = size_t(place);
+                place = assigned[old];
+                if (lastUse[old] == at) {
+                    lastUse[old] = SIZE_MAX; // It may be the other operand, too.
+                    free.push_back(place);
+                }
+            });
+            if (i.op == Op::skip)
+                continue;
+            const auto old = size_t(i.out);
+            if (free.empty())
+                free.push_back(count++);
+            i.out = assigned[old] = free.back();
+            free.pop_back();
+            if (lastUse[old] == 0) // Nobody uses the result.
+                free.push_back(i.out);
+        }
+        for (int32_t& place : m_result.m_results)
+            place = assigned[size_t(place)];
+        m_result.m_registers = uint32_t(count);
+    }
+    static bool isBinary(Op op) {
+        return op == Op::select || (op >= Op::add && op <= Op::mulWide) || (op >= Op::div && op <= Op::mod) ||
+               op == Op::atan || op == Op::exp || (op >= Op::eq && op <= Op::xor_) ||
+               (op >= Op::bitshift && op <= Op::butNot);
+    }
+
+    CPSCompiledProgram& m_result;
+    size_t m_left; // So many elements may still run.
+    size_t m_joinsLeft = 1 << 18;
+    std::vector<Value> m_stack;
+    int32_t m_registers = 0;
+    int32_t m_mask = -1;
+};
+
+std::unique_ptr<const CPSCompiledProgram> CPSCompiledProgram::compile(const CPSProgram& program, uint32_t inputs,
+                                                                      uint32_t outputs) {
+    auto result = std::make_unique<CPSCompiledProgram>();
+    try {
+        CPSCompiler(program, inputs, *result).finish(outputs);
+        return result;
+    } catch (const CPSCompiler::CRefusal&) {
+        return nullptr;
+    }
+}
+
+template<uint32_t lanes, class Run>
+static void runLanes(uint32_t count, uint32_t inputs, std::span<const int32_t> results, double* registers,
+                     const double* constants, const float* in, float* out, bool* failed, Run run) {
+    double failures[lanes] = {};
+    for (uint32_t k = 0; k < lanes; ++k) {
+        const float* sample = in + size_t(std::min(k, count - 1)) * inputs;
+        for (uint32_t i = 0; i < inputs; ++i)
+            registers[i * lanes + k] = sample[i];
+    }
+    run(CBlock<lanes>{registers, constants, failures});
+    for (uint32_t k = 0; k < count; ++k) {
+        for (const int32_t place : results)
+            *out++ = float(registers[size_t(place) * lanes + k]);
+        failed[k] = failures[k] != 0;
+    }
+}
+
+void CPSCompiledProgram::run(uint32_t count, const float* inputs, float* outputs, bool* failed) const {
+    constexpr uint32_t few = 3, room = 256;
+    if (count <= few && m_registers <= room) {
+        std::array<double, room> registers;
+        std::fill_n(registers.begin(), m_registers, 0.0);
+        for (uint32_t i = 0; i < count; ++i, inputs += m_inputs, outputs += m_results.size())
+            runLanes<1>(1, m_inputs, m_results, registers.data(), m_constants.data(), inputs, outputs, failed + i,
+                        [this](const CBlock<1>& block) { runOne(block, m_code); });
+        return;
+    }
+    std::vector<double> registers(size_t(m_registers) * blockSize);
+    runLanes<blockSize>(count, m_inputs, m_results, registers.data(), m_constants.data(), inputs, outputs, failed,
+                        [this](const CBlock<blockSize>& block) { runMany(block, m_code); });
+}
+
+} // namespace DIZ
