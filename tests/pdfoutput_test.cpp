@@ -447,7 +447,9 @@ TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
 
 TEST_F(PDFOutput, fileThatCannotBeUpdatedIsWrittenAnew) {
     const std::string sound = Source{redCorner}.bytes();
-    for (const std::string& original : {"junk\n" + sound, sound.substr(0, sound.find("startxref"))}) {
+    std::string pageAsTree = sound;
+    pageAsTree.replace(pageAsTree.find("/Pages 2"), 8, "/Pages 3");
+    for (const std::string& original : {"junk\n" + sound, sound.substr(0, sound.find("startxref")), pageAsTree}) {
         const PDFFile file = write(open(original), {{"incrementaloutput", "true"}});
         EXPECT_EQ(file.complaints(), "");
         EXPECT_LACKS(file.bytes, "/Prev");

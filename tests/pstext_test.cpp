@@ -202,6 +202,9 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
            {"{ 4 0 0 0 2 2 setcachedevice 8 8 true [ 4 0 0 4 0 0 ] { <c0> } imagemask } type3 (a) show picture",
             "................ ................ #............... #..............."},
            {"{ 4 0 0 0 3 3 setcachedevice gsave 1 1 2 3 rectfill } type3 (aa) box", "1 1 7 4"},
+           {"{ 2 3 scale 2 0 0 0 1 1 setcachedevice 0 0 1 1 rectfill } type3 (aa) dup width show picture",
+            "8 ................ ##..##.......... ##..##.......... ##..##.........."},
+           {"{ 2 3 scale 2 0 setcharwidth 0 0 1 1 rectfill } type3 (aa) width", "8"},
            {"{ 4 0 setcharwidth 2 setlinewidth 0 0 moveto 3 0 lineto stroke } type3 (a) true charpath pathbbox "
             "tell tell tell tell",
             "1 3 -1 0"},
@@ -428,6 +431,7 @@ TEST(CidFonts, metricsAreInTheUnitsOfTheGlyphs) {
             {{"/Unused 0 with f /CDevProc get 6 get =", "-1000 0 -1000"},
              {"/CDevProc { pop pop pop pop pop 0 -800 7 index 2 div 880 } with", "-800 0"},
              {"/CDevProc { 5 { pop } repeat 0 -600 0 0 } with", "-600 0"},
+             {"/Metrics2 << 0 [ 0 -700 250 880 ] >> with", "-700 0"},
              {"/Metrics2 << 0 [ 0 -700 250 880 ] >> /CDevProc { pop } with", "-700 0"}},
             cidFont + matrices +
                 R"( /sized { dup null ne { /s exch def [ s 0 0 s 0 0 ] } if } def /part exch sized def /whole exch sized def

@@ -362,8 +362,9 @@ void CCFFFont::readCharset(const Reader& file) {
         m_cids = std::move(values);
         return;
     }
+    // A glyph whose name the font lacks is shown all the same, under another one.
     for (uint16_t sid : values)
-        m_glyphNames.push_back(getStringForSID(sid));
+        m_glyphNames.push_back(sid < standardCount + m_strings.size() ? getStringForSID(sid) : ".notdef");
     renameDuplicates();
 }
 

@@ -114,9 +114,9 @@ TEST_F(FontFiles, tablesComeBackAsTheyWere) {
 
 TEST_F(FontFiles, rangesOfCharacters) {
     uint32_t unicode[4], pages[2];
-    Font::getUnicodeRanges({{0x41, 1}, {0xe9, 2}, {0x100, 3}, {0x4e00, 4}}, unicode);
+    Font::getUnicodeRanges({{0x41, 1}, {0xe9, 2}, {0x100, 3}, {0x27c1, 4}, {0x4e00, 5}}, unicode);
     EXPECT_EQ(unicode[0], 7u);
-    EXPECT_EQ(unicode[1], 1u << (59 - 32));
+    EXPECT_EQ(unicode[1], 1u << (59 - 32) | 1u << (38 - 32));
     Font::getCodePageRanges({{0x41, 1}}, pages);
     EXPECT_EQ(pages[0], 1u);
     EXPECT_EQ(pages[1], 0u);
@@ -166,13 +166,14 @@ TEST_F(FontFiles, glyphsWithoutNamesGetSome) {
     CCFFFont font;
     font.initFromData(tableOf(sans, tagOf("CFF ")));
     CEDLString data = font.write();
-    // The font gets another charset at its end, which names only the first glyph after .notdef.
+    // The font gets another charset at its end, which names only the first glyph after .notdef, and gives the next a
+    // name that the font lacks.
     constexpr char longInteger = 29, charset = 15;
     size_t entry = 0;
     while (data[entry] != longInteger || data[entry + 5] != charset)
         ++entry;
     dizWriteInteger(&data[entry + 1], uint32_t(data.size()), dizBigEndian);
-    data += CEDLString("\1\0\1\0", 4);
+    data += CEDLString("\1\0\1\0\xff\xf0\0", 7);
 
     CCFFFont damaged;
     damaged.initFromData(data);

@@ -6,9 +6,11 @@
 #include "common/libfont/glyphnames.h"
 #include "common/libfont/namerecords.h"
 #include "controller/edlerror.h"
+#include "controller/values/edlhash.h"
 #include "dom/resources/domsfnt.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <set>
 
@@ -304,11 +306,22 @@ private:
         std::set<CEDLString> taken;
         for (size_t glyph = 0; glyph < names.size(); ++glyph) {
             if (names[glyph] != asPostScriptName(names[glyph]) || taken.contains(names[glyph]))
-                names[glyph] = "gid" + std::to_string(glyph);
+                names[glyph] = inventName(glyph);
             while (!taken.insert(names[glyph]).second)
                 names[glyph] += '_';
         }
         return names;
+    }
+
+    // Subsets of one font number a glyph differently, but give it the same outline. With the same name it stays the
+    // same glyph when they are merged, and so do the accented letters that it is a part of.
+    CEDLString inventName(size_t glyph) const {
+        const std::span<const uint8_t> outline = m_parts.outlines[glyph];
+        if (outline.empty())
+            return "gid" + std::to_string(glyph);
+        char name[16];
+        std::snprintf(name, sizeof name, "shape%08x", hashlittle(outline.data(), outline.size(), 0));
+        return name;
     }
 
     const CFontParts& m_parts;

@@ -102,7 +102,6 @@ private:
 
     // Merging. A budget bounds what comparing nested components may cost.
     bool glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs) const;
-    bool glyphsEqual(const COTFFont& other, const COTFGlyph& own, const COTFGlyph& theirs, int& budget) const;
     bool componentsEqual(const COTFFont& other, const COTFGlyph& own, const COTFGlyph& theirs, int& budget) const;
     bool cffFontsAreCompatible(const CCFFFont& other) const;
     uint16_t mergeGlyph(const COTFFont& other, uint16_t glyph, CGlyphMap& merged, int depth);

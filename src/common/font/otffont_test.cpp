@@ -1,6 +1,7 @@
 // Fonts taken apart, changed and built anew: what is left of them must look as before, to us and to others.
 #include "common/font/otffont.h"
 
+#include "common/font/otfcompleter.h"
 #include "common/font/otfpackager.h"
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
@@ -16,6 +17,7 @@
 #include "dom/domtest.h"
 #include "drunvexa/idrunvexa.h"
 
+#include <deque>
 #include <filesystem>
 #include <random>
 
@@ -207,6 +209,47 @@ TEST_F(FontModel, subsetsBecomeOneFontAgain) {
     }
     shared_ptr<COTFFont> sans = load(openBytes(readFile(fonts[1].file)));
     EXPECT_FALSE(sans->fontsAreCompatible(*load(openBytes(readFile(fonts[0].file)))));
+}
+
+// A font in a document has names only for its characters. The parts of an accented letter may have none.
+TEST_F(FontModel, subsetsWithUnnamedComponentsBecomeOneFontAgain) {
+    using DIZ::Font::tagOf;
+    const Font font = openBytes(readFile(fonts[0].file));
+    const auto embedded = [&](std::initializer_list<uint32_t> codes) {
+        const shared_ptr<COTFFont> model = load(font);
+        COTFFont::CGlyphMap map;
+        model->subsetAndRenumberGlyphs(glyphsOf(*model, codes), map);
+        const auto tables = build(*model)->getFontOpenTypeTableAccessor(0);
+        CFontParts parts;
+        std::vector<std::unique_ptr<DIZ::Font::TTBlobTable>> kept;
+        for (const uint32_t tag :
+             {tagOf("head"), tagOf("maxp"), tagOf("glyf"), tagOf("cvt "), tagOf("fpgm"), tagOf("prep")}) {
+            DIZ::Font::TTTable& table = *kept.emplace_back(readTableBlob(tables, tag));
+            parts.tables[tag] = {table.getStorage(), size_t(table.getPackedSize())};
+        }
+        parts.unitsPerEm = 2048;
+        parts.glyphNames.resize(model->getNumGlyphs());
+        std::deque<CEDLString> outlines;
+        for (uint16_t i = 0; i < model->getNumGlyphs(); ++i) {
+            const CEDLString& data = outlines.emplace_back(model->getGlyph(i).getGlyphData());
+            parts.outlines.emplace_back(reinterpret_cast<const uint8_t*>(data.data()), data.size());
+            const DIZ::Font::TTMetric& metric = model->getGlyph(i).horizontal;
+            parts.glyphs.push_back({metric.advance, metric.sideBearing, 0, 0, 1000, 1000});
+        }
+        for (const uint32_t code : codes)
+            parts.characters[code] = model->getGlyphForCode(code);
+        return load(openBytes(completeOpenTypeFont(parts)));
+    };
+    const shared_ptr<COTFFont> one = embedded({'A', 0xc4}), other = embedded({'B', 0xc4, 0xd6});
+    ASSERT_TRUE(one->fontsAreCompatible(*other));
+    const uint16_t before = one->getNumGlyphs();
+    COTFFont::CGlyphMap merged;
+    one->mergeFont(*other, merged);
+    EXPECT_EQ(merged.at(other->getGlyphForCode(0xc4)), one->getGlyphForCode(0xc4));
+    EXPECT_EQ(one->getNumGlyphs(), before + 4) << "B, O with its accent, and both as parts, but no second accent";
+    const Font both = build(*one);
+    for (const uint32_t code : {0xc4, 0xd6})
+        expectSameGlyph(font, load(font)->getGlyphForCode(code), both, one->getGlyphForCode(code));
 }
 
 // The font has K where it is written downwards instead of A, and W instead of B.

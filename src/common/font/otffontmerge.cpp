@@ -59,16 +59,15 @@ void mergeHeader(Font::TTHeaderFields& own, const Font::TTHeaderFields& other) {
 
 // ---- Equal glyphs
 
+// Components only lend their outlines. A subset often names one after its character, and the next has no name for it.
 bool COTFFont::componentsEqual(const COTFFont& other, const COTFGlyph& own, const COTFGlyph& theirs,
                                int& budget) const {
     return std::equal(own.components.begin(), own.components.end(), theirs.components.begin(), theirs.components.end(),
                       [&](uint16_t a, uint16_t b) {
-                          return a < m_glyphs.size() && b < other.m_glyphs.size() &&
-                                 glyphsEqual(other, *m_glyphs[a], *other.m_glyphs[b], budget);
+                          return --budget > 0 && a < m_glyphs.size() && b < other.m_glyphs.size() &&
+                                 m_glyphs[a]->looksLike(*other.m_glyphs[b]) &&
+                                 componentsEqual(other, *m_glyphs[a], *other.m_glyphs[b], budget);
                       });
-}
-bool COTFFont::glyphsEqual(const COTFFont& other, const COTFGlyph& own, const COTFGlyph& theirs, int& budget) const {
-    return --budget > 0 && own.isEqualTo(theirs) && componentsEqual(other, own, theirs, budget);
 }
 bool COTFFont::glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs) const {
     if (own >= m_glyphs.size() || theirs >= other.m_glyphs.size()) {
@@ -76,7 +75,8 @@ bool COTFFont::glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs)
         return false;
     }
     int budget = comparisons;
-    return glyphsEqual(other, *m_glyphs[own], *other.m_glyphs[theirs], budget);
+    return m_glyphs[own]->isEqualTo(*other.m_glyphs[theirs]) &&
+           componentsEqual(other, *m_glyphs[own], *other.m_glyphs[theirs], budget);
 }
 
 // ---- Fonts that fit together

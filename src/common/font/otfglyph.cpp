@@ -125,9 +125,12 @@ CEDLString COTFGlyph::getGlyphData() const {
 }
 
 bool COTFGlyph::isEqualTo(const COTFGlyph& other) const {
-    return type == other.type && hash == other.hash && hasSameMetrics(other) && data == other.data &&
-           name == other.name && verticalOriginY == other.verticalOriginY && fdIndex == other.fdIndex &&
-           (!cidHasMeaning || cid == other.cid);
+    return hash == other.hash && looksLike(other) && name == other.name && (!cidHasMeaning || cid == other.cid);
+}
+
+bool COTFGlyph::looksLike(const COTFGlyph& other) const {
+    return type == other.type && hasSameMetrics(other) && data == other.data &&
+           verticalOriginY == other.verticalOriginY && fdIndex == other.fdIndex;
 }
 
 bool COTFGlyph::hasSameMetrics(const COTFGlyph& other) const {

@@ -27,6 +27,7 @@ public:
     bool isEmpty() const { return data.empty() || (type != eTrueType && data == "\x0e"); }
     // The components themselves are not compared, because their glyphs belong to the fonts.
     bool isEqualTo(const COTFGlyph& other) const;
+    bool looksLike(const COTFGlyph& other) const; // This ignores the names and CIDs.
     bool hasSameMetrics(const COTFGlyph& other) const;
 
     void setGlyphName(const CEDLString& newName);

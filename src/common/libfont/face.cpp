@@ -12,6 +12,7 @@
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/resources/domfonttype3.h"
 
+#include FT_ADVANCES_H
 #include FT_CID_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
@@ -223,16 +224,20 @@ private:
 
     Metrics readMetrics(uint16_t glyph) {
         char name[129] = "";
-        Metrics metrics;
+        Metrics metrics{};
         {
             std::lock_guard lock(m_lock);
             auto known = m_metrics.find(glyph);
             if (known != m_metrics.end())
                 return known->second;
-            // Documents name glyphs that their fonts lack, and damaged ones: those are empty.
+            // Documents name glyphs that their fonts lack, and damaged ones: those are empty. The damaged ones still
+            // have their place in the line.
             if (loadGlyph(glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_IGNORE_GLOBAL_ADVANCE_WIDTH |
-                                     FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN))
-                return m_metrics[glyph] = {};
+                                     FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN)) {
+                if (!m_cids.empty() || FT_Get_Advance(m_face, glyph, FT_LOAD_NO_SCALE, &metrics.xAdvance))
+                    metrics.xAdvance = 0;
+                return m_metrics[glyph] = metrics;
+            }
             FT_GlyphSlot slot = m_face->glyph;
             // The linear advance hasn't been through the matrix of the glyph's Font DICT.
             metrics = {slot->metrics, m_cids.empty() ? slot->linearHoriAdvance : slot->metrics.horiAdvance,

@@ -18,9 +18,13 @@
 #include "dom/paint/domgradient.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/resources/domimage.h"
+#include "dom/resources/domsfnt.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/domshading.h"
+#include "common/font/cfffont.h"
+#include "common/font/otfcompleter.h"
+#include "common/libfont/fieldstream.h"
 #include "common/libpack/imagecodec.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -564,6 +568,41 @@ TEST_F(DOMAdapterTest, paintsText) {
                           "...............#######........\n"
                           "..............................\n");
     EXPECT_EQ(m_messages, "");
+}
+
+// Other readers refuse a letter when an operator lacks its operands, even if that comes behind the whole outline.
+TEST_F(DOMAdapterTest, damagedLettersAreStrokedAsTheyAreFilled) {
+    constexpr uint32_t tag = DIZ::Font::tagOf("CFF ");
+    const auto table = readTableBlob(dynamicCast<IDOMFontOpenType>(loadSans())->getFontOpenTypeTableAccessor(0), tag);
+    const auto drawSquare = [&](const CEDLString& end) {
+        CCFFFont program;
+        program.initFromData({reinterpret_cast<const char*>(table->getStorage()), size_t(table->getPackedSize())});
+        program.clearGlyphs();
+        program.addGlyph("\x0e", ".notdef");
+        const CEDLString zero = "\x8b", side = "\x1c\x01\xf4", back = "\x1c\xfe\x0c";
+        program.addGlyph(zero + "\x16" + side + "\x06" + side + "\x07" + back + "\x06" + end, "A");
+        const CEDLString written = program.write();
+        CFontParts parts;
+        parts.tables[tag] = {reinterpret_cast<const uint8_t*>(written.data()), written.size()};
+        parts.glyphs.resize(2, {500, 0, 0, 0, 500, 500});
+        parts.characters['A'] = 1;
+        const CEDLString file = completeOpenTypeFont(parts);
+        const shared_ptr<IDOMFont> font = IDOMFontOpenType::create(
+            factory, IInputStream::createFromMemory(factory, file.data(), int64_t(file.size()), true, false));
+
+        IDOMCharPathGroup::Data stroked;
+        stroked.strokePath = IDOMPathNode::createStroked(factory, path("M 0,0"), rgb(0, 0, 0));
+        const auto outline = createFromRecord<IDOMCharPathGroup>(factory, classid::CDOMCharPathGroup, stroked);
+        const auto letter = IDOMGlyphs::create(factory, u"A", 8, Point{1, 5}, nullptr, font);
+        letter->setCharPathMode(true);
+        outline->appendChild(letter);
+        const auto page = IDOMFixedPage::create(factory, 6, 6);
+        page->appendChild(outline);
+        return draw(page);
+    };
+    const std::string square = drawSquare("\x0e");
+    EXPECT_NE(square.find('#'), square.npos);
+    EXPECT_EQ(drawSquare("\x15\x0e"), square);
 }
 
 TEST_F(DOMAdapterTest, textThatCannotBeDrawnIsLeftOutAndTold) {

@@ -58,15 +58,9 @@ public:
         : m_library(IFontLibrary::create(factory)), m_font(std::move(font)), m_face(face) {}
 
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override {
+        if (out.worth_fitting(1) && getHintedFace(ctx))
+            return drawHinted(ctx, glyph, out, advance);
         try {
-            if (out.worth_fitting(1))
-                if (face_program* hinted = getHintedFace(ctx)) {
-                    const float unit = 1 / hinted->units_per_em();
-                    out.enter({unit, 0, 0, unit, 0, 0});
-                    const bool isFine = hinted->draw(nullptr, glyph, out, advance);
-                    advance = {advance.x * unit, 0};
-                    return isFine;
-                }
             const auto index = static_cast<uint16_t>(glyph);
             advance = {static_cast<float>(m_library->getGlyphMetrics(m_font, m_face, index).nominalAdvance), 0};
             const shared_ptr<IDOMPathGeometry> outline = m_library->getGlyphOutline(m_font, m_face, index);
@@ -77,11 +71,20 @@ public:
         } catch (const IEDLError& error) {
             if (error.getErrorCode() == errPanic)
                 throw;
-            return false; // a damaged glyph
         }
+        // The engine makes something of more damaged glyphs.
+        return getHintedFace(ctx) && drawHinted(ctx, glyph, out, advance);
     }
 
 private:
+    bool drawHinted(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) {
+        face_program* hinted = getHintedFace(ctx);
+        const float unit = 1 / hinted->units_per_em();
+        out.enter({unit, 0, 0, unit, 0, 0});
+        const bool isFine = hinted->draw(nullptr, glyph, out, advance);
+        advance = {advance.x * unit, 0};
+        return isFine;
+    }
     // Returns null where hints are not wanted.
     face_program* getHintedFace(rip_context* ctx) {
         if (!std::exchange(m_hintedOpened, true)) {

@@ -3,6 +3,7 @@
 #include "common/font/otfcompleter.h"
 #include "common/libfont/fontdata.h"
 #include "common/libfont/glyphnames.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
@@ -122,14 +123,10 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
         parts.tables[sfnt_tag("CFF ")] = program->data();
     if (program->truetype())
         return completeOpenTypeFont(parts);
-    if (program->cff()) {
-        try {
-            return completeOpenTypeFont(parts);
-        } catch (const IEDLError& error) { // The engine reads more damaged fonts, and writes them anew.
-            if (error.getErrorCode() != errFontProcessing)
-                throw;
-        }
-    }
+    // The engine reads more damaged fonts, and writes them anew.
+    if (program->cff())
+        if (CEDLString file = attempt([&] { return completeOpenTypeFont(parts); }); !file.empty())
+            return file;
     const std::vector<uint8_t> charStrings = program->to_cff();
     parts.tables[sfnt_tag("CFF ")] = charStrings;
     return completeOpenTypeFont(parts);

@@ -75,6 +75,11 @@ std::optional<CUpdatedFile> prepareIncrementalOutput(const shared_ptr<IDocumentA
         return std::nullopt;
     if (fields.crossReferenceIsStream && options.version < ePDF15)
         return std::nullopt;
+    // Some files have a single page where the page tree should begin. It can't be both.
+    const auto pages =
+        dynamicCast<IPDFDictionary>(whole->getSource()->getPDFObject(IPDFReference::create(fields.pages)));
+    if (!pages || !pages->get("Kids"))
+        return std::nullopt;
 
     if (!stream->isOpen())
         stream->open();

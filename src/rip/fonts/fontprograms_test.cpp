@@ -329,7 +329,7 @@ TEST_F(FontPrograms, type2OperatorsDrawAsInFreeType) {
 // A charstring among the operands blends those of the masters.
 TEST(Type2Charstrings, blendTheOperandsOfDictionaries) {
     static constexpr uint8_t data[] = {
-        1,   0,   4,  1,                                       // header
+        1,   0,   4,  0,                                       // a header whose size of offsets is wrong and unused
         0,   1,   1,  1,   2,   'M', 0,   1,   1,   1,  15,    // a name and a dictionary
         139, 139, 31, 239, 247, 92,  189, 199, 141, 16, 14, 5, // 0 0 { 100 200 50 60 2 blend endchar } FontBBox
         172, 17,                                               // 33 CharStrings
@@ -582,6 +582,24 @@ TEST(Type1File, isOfNoUseWithFewOfItsGlyphs) {
     EXPECT_FALSE(open(head + first + "nonsense"));
     EXPECT_TRUE(open(head + first + second + "nonsense")->is_cut_off());
     EXPECT_FALSE(open(head + first + "end")->is_cut_off()); // Subsets may announce more than they have.
+}
+
+TEST_F(FontPrograms, tablesAreAtLeastAsLongAsTheyMustBe) {
+    std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const std::unique_ptr<face_program> whole(face_program::open(data));
+    ASSERT_TRUE(whole);
+    constexpr size_t directory = 12, entry_size = 16, length_at = 12;
+    for (size_t at = directory; at < directory + be16_at(data, 4) * entry_size; at += entry_size)
+        for (const uint32_t tag : {sfnt_tag("head"), sfnt_tag("hhea"), sfnt_tag("loca"), sfnt_tag("maxp")})
+            if (be32_at(data, at) == tag)
+                std::fill_n(&data[at + length_at], 4, uint8_t{0});
+    const std::unique_ptr<face_program> face(face_program::open(data));
+    ASSERT_TRUE(face);
+    ASSERT_EQ(face->glyph_count(), whole->glyph_count());
+    for (uint32_t glyph = 0; glyph < face->glyph_count(); glyph += 100) {
+        EXPECT_EQ(face->outline(glyph)->points.size(), whole->outline(glyph)->points.size()) << glyph;
+        EXPECT_EQ(face->advance(glyph), whole->advance(glyph)) << glyph;
+    }
 }
 
 // Damaged fonts cost their glyphs, not the run. VEXA_DAMAGED_FONTS=N tries more copies of each.

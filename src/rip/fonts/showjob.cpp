@@ -459,13 +459,24 @@ ps_value show_job::begin_procedure() {
     return ps_dict_get(ctx->systemdict, "stopped"_n);
 }
 
+// A procedure may have scaled its coordinates before it tells its metrics in them.
+static glyph_widths in_space_of(const rip_matrix& start, const rip_matrix& now, glyph_widths widths) {
+    if (now.a == start.a && now.b == start.b && now.c == start.c && now.d == start.d)
+        return widths;
+    for (device_point* vector : {&widths.width, &widths.vertical_advance, &widths.vertical_origin}) {
+        const device_point by = mtx_distance(now, *vector);
+        static_cast<void>(mtx_idtransform(start, by.x, by.y, vector->x, vector->y)); // A font of size 0 has no inverse.
+    }
+    return widths;
+}
+
 rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
     const text_code& c = current();
+    const rip_matrix before = ctx->gs->ctm;
     drawn.measured = true;
-    drawn.bracket.widths = widths;
+    drawn.bracket.widths = in_space_of(drawn.bracket.start, before, widths);
     drawn.bracket.box = box ? *box : glyph_box{};
     drawn.bracket.cacheable = box != nullptr;
-    const rip_matrix before = ctx->gs->ctm;
     if (c.vertical) { // The glyph hangs from its other origin.
         const device_point by = mtx_distance(before, widths.vertical_origin);
         gs_set_ctm(ctx, {before.a, before.b, before.c, before.d, before.tx - by.x, before.ty - by.y});

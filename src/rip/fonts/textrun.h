@@ -86,7 +86,7 @@ struct glyph_bracket {
     ps_dict* font; // This is the font that was current when the show began.
     const text_code* code;
     glyph_widths widths;
-    glyph_box box;    // The box is in glyph space. It is all 0 after setcharwidth.
+    glyph_box box;    // The box counts in the CTM at glyph_begin. It is all 0 after setcharwidth.
     bool cacheable;   // True after setcachedevice: the marks have no colour of their own and are the same each time.
     bool failed;      // True at glyph_end when an error cut the procedure short, and the marks are to be dropped.
     rip_matrix start; // The procedure began with this CTM.

@@ -44,6 +44,8 @@ rip_status function::operator()(const float* in, float* out) const {
 }
 
 rip_status function::evaluate_all(size_t count, const float* in, float* out) const {
+    if (count == 0) // There may be no places for it either, and a host's function refuses null.
+        return rip_status::ok;
     const size_t m = domain.size();
     std::vector<float> clipped(in, in + count * m);
     for (size_t i = 0; i < clipped.size(); ++i)

@@ -570,7 +570,7 @@ void cff_font::read_encoding(font_bytes data) {
 std::unique_ptr<cff_font> cff_font::open(font_bytes data, int font, std::span<const float> weights) {
     const uint32_t header = byte_at(data, 2);
     cff_index names, tops;
-    if (header <= 3 || !byte_at(data, 3))
+    if (header <= 3)
         return nullptr;
     ptrdiff_t at = cff_index_read(data, header, names);
     if (at >= 0)

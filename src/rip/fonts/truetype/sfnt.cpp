@@ -25,10 +25,34 @@ bool sfnt_file::open(font_bytes file, int font) {
         rows.push_back(
             {be32_at(file, place), be32_at(file, place + 8), be32_at(file, place + 12), be32_at(file, place + 4)});
     }
+    mend_lengths();
     const font_bytes cmap = table(sfnt_tag("cmap"));
     for (size_t i = 0; i < be16_at(cmap, 2) && 12 + i * 8 <= cmap.size(); ++i)
         maps.push_back({be16_at(cmap, 4 + i * 8), be16_at(cmap, 6 + i * 8), part_of(cmap, be32_at(cmap, 8 + i * 8))});
     return !rows.empty();
+}
+
+// Some directories give a table fewer bytes than it must have, and has. It then reaches up to the next one at most.
+void sfnt_file::mend_lengths() {
+    const auto mend = [this](uint32_t tag, size_t needed) {
+        const auto table = std::ranges::find(rows, tag, &row::tag);
+        if (table == rows.end() || table->length >= needed || table->offset + needed > data.size())
+            return;
+        const bool has_room = std::ranges::none_of(rows, [&](const row& other) {
+            return other.offset > table->offset && other.offset < table->offset + needed;
+        });
+        if (has_room)
+            table->length = static_cast<uint32_t>(needed);
+    };
+    constexpr size_t head_size = 54, hhea_size = 36, maxp_size = 32, short_maxp_size = 6;
+    mend(sfnt_tag("head"), head_size);
+    mend(sfnt_tag("hhea"), hhea_size);
+    mend(sfnt_tag("maxp"), short_maxp_size);
+    const font_bytes maxp = table(sfnt_tag("maxp"));
+    if (be32_at(maxp, 0) == 0x10000)
+        mend(sfnt_tag("maxp"), maxp_size);
+    const bool long_loca = be16_at(table(sfnt_tag("head")), 50) != 0;
+    mend(sfnt_tag("loca"), (size_t{be16_at(maxp, 4)} + 1) * (long_loca ? 4 : 2));
 }
 
 font_bytes sfnt_file::table(uint32_t tag) const {

@@ -59,6 +59,8 @@ private:
     struct row {
         uint32_t tag, offset, length, checksum;
     };
+    void mend_lengths();
+
     font_bytes data;
     std::vector<row> rows;
     std::vector<cmap_entry> maps;
