@@ -2,6 +2,7 @@
 #include "distilled.h"
 #include "pdftext.h"
 
+#include "common/libcmm/testprofiles.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
@@ -370,6 +371,16 @@ TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
     const std::string text = write(open(source)).text();
     EXPECT_PRED_FORMAT2(IsSubstring, "0.1 0.2 0.3 0.4 scn", text);
     EXPECT_PRED_FORMAT2(IsSubstring, "/Alternate /DeviceCMYK /N 4", text);
+}
+
+TEST_F(PDFOutputPaint, inksThatPDFHasNoSpaceForAreConverted) {
+    const auto inks = IDOMColorSpaceICCBased::create(factory, createThreeInkProfile(factory));
+    const float values[] = {1, 0, 0};
+    const PDFFile written = writeNodes([&](IDOMGroup& page) {
+        page.appendChild(box({0, 0, 8, 2}, IDOMSolidColorBrush::createFromValues(factory, inks, 1, values)));
+    });
+    EXPECT_EQ(countOf(written.text(), "/ICCBased"), 0);
+    EXPECT_EQ(written.picture(), "RRRRRRRR/RRRRRRRR");
 }
 
 TEST_F(PDFOutputPaint, aLinearProfileBecomesASpaceOfPostScript) {

@@ -77,7 +77,14 @@ TEST_F(AnnotationTransforms, flatteningBlendsAnAppearanceWithItsPage) {
     EXPECT_EQ(picture.at(20, 70), Pixel({0, 255, 0}));
     EXPECT_EQ(picture.at(70, 70), Pixel({0, 255, 255}));
     EXPECT_LT(wide->getAnnotations().at(0)->getAppearances().at(0)->getForm()->getBounds(true, true).width, 20000);
+    // The annotation's own opacity is in its appearance already.
     picture = flatten(openPage("/CA 0.2"));
+    EXPECT_EQ(picture.at(20, 70), Pixel({0, 255, 255}));
+    const auto noAppearance = [&](const shared_ptr<IPage>& page) {
+        page->getAnnotations().at(0)->clearAppearances();
+        return page;
+    };
+    picture = flatten(noAppearance(openPage("/CA 0.2/IC[0 1 1]/BS<</W 0>>")));
     EXPECT_EQ(picture.at(20, 70), Pixel({204, 255, 51}));
     EXPECT_EQ(picture.at(70, 70), Pixel({204, 255, 255}));
     // Where the page is empty there is nothing to blend with, also when other marks make a picture of its content.

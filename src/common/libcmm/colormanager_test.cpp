@@ -104,8 +104,10 @@ TEST_F(ColorManager, oneTableOfAProfileServesAllIntents) {
 TEST_F(ColorManager, refusesProfilesThatConvertNothing) {
     const cmsHPROFILE handle = cmsCreate_sRGBProfile();
     cmsWriteTag(handle, cmsSigGreenTRCTag, nullptr);
-    const auto profile = takeProfile(factory, handle);
-    EXPECT_EQ(errorOf([&] { IDOMColorSpaceICCBased::create(factory, profile); }), errBadColorSpace);
+    const cmsHPROFILE ofNames = cmsCreate_sRGBProfile();
+    cmsSetDeviceClass(ofNames, cmsSigNamedColorClass);
+    for (const auto& profile : {takeProfile(factory, handle), takeProfile(factory, ofNames)})
+        EXPECT_EQ(errorOf([&] { IDOMColorSpaceICCBased::create(factory, profile); }), errBadColorSpace);
 }
 
 TEST_F(ColorManager, gamuts) {

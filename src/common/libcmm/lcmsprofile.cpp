@@ -76,11 +76,15 @@ static bool canConvert(void* handle) {
     };
     constexpr uint32_t flags = cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE;
     constexpr uint32_t intent = INTENT_RELATIVE_COLORIMETRIC; // The library takes the perceptual tables if it must.
-    const uint32_t device = formatOf(cmsGetColorSpace(handle)), connection = formatOf(cmsGetPCS(handle));
-    void* transform = cmsCreateTransform(handle, device, nullptr, connection, intent, flags);
-    if (!transform) { // Some profiles of printers only lead to the device.
+    const uint32_t device = formatOf(cmsGetColorSpace(handle));
+    void* transform = nullptr;
+    if (cmsGetDeviceClass(handle) == cmsSigLinkClass) {
+        transform = cmsCreateTransform(handle, device, nullptr, formatOf(cmsGetPCS(handle)), intent, flags);
+    } else {
         void* lab = cmsCreateLab4Profile(nullptr);
-        transform = cmsCreateTransform(lab, formatOf(cmsSigLabData), handle, device, intent, flags);
+        transform = cmsCreateTransform(handle, device, lab, formatOf(cmsSigLabData), intent, flags);
+        if (!transform && cmsGetDeviceClass(handle) == cmsSigOutputClass) // Some only lead to the device.
+            transform = cmsCreateTransform(lab, formatOf(cmsSigLabData), handle, device, intent, flags);
         cmsCloseProfile(lab);
     }
     if (transform)
@@ -116,6 +120,18 @@ shared_ptr<CLcmsProfile> CLcmsProfile::createXYZ() {
 uint8_t CLcmsProfile::getNumComponents() const { return componentCount(m_colorSpace); }
 uint8_t CLcmsProfile::getNumPCSComponents() const { return componentCount(m_pcs); }
 bool CLcmsProfile::isDeviceLink() const { return m_deviceClass == cmsSigLinkClass; }
+bool CLcmsProfile::suitsDocuments() const {
+    switch (m_colorSpace) {
+    case cmsSigGrayData:
+    case cmsSigRgbData:
+    case cmsSigCmykData:
+    case cmsSigLabData:
+    case cmsSigXYZData:
+        return m_deviceClass != cmsSigLinkClass && m_deviceClass != cmsSigNamedColorClass;
+    default:
+        return false;
+    }
+}
 bool CLcmsProfile::isLab() const { return m_colorSpace == cmsSigLabData; }
 bool CLcmsProfile::isPCSLab() const { return m_pcs == cmsSigLabData; }
 

@@ -30,6 +30,9 @@ public:
     uint8_t getNumPCSComponents() const; // For a device link, these are its outputs.
     eRenderingIntent getRenderingIntent() const;
     bool isDeviceLink() const;
+    // Tells whether PDF and PostScript have a colour space for the profile: it describes gray, RGB, CMYK or a CIE
+    // space. Colours of other inks, or of hue and saturation, would be taken for one of these.
+    bool suitsDocuments() const;
     bool isLab() const;
     bool isPCSLab() const;
     bool isIntentSupported(eRenderingIntent intent, bool asInput) const;

@@ -20,6 +20,13 @@ inline shared_ptr<IDOMICCProfile> takeProfile(IEDLClassFactory* factory, cmsHPRO
     return IDOMICCProfile::create(factory, IInputStream::createFromMemory(factory, bytes.data(), size, true, false));
 }
 
+// Three inks without names. A full one alone looks red, green or blue.
+inline shared_ptr<IDOMICCProfile> createThreeInkProfile(IEDLClassFactory* factory) {
+    const cmsHPROFILE handle = cmsCreate_sRGBProfile();
+    cmsSetColorSpace(handle, cmsSig3colorData);
+    return takeProfile(factory, handle);
+}
+
 // A device link that turns light into dark.
 inline shared_ptr<IDOMICCProfile> createInvertingLink(IEDLClassFactory* factory) {
     const uint16_t falling[] = {65535, 0};

@@ -3,6 +3,7 @@
 #include "common/libfont/encoding.h"
 #include "common/libfont/fontdata.h"
 #include "common/libfont/fontnames.h"
+#include "controller/values/byteorder.h"
 #include "controller/values/edlcache.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
@@ -16,6 +17,7 @@
 #include FT_CID_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
+#include FT_TRUETYPE_TAGS_H
 
 #include <unordered_map>
 
@@ -242,6 +244,7 @@ private:
             // The linear advance hasn't been through the matrix of the glyph's Font DICT.
             metrics = {slot->metrics, m_cids.empty() ? slot->linearHoriAdvance : slot->metrics.horiAdvance,
                        slot->linearVertAdvance, nullptr};
+            readVerticalMetrics(glyph, metrics);
             if (hasNames() && FT_Get_Glyph_Name(m_face, glyph, name, sizeof name))
                 *name = 0;
         }
@@ -250,6 +253,30 @@ private:
         std::lock_guard lock(m_lock);
         m_metrics[glyph] = metrics;
         return metrics;
+    }
+
+    // Of a glyph that is made of others, FreeType gives the vertical metrics of a part.
+    void readVerticalMetrics(uint16_t glyph, Metrics& metrics) const {
+        const auto* header = static_cast<const TT_VertHeader*>(FT_Get_Sfnt_Table(m_face, FT_SFNT_VHEA));
+        const FT_Long longMetrics = FT_HAS_VERTICAL(m_face) && header ? header->number_Of_VMetrics : 0;
+        FT_ULong size = 0;
+        if (longMetrics == 0 || FT_Load_Sfnt_Table(m_face, TTAG_vmtx, 0, nullptr, &size))
+            return;
+        const auto readWord = [&](FT_Long offset, uint16_t& word) {
+            uint8_t bytes[sizeof word];
+            FT_ULong length = sizeof bytes;
+            const bool isThere =
+                FT_ULong(offset) + length <= size && !FT_Load_Sfnt_Table(m_face, TTAG_vmtx, offset, bytes, &length);
+            if (isThere)
+                word = dizReadUInt16(bytes, dizBigEndian);
+            return isThere;
+        };
+        uint16_t advance, bearing;
+        if (!readWord(4 * std::min<FT_Long>(glyph, longMetrics - 1), advance) ||
+            !readWord(glyph < longMetrics ? 4 * glyph + 2 : 2 * (glyph + longMetrics), bearing))
+            return;
+        metrics.yAdvance = advance;
+        metrics.metrics.vertBearingY = int16_t(bearing);
     }
 
     void setOutlineSize() {

@@ -76,6 +76,17 @@ TEST_F(FontTest, metricsNamesAndOutlines) {
     EXPECT_EQ(errorOf([&] { sans->getFontOpenTypeTableAccessor(1); }), 511);
 }
 
+// The second and the third are made of others, which have vertical metrics of their own.
+TEST_F(FontTest, sidewaysGlyphsStandInLine) {
+    const auto font = open("/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf");
+    for (const uint32_t character : {0x672c, 0x5b57, 0x6f22}) {
+        const uint16_t glyph = library->getGlyphForUnicode(font, 0, character);
+        const IDOMGlyph::Data metrics = library->getSidewaysMetrics(font, 0, glyph);
+        EXPECT_DOUBLE_EQ(metrics.uOffset, 220.0 / 256) << character;
+        EXPECT_DOUBLE_EQ(metrics.advance, 1) << character;
+    }
+}
+
 TEST_F(FontTest, runsBecomeGlyphs) {
     auto glyphs = library->makeFlattenedGlyphs(makeRun(u"AB"));
     ASSERT_EQ(glyphs.size(), 2u);

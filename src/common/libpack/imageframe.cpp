@@ -1,6 +1,7 @@
 #include "common/libpack/imageframe.h"
 
 #include "common/libcmm/builtinprofiles.h"
+#include "common/libcmm/colormanager.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/resources/domiccprofile.h"
 
@@ -18,7 +19,10 @@ shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const sha
 shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length) {
     try {
         auto stream = IInputStream::createFromMemory(factory, profile, length, true, false);
-        return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, length));
+        auto space = IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, length));
+        // A link between two devices leads to no other space.
+        if (!IColorManager::create(factory)->getProfileForSpace(space)->isDeviceLink())
+            return space;
     } catch (const IEDLError& error) {
         if (error.getErrorCode() == errPanic)
             throw;

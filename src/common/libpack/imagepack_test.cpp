@@ -4,6 +4,7 @@
 #include "common/libpack/packedrows.h"
 
 #include "common/libcmm/builtinprofiles.h"
+#include "common/libcmm/testprofiles.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/isession.h"
 #include "controller/losses.h"
@@ -436,6 +437,14 @@ TEST_F(ImagePacks, profilesTravelWithTheImage) {
                   CEDLString(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
         EXPECT_TRUE(colorSpacesEqual(back, space));
     }
+}
+
+TEST_F(ImagePacks, aLinkBetweenDevicesIsNoColorSpace) {
+    const auto link = IDOMColorSpaceICCBased::create(factory, createInvertingLink(factory));
+    const auto file = memory();
+    write(randomPicture(link, 8, eECNone), *createJPEGImageEncoder(file, nullptr)->createFrameWriter());
+    const auto frame = createJPEGImageDecoder(factory, file, nullptr)->openFrame(0);
+    EXPECT_NE(frame->getColorSpace()->getColorSpaceType(), eColorSpaceICCBased);
 }
 
 TEST_F(ImagePacks, whatCannotBeWrittenIsRefused) {

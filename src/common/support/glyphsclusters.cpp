@@ -165,7 +165,8 @@ void IGlyphsClusters::getStrings(CEDLWString& unicodeString, CEDLString& indices
         }
         hasText = true;
         text += points;
-        if (points.size() == 1 && (glyphs == 0 || (glyphs == 1 && points[0] <= 0xffff))) {
+        // A character of two units needs "(2:1)", which can't be written without the number of its glyph.
+        if (points.size() == 1 && (glyphs == 0 || (glyphs == 1 && (points[0] <= 0xffff || !cluster.glyphs[0].index)))) {
             if (glyphs)
                 writeGlyph(cluster.glyphs[0], false);
             continue;

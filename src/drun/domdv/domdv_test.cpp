@@ -179,6 +179,21 @@ TEST_F(DOMDeviceTest, aProfileForOtherComponentsIsPassedOver) {
     }
 }
 
+TEST_F(DOMDeviceTest, aProfileOfAKindThatPDFLacksIsPassedOver) {
+    const std::span<const uint8_t> bytes = rip::cms_srgb_data();
+    const struct {
+        size_t place; // in the profile's header
+        const char* signature;
+    } cases[] = {{12, "link"}, {12, "nmcl"}, {16, "3CLR"}, {16, "HSV "}};
+    for (const auto& c : cases) {
+        const std::string profile = std::string(bytes.begin(), bytes.end()).replace(c.place, 4, c.signature);
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("/C cs 1 0.5 0 sc 0 0 9 9 re f",
+                    {"<</ColorSpace<</C[/ICCBased 6 0 R]>>>>", "stream /N 3/Alternate/DeviceRGB\n" + profile});
+        EXPECT_EQ(page ? describe(*page) : m_messages, "clip R0,0 612,792 {fill RGB(1 0.5 0) R0,0 9,9}") << c.signature;
+    }
+}
+
 TEST_F(DOMDeviceTest, tellsWhatIsWrongWithCalibratedSpaces) {
     const struct {
         const char *space, *complaint;

@@ -310,12 +310,11 @@ private:
         const ps_holder data(m_context, m_device.readStream(stream.get()));
         const auto* bytes = data.get().as<rip::ps_string>();
         try {
-            const shared_ptr<IDOMICCProfile> profile = m_device.makeICCProfile(bytes->bytes, bytes->length);
-            const shared_ptr<IDOMColorSpace> profiled = IDOMColorSpaceICCBased::create(m_factory, profile);
+            const shared_ptr<IDOMColorSpaceICCBased> profiled = m_device.makeICCBasedSpace(bytes->bytes, bytes->length);
             // A profile for other components belongs to another document.
             if (alternate)
                 return alternate->getNumComponents() == profiled->getNumComponents()
-                           ? IDOMColorSpaceICCBased::create(m_factory, profile, alternate)
+                           ? IDOMColorSpaceICCBased::create(m_factory, profiled->getProfile(), alternate)
                            : alternate;
             if (!isCounted || components == profiled->getNumComponents())
                 return profiled;
@@ -620,9 +619,13 @@ shared_ptr<IDOMColorSpace> CDomDevice::getColourSpaceForColour(const rip::colour
 
 // ----- profiles that the engine registers
 
-shared_ptr<IDOMICCProfile> CDomDevice::makeICCProfile(const uint8_t* bytes, size_t length) {
-    return IDOMICCProfile::create(
-        m_factory, IInputStream::createFromMemory(m_factory, bytes, int64_t(length), true, false), int64_t(length));
+shared_ptr<IDOMColorSpaceICCBased> CDomDevice::makeICCBasedSpace(const uint8_t* bytes, size_t length) {
+    const auto stream = IInputStream::createFromMemory(m_factory, bytes, int64_t(length), true, false);
+    const shared_ptr<IDOMColorSpaceICCBased> space =
+        IDOMColorSpaceICCBased::create(m_factory, IDOMICCProfile::create(m_factory, stream, int64_t(length)));
+    if (!IColorManager::create(m_factory)->getProfileForSpace(space)->suitsDocuments())
+        throwError(errBadColorSpace, "The ICC profile is of a kind that documents may not use");
+    return space;
 }
 
 int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
@@ -635,7 +638,7 @@ int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
     if (isNew) {
         shared_ptr<IDOMColorSpace> space;
         try {
-            space = IDOMColorSpaceICCBased::create(m_factory, makeICCProfile(bytes, size_t(length)));
+            space = makeICCBasedSpace(bytes, size_t(length));
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errBadColorSpace)
                 throw;

@@ -170,7 +170,8 @@ private:
     class CCachedFormCache;
     class CColourSpaceReader;
 
-    shared_ptr<DIZ::IDOMICCProfile> makeICCProfile(const uint8_t* bytes, size_t length);
+    // Throws errBadColorSpace for a damaged profile, and for one that documents may not use.
+    shared_ptr<DIZ::IDOMColorSpaceICCBased> makeICCBasedSpace(const uint8_t* bytes, size_t length);
     shared_ptr<DIZ::IDOMColorSpace> replaceAlternate(DIZ::IDOMColorSpaceDeviceN& space,
                                                      const shared_ptr<DIZ::IDOMColorSpace>& alternate) const;
 

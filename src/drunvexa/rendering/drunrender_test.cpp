@@ -278,6 +278,15 @@ TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
     }
 }
 
+TEST_F(Renderer, threeInksOfAProfileAreNotTakenForLight) {
+    const shared_ptr<IDOMColorSpace> inks =
+        IDOMColorSpaceICCBased::create(root.get(), createThreeInkProfile(root.get()));
+    fill({0, 0, 6, 6}, inks, {1, 0, 0});
+    fillWithImage({6, 0, 6, 6}, inks, {255, 0, 0});
+    EXPECT_EQ(renderPixels(IDOMColorSpaceDeviceRGB::create(root.get()), {0, 0, 12, 6}, 2, 1),
+              (std::vector<uint8_t>{255, 255, 0, 0, 0, 0}));
+}
+
 // Absolute intents show the colour of the paper, which must not spread from one mark to the others.
 TEST_F(Renderer, aGroupIsConvertedWithItsOwnIntent) {
     const shared_ptr<IDOMColorSpace> cmyk = IColorManager::create(root.get())->getDefaultCMYKSpace();

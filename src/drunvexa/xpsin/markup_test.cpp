@@ -1,6 +1,7 @@
 // What the markup of a page becomes in the page model, and what is refused.
 #include "drunvexa/xpsin/xpstest.h"
 
+#include "common/libcmm/testprofiles.h"
 #include "common/support/xmlattributes.h"
 #include "controller/losses.h"
 #include "dom/paint/dombrush.h"
@@ -127,13 +128,18 @@ TEST_F(XPSMarkup, aDamagedFontCostsOnlyItsText) {
               std::vector<std::string>{"Something could not be drawn as it should be (text without a usable font)"});
 }
 
-TEST_F(XPSMarkup, aDamagedProfileIsIgnored) {
-    CLossReport losses;
-    const CLossScope scope(&losses);
-    TestPackage package = TestPackage::ofPage("<Path Data='M0,0 H40 V40 H0 Z' Fill='ContextColor /a.icc 1,1,0,0'/>");
-    package.parts["/a.icc"] = "no profile";
-    EXPECT_EQ(draw(firstPage(package)).at(20, 20), 0xff0000u);
-    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 colour profile is damaged and was ignored (/a.icc)"});
+TEST_F(XPSMarkup, aProfileWithoutColoursOfItsOwnIsIgnored) {
+    CEDLString link;
+    IInputStream::readAllToString(createInvertingLink(root.get())->getStream(), link);
+    for (const CEDLString& bytes : {CEDLString("no profile"), link}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        TestPackage package =
+            TestPackage::ofPage("<Path Data='M0,0 H40 V40 H0 Z' Fill='ContextColor /a.icc 1,1,0,0'/>");
+        package.parts["/a.icc"] = bytes;
+        EXPECT_EQ(draw(firstPage(package)).at(20, 20), 0xff0000u);
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 colour profile is damaged and was ignored (/a.icc)"});
+    }
 }
 
 TEST_F(XPSMarkup, damageInTheArchiveCostsOnlyThePartThatItHits) {

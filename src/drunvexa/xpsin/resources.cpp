@@ -2,6 +2,7 @@
 
 #include "drunvexa/xpsin/makeobject.h"
 
+#include "common/libcmm/colormanager.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/attempt.h"
@@ -127,7 +128,11 @@ shared_ptr<IDOMColorSpace> CXPSResources::getColorSpace(const CEDLString& profil
         const auto profile = dynamicCast<IDOMICCProfile>(getObject(profileName));
         shared_ptr<IDOMColorSpace> space;
         const auto create = [&] { space = IDOMColorSpaceICCBased::create(m_factory, profile); };
-        return profile && attempt(create) ? space : nullptr;
+        if (!profile || !attempt(create))
+            return nullptr;
+        // A link between two devices leads to no other space.
+        const bool isLink = IColorManager::create(m_factory)->getProfileForSpace(space)->isDeviceLink();
+        return isLink ? nullptr : space;
     };
     const auto space = dynamicCast<IDOMColorSpace>(getCached("space", profileName, makeSpace));
     if (!space && dynamicCast<IDOMICCProfile>(getObject(profileName)))

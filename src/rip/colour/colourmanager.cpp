@@ -247,6 +247,9 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
             return status;
         if (map.way == colorant_map::to_process && route.kind != cms_route::through_profiles)
             return rip_status::ok; // the derived levels are right
+        // Three components are kept as they were given. Those of a colour with a profile of its own may be inks.
+        if (c.icc_index > 0 && map.place.empty() && map.family == cspace_rgb)
+            route.inks_in = false;
         cms_run(ctx, route, request);
         profile = route.output_profile;
         for (int i = 0; i < output; ++i) {

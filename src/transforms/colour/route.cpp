@@ -68,7 +68,13 @@ bool CColorRouter::needsConversion(const Space& space) const {
     if (m_settings.leaveDeviceColor && isDeviceSpace(kind))
         return false;
     if (kind == eColorSpaceICCBased) {
-        if (m_settings.convertICCComponents[(space->getNumComponents() - 1) % 32])
+        const auto converts = [this](uint8_t components) {
+            return m_settings.convertICCComponents[(components - 1) % 32];
+        };
+        // A format that lacks spaces of five inks knows no more about three or four inks of any kind.
+        constexpr uint8_t manyInks = 5;
+        if (converts(space->getNumComponents()) ||
+            (converts(manyInks) && !IColorManager::create(m_factory)->getProfileForSpace(space)->suitsDocuments()))
             return true;
         uint8_t major = 0, minor = 0;
         if (m_settings.maxICCVersion)

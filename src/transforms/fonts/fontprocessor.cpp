@@ -146,6 +146,8 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
             if (!entry.index && glyph != 0 &&
                 source.result->getModel().getGlyphForCode(cluster.codePoints[0]) == glyph) {
                 character = cluster.codePoints[0];
+                if (*character > 0xffff) // Not all readers tell which entry belongs to it without "(2:1)".
+                    entry.index = glyph;
             } else if (entry.index != glyph) {
                 entry.index = glyph;
                 remapped.renumbered = true;

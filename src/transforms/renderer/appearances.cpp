@@ -2,6 +2,7 @@
 
 #include "transforms/pageedit.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/pvalue.h"
 #include "dom/paint/dombrush.h"
@@ -24,18 +25,7 @@ struct CShownAnnotation {
     shared_ptr<IAnnotationAppearance> appearance;
     Rect rect;
     Matrix turn; // Viewers show what lies in the rectangle turned by this matrix.
-    float opacity;
 };
-
-shared_ptr<IDOMNode> placeAppearance(IEDLClassFactory* factory, const CShownAnnotation& shown, const Rect& box) {
-    const shared_ptr<IDOMNode> placed = shown.appearance->createPlacedGroup(box);
-    if (shown.opacity == 1)
-        return placed;
-    const shared_ptr<IDOMNode> faint = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, shown.opacity, nullptr,
-                                                                     eBlendNormal, nullptr, false, false);
-    faint->appendChild(placed);
-    return faint;
-}
 
 bool overlap(Rect a, const Rect& b) {
     intersectRect(a, b);
@@ -73,7 +63,7 @@ struct CBackdrop {
             if (!overlap(getShownArea(annotation), rect))
                 continue;
             const shared_ptr<IDOMGroup> turned = IDOMGroup::create(factory, annotation.turn);
-            turned->appendChild(placeAppearance(factory, annotation, annotation.rect));
+            turned->appendChild(annotation.appearance->createPlacedGroup(annotation.rect));
             backdrop->appendChild(turned);
         }
         page->appendChild(backdrop);
@@ -92,7 +82,7 @@ shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRend
     const shared_ptr<IDOMNode> stage = IDOMGroup::create(factory);
     stage->setProperty("Annotation", PValue(true));
     stage->setProperty("AnnotationState", PValue(true));
-    stage->appendChild(placeAppearance(factory, shown, box));
+    stage->appendChild(shown.appearance->createPlacedGroup(box));
     const shared_ptr<IDOMFixedPage> page = backdrop.copy(factory, shown, box);
     page->appendChild(stage);
 
@@ -116,21 +106,24 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
     CBackdrop backdrop{edit, {}};
     for (const shared_ptr<IAnnotation>& annotation : edit.getPage().getAnnotations()) {
         const auto markup = settings.flattenTransparency ? dynamicCast<IMarkupAnnotation>(annotation) : nullptr;
-        const float opacity = markup ? markup->getOpacity() : 1;
+        // Viewers apply an annotation's own opacity only where it has no appearance and they draw it themselves.
+        // Without its opacity it would hide what lies beneath.
+        if (markup && markup->getOpacity() != 1 && annotation->getAppearances().empty())
+            attempt([&] { annotation->addAppearance(markup->generateAppearance()); });
         const Rect rect = annotation->getRect();
         const Matrix turn = getUprightTurn(*annotation, edit.getPage().getRotate());
         const shared_ptr<IAnnotationAppearance> visible =
             annotationIsSeen(annotation->getFlags()) ? findNormalAppearance(*annotation) : nullptr;
         for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances()) {
-            if (opacity == 1 && !renderer.needsRendering(appearance->getForm()))
+            if (!renderer.needsRendering(appearance->getForm()))
                 continue;
             const shared_ptr<IDOMForm> form =
-                renderAnnotationAppearance(factory, renderer, backdrop, {appearance, rect, turn, opacity});
+                renderAnnotationAppearance(factory, renderer, backdrop, {appearance, rect, turn});
             annotation->addAppearance(IAnnotationAppearance::create(factory, form, appearance->getAppearanceType(),
                                                                     appearance->getStateName()));
         }
         if (visible)
-            backdrop.annotations.push_back({visible, rect, turn, opacity});
+            backdrop.annotations.push_back({visible, rect, turn});
         if (markup)
             markup->setOpacity(1);
     }
