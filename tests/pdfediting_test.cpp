@@ -407,10 +407,11 @@ TEST_P(PDFEditing, loopsCostTheirOwnItemsAlone) {
     EXPECT_EQ(countOf(file.run("mutool show $F outline"), "Ring"), 1);
 }
 
+// An update draws only the first page anew.
 TEST_P(PDFEditing, aPageOfTheWrongTypeIsWrittenAsAPage) {
-    const shared_ptr<IDocumentAssembly> assembly =
-        open({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 6 4] >>",
-              "<< /Type /Paje /Parent 2 0 R >>"});
+    const shared_ptr<IDocumentAssembly> assembly = open(
+        {"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 6 4] >>",
+         "<< /Type /Paje /Parent 2 0 R >>", "<< /Parent 2 0 R >>"});
     assembly->getDocument(0)->getPage(0)->editContent();
     EXPECT_EQ(write(assembly).complaints(), "");
 }

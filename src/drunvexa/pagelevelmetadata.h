@@ -13,6 +13,7 @@ class IDOMJobTk;
 
 namespace DrunVexa {
 
+class CDocumentLevelMetadata;
 class IPDFObjectStore;
 
 constexpr double pointsToPageUnits = 96.0 / 72.0;
@@ -37,7 +38,7 @@ struct CPageBoxes {
 class CPageLevelMetadata : public DIZ::IRCObject {
 public:
     static shared_ptr<CPageLevelMetadata> create(const shared_ptr<IDrunVexa>& root);
-    // The clone shares only the page label with this record.
+    // The clone shares only the page label and the source document with this record.
     shared_ptr<CPageLevelMetadata> clone() const;
     std::vector<shared_ptr<IAnnotation>> clonePrintingAnnotations() const;
 
@@ -49,6 +50,8 @@ public:
     std::vector<uint64_t> domIds; // These are the ids of the link targets on the page.
     std::vector<shared_ptr<IOutputIntent>> outputIntents;
     shared_ptr<IPageLabel> pageLabel;
+    // The document that the page was read from, or null. Links on the page may name its destinations.
+    shared_ptr<CDocumentLevelMetadata> sourceDocument;
 
 protected:
     explicit CPageLevelMetadata(const shared_ptr<IDrunVexa>& root);

@@ -193,6 +193,17 @@ TEST_F(Xmp, thePacketWinsUnlessItIsOlder) {
     }
 }
 
+TEST_F(Xmp, aValueIsReadWithoutItsQualifiers) {
+    const shared_ptr<IDOMMetadata> info = createInfo();
+    set(info, "Title", PValue(u"Old"));
+    read(packetOf("<dc:title><rdf:Alt><rdf:li><rdf:value>T</rdf:value><my:q>1</my:q></rdf:li></rdf:Alt></dc:title>"
+                  "<pdf:Producer rdf:parseType='Resource'><my:q>1</my:q><rdf:value>P</rdf:value></pdf:Producer>",
+                  " xap:MetadataDate='2030-01-01'"))
+        ->syncToInfo(info);
+    EXPECT_EQ(get(info, "Title"), PValue(u"T"));
+    EXPECT_EQ(get(info, "Producer"), PValue(u"P"));
+}
+
 TEST_F(Xmp, takesItsPropertiesFromTheInformation) {
     const shared_ptr<IDOMMetadata> info = createInfo();
     set(info, "Author", PValue(u"Zo\u00eb\u0001"));

@@ -9,6 +9,7 @@
 #include "controller/text/textencoding.h"
 #include "dom/documents/dommetadata.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace DIZ {
@@ -50,12 +51,18 @@ eContainer containerOf(const CXMPNode& property) {
     return eSimple;
 }
 
+// A value that has qualifiers lies in an rdf:value beside them.
+const CXMPNode& withoutQualifiers(const CXMPNode& node) {
+    const auto value = std::ranges::find(node.children, CXMPName{xmpns::rdf, "value"}, &CXMPNode::name);
+    return value == node.children.end() ? node : *value;
+}
+
 // Returns the texts in the container that the property has as its value.
 CEDLVector<CEDLWString> itemsOf(const CXMPNode& property) {
     CEDLVector<CEDLWString> items;
     for (const CXMPNode& item : property.children[0].children)
         if (item.name.localName == rdfItem.localName)
-            items.push_back(dizUtf8ToWideString(item.value));
+            items.push_back(dizUtf8ToWideString(withoutQualifiers(item).value));
     return items;
 }
 
@@ -152,7 +159,8 @@ PValue CXmp::toInfoValue(const CEDLString& text, bool isDate) const {
     return time && time->fromISOString(text) ? PValue(shared_ptr<IEDLObject>(time)) : PValue();
 }
 
-PValue CXmp::toInfoValue(const CXMPNode& property, bool isDate) const {
+PValue CXmp::toInfoValue(const CXMPNode& qualified, bool isDate) const {
+    const CXMPNode& property = withoutQualifiers(qualified);
     if (property.children.empty())
         return toInfoValue(property.value, isDate);
     const eContainer kind = containerOf(property);

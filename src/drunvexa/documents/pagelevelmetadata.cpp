@@ -1,5 +1,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 
+#include "drunvexa/doclevelmetadata.h"
+
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include "controller/edlerror.h"
@@ -26,6 +28,7 @@ shared_ptr<CPageLevelMetadata> CPageLevelMetadata::clone() const {
     if (jobTicket && !copy->jobTicket)
         throwError(errUndefined);
     copy->pageLabel = pageLabel;
+    copy->sourceDocument = sourceDocument;
     copy->annotations.reserve(annotations.size());
     for (const shared_ptr<IAnnotation>& annotation : annotations)
         copy->annotations.push_back(annotation->clone());

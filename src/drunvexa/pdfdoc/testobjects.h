@@ -131,7 +131,10 @@ public:
     uint32_t getPageCount() const { return uint32_t(m_pages.size()); }
     shared_ptr<IPDFDictionary> getCatalogDictionary() override { return get<IPDFDictionary>(*m_trailer, "Root"); }
     shared_ptr<IPDFDictionary> getTrailer() override { return m_trailer; }
-    CXRefInfo getXRefInfo() override { return {100, false, 50}; }
+    CXRefInfo getXRefInfo() override {
+        const uint32_t last = m_objects.empty() ? 0 : m_objects.rbegin()->first.objectNumber;
+        return {100, false, std::max(50, int32_t(last) + 1)};
+    }
 
     int reads = 0;
 

@@ -373,8 +373,9 @@ void CPDFOutputWriter::skipPage(const shared_ptr<CPage>& page) {
     m_packer.addPage(*page->getPageLevelMetadata(), m_options.allowOptionalContentUpdateDuringWrite);
     m_linkScanner->skipPage();
     const CPDFDocumentStorage& storage = *m_packer.getStorage();
-    m_update->keepInheritedResources(page->getObjectStoreRoot()->getValue().reference,
-                                     *storage.findPage(storage.getPageList().back())->dictionary);
+    IPDFDictionary& dictionary = *storage.findPage(storage.getPageList().back())->dictionary;
+    dictionary.put("Type", IPDFName::create(m_root.get(), "Page")); // The file may have another one, or none.
+    m_update->keepInheritedResources(page->getObjectStoreRoot()->getValue().reference, dictionary);
 }
 
 shared_ptr<CPageLevelMetadata> CPDFOutputWriter::getOutputMetadata(CPage& page) const {

@@ -74,7 +74,8 @@ void CMetadataPacker::beginDocument(IEDLClassFactory* factory, const shared_ptr<
     const bool isFromFile = metadata->fileInformation && hasRoot(metadata->objectStore);
     const int64_t sourceId =
         isFromFile ? static_cast<CObjectStore&>(*metadata->objectStore).getSourceId() : int64_t(dizNewUniqueID());
-    m_objects = std::make_unique<CObjectPacker>(m_storage, sourceId, options.utf8TextStrings);
+    const uint32_t firstFreeNumber = isFromFile ? uint32_t(metadata->fileInformation->fields.firstFreeObject) : 0;
+    m_objects = std::make_unique<CObjectPacker>(m_storage, sourceId, firstFreeNumber, options.utf8TextStrings);
     if (metadata->fileInformation)
         takeFileInformation();
     else
@@ -240,6 +241,7 @@ void CMetadataPacker::endDocument() {
         mergeAssociatedFiles();
     checkOpenAction();
     packScannedLinks();
+    aimNamedLinks();
     if (m_options.writeOutlines)
         m_storage->setCatalogEntry("Outlines", packOutlines());
     packNamedDestinations();

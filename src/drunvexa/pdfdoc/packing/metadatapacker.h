@@ -106,6 +106,8 @@ private:
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
+    void noteNamedLink(const shared_ptr<IPDFDictionary>& annotation, const CPageLevelMetadata& page);
+    void aimNamedLinks();
     shared_ptr<IPDFReference> packOutlines();
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
     void checkOpenAction();
@@ -134,6 +136,17 @@ private:
     ILinkScannerTransform::Links m_links;
     ILinkScannerTransform::Targets m_linkTargets;
     shared_ptr<IPDFObjectStore> m_associatedFilesStore;
+
+    // Pages of other documents come without the names of their destinations, which may even mean other places here. So
+    // their links lead straight to the place that was meant, as soon as all pages are there.
+    using TargetsByName = std::map<std::pair<bool, CEDLString>, shared_ptr<DIZ::IDOMPageRectTarget>>;
+    std::map<int64_t, TargetsByName> m_foreignTargets; // by the id of the page's source
+    struct CNamedLink {
+        shared_ptr<IPDFDictionary> holder; // the annotation or its action
+        const char* key;
+        shared_ptr<DIZ::IDOMPageRectTarget> target;
+    };
+    std::vector<CNamedLink> m_namedLinks;
 };
 
 } // namespace DrunVexa

@@ -98,6 +98,30 @@ TEST_F(Packer, theDocumentsOwnObjectsKeepTheirNumbersAndOthersGetNewOnes) {
         storage->getChangedObjects().contains(dynamicCast<IPDFReference>(find(annotation(1, 0), {"Own"}))->getValue()));
 }
 
+TEST_F(Packer, aReferenceToNothingDoesNotFindANewObject) {
+    pack(read("/Lost 50 0 R /Names << /Dests << /Names [(a) [3 0 R /Fit]] >> >>"), {});
+    EXPECT_EQ(inCatalog({"Lost"}), "-");
+    EXPECT_EQ(at(object(51), {"Names"}), "[(a) null]"); // 50 stays empty, and the page is left out
+}
+
+// The names of the other document would mean nothing here, or another place.
+TEST_F(Packer, namedLinksOfOtherDocumentsPagesLeadWhereTheyDid) {
+    const auto readLinks = [&](const CEDLString& fit) {
+        return read("/Dests << /n [3 0 R /" + fit + "] >> /Names << /Dests << /Names [(n) [4 0 R /" + fit + "]] >> >>",
+                    "/Annots [5 0 R 6 0 R 7 0 R]",
+                    "5 0 obj << /Subtype /Link /Rect [0 0 9 9] /Dest /n >> endobj "
+                    "6 0 obj << /Subtype /Link /Rect [0 0 9 9] /A << /S /GoTo /D (n) >> >> endobj "
+                    "7 0 obj << /Subtype /Link /Rect [0 0 9 9] /Dest (unknown) >> endobj");
+    };
+    const Source own = readLinks("Fit"), foreign = readLinks("FitB");
+    pack(own, {own.pages[0], foreign.pages[0], foreign.pages[1]});
+    EXPECT_EQ(at(annotation(1, 0), {"Dest"}), "/n");
+    EXPECT_EQ(at(annotation(1, 1), {"A", "D"}), "(n)");
+    EXPECT_EQ(at(annotation(2, 0), {"Dest"}), "[" + show(storage->getPageReference(2)) + " /FitB]");
+    EXPECT_EQ(at(annotation(2, 1), {"A", "D"}), "[" + show(storage->getPageReference(3)) + " /FitB]");
+    EXPECT_EQ(at(annotation(2, 2), {"Dest"}), "(unknown)");
+}
+
 TEST_F(Packer, copiesOfAFieldThatIsRenamedStayOneField) {
     const auto readField = [&](const CEDLString& value) {
         return read("/AcroForm << /Fields [5 0 R] >>", "/Annots [5 0 R]",
@@ -234,10 +258,10 @@ TEST_F(Packer, anObjectIsTakenFromWhicheverStoreHasIt) {
 TEST_F(Packer, aLongChainOfObjectsIsPackedWhole) {
     constexpr uint32_t last = 100'000;
     CEDLString chain;
-    for (uint32_t i = 100; i <= last; ++i)
+    for (uint32_t i = 100; i < last; ++i)
         chain += std::to_string(i) + " 0 obj [" + std::to_string(i + 1) + " 0 R] endobj ";
-    pack(read("/Chain 100 0 R", "", chain), {});
-    EXPECT_EQ(at(object(last)), "[100001 0 R]");
+    pack(read("/Chain 100 0 R", "", chain + std::to_string(last) + " 0 obj [(end)] endobj"), {});
+    EXPECT_EQ(at(object(last)), "[(end)]");
 }
 
 TEST_F(Packer, informationAndViewerSettingsComeFromTheMetadata) {

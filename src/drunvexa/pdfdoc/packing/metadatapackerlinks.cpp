@@ -2,7 +2,9 @@
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pagelevelmetadata.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/domcolor.h"
@@ -56,6 +58,50 @@ void CMetadataPacker::packScannedLinks() {
             annotation->put("P", page);
             m_storage->replacePageAnnotationReference(page, nullptr, m_storage->addObject(annotation));
         }
+    }
+}
+
+// ----- links of other documents' pages
+
+void CMetadataPacker::noteNamedLink(const shared_ptr<IPDFDictionary>& annotation, const CPageLevelMetadata& page) {
+    const auto sourceOf = [](const shared_ptr<IPDFObjectStore>& store) {
+        return store ? static_cast<CObjectStore&>(*store).getSourceId() : 0;
+    };
+    const int64_t source = sourceOf(page.objectStore);
+    if (!page.sourceDocument || source == sourceOf(m_document->objectStore))
+        return;
+    shared_ptr<IPDFDictionary> holder = annotation;
+    const char* key = "Dest";
+    if (const auto action = m_storage->get<IPDFDictionary>(*annotation, "A")) {
+        const auto type = m_storage->get<IPDFName>(*action, "S");
+        if (!type || type->getValue() != "GoTo")
+            return;
+        holder = action;
+        key = "D";
+    }
+    const shared_ptr<IPDFObject> name = m_storage->get(*holder, key);
+    const auto text = dynamicCast<IPDFString>(name);
+    const auto symbol = dynamicCast<IPDFName>(name);
+    if (!text && !symbol)
+        return;
+
+    const auto [targets, isNew] = m_foreignTargets.try_emplace(source);
+    if (isNew) {
+        attempt([&] {
+            page.sourceDocument->complete();
+            for (const shared_ptr<INamedDestination>& destination : page.sourceDocument->namedDestinations)
+                targets->second[{destination->isNameText(), destination->getRawName()}] = destination->getTarget();
+        });
+    }
+    const auto found = targets->second.find({bool(text), text ? text->getValue() : symbol->getValue()});
+    if (found != targets->second.end() && found->second)
+        m_namedLinks.push_back({holder, key, found->second});
+}
+
+void CMetadataPacker::aimNamedLinks() {
+    for (const CNamedLink& link : m_namedLinks) {
+        const shared_ptr<IPDFObject> destination = m_storage->makePageRectDestination(*link.target);
+        link.holder->put(link.key, destination ? destination : IPDFNull::create());
     }
 }
 

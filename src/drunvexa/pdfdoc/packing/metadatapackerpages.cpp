@@ -168,6 +168,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
+    noteNamedLink(dictionary, page);
     // The fields above the widget, and the form, may give its text a size for pages with other units.
     if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
         widget && !dictionary->get("DA") && widget->getUserUnit() != double(page.boxes.userUnit) && m_document->form &&

@@ -123,8 +123,10 @@ CPDFFarReference identityIn(IPDFObjectStore& store, const shared_ptr<IPDFObject>
     return {sourceId, sourceId, near->getValue()};
 }
 
-CObjectPacker::CObjectPacker(const shared_ptr<CPDFDocumentStorage>& storage, int64_t sourceId, bool utf8TextStrings)
-    : m_storage(storage), m_sourceId(sourceId), m_utf8TextStrings(utf8TextStrings) {}
+CObjectPacker::CObjectPacker(const shared_ptr<CPDFDocumentStorage>& storage, int64_t sourceId, uint32_t firstFreeNumber,
+                             bool utf8TextStrings)
+    : m_storage(storage), m_sourceId(sourceId), m_firstFreeNumber(firstFreeNumber), m_utf8TextStrings(utf8TextStrings) {
+}
 CObjectPacker::~CObjectPacker() = default;
 
 CPDFReference CObjectPacker::allocate() {
@@ -138,8 +140,8 @@ CPDFReference CObjectPacker::mapReference(const CPDFFarReference& reference) {
     const auto place = m_referenceMap.lower_bound(reference);
     if (place != m_referenceMap.end() && place->first == reference)
         return place->second;
-    return m_referenceMap.emplace_hint(place, reference, keepsNumber(reference) ? reference.reference : allocate())
-        ->second;
+    const bool isNumberOfSource = keepsNumber(reference) && reference.reference.objectNumber < m_firstFreeNumber;
+    return m_referenceMap.emplace_hint(place, reference, isNumberOfSource ? reference.reference : allocate())->second;
 }
 
 void CObjectPacker::CRenumbering::add(const CPDFFarReference& reference) {
@@ -209,10 +211,15 @@ shared_ptr<IPDFObject> CObjectPacker::packObject(const shared_ptr<IPDFObject>& o
             continue;
         }
         auto& dictionary = static_cast<IPDFDictionary&>(*next.container);
+        // A link names its destination in the very bytes that the name tree has.
+        const auto action = dynamicCast<IPDFName>(dictionary.get("S"));
+        const bool isLink = action && action->getValue().starts_with("GoTo");
         for (uint32_t i = 0; i < dictionary.getLength(); ++i) {
             const shared_ptr<IPDFName> name = dictionary.getKeyAt(i);
             if (name && mayChangeInPacking(dictionary.getTypeAt(i)))
-                dictionary.put(name, copy(dictionary.getValueAt(i), *store, isTextKey(name->getValue()), waiting));
+                dictionary.put(name,
+                               copy(dictionary.getValueAt(i), *store,
+                                    isTextKey(name->getValue()) && !(isLink && name->getValue() == "D"), waiting));
         }
     }
     return result;

@@ -11,8 +11,10 @@ class IPDFObjectStore;
 // shared, not copied.
 class CObjectPacker {
 public:
-    // Objects of the source with this id keep their numbers.
-    CObjectPacker(const shared_ptr<DIZ::CPDFDocumentStorage>& storage, int64_t sourceId, bool utf8TextStrings);
+    // Objects of the source with this id keep their numbers. It has none from `firstFreeNumber` on, so a reference to
+    // such a number leads nowhere, and must not lead to an object that gets the number now.
+    CObjectPacker(const shared_ptr<DIZ::CPDFDocumentStorage>& storage, int64_t sourceId, uint32_t firstFreeNumber,
+                  bool utf8TextStrings);
     ~CObjectPacker();
 
     bool keepsNumber(const CPDFFarReference& reference) const {
@@ -68,6 +70,7 @@ private:
 
     const shared_ptr<DIZ::CPDFDocumentStorage> m_storage;
     const int64_t m_sourceId;
+    const uint32_t m_firstFreeNumber;
     const bool m_utf8TextStrings;
     std::map<CPDFFarReference, CPDFReference> m_referenceMap;
     std::map<CPDFFarReference, shared_ptr<IPDFObjectStore>> m_deferredObjects;

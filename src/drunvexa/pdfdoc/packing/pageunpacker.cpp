@@ -74,6 +74,7 @@ void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata, c
         unpackResources(m_source->get<IPDFDictionary>(inherited ? *inherited : *page, "Resources"));
     });
     metadata.objectStore = m_store;
+    metadata.sourceDocument = m_document;
     m_source.reset();
     metadata.annotations = createAnnotations(m_root.get(), m_annotationStores, metadata.boxes, loadForms);
     for (const shared_ptr<IAnnotation>& annotation : metadata.annotations) {
