@@ -78,21 +78,7 @@ TEST_F(ColorManager, profilesNameTheirColorants) {
 }
 
 TEST_F(ColorManager, oneTableOfAProfileServesAllIntents) {
-    const cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
-    cmsSetDeviceClass(handle, cmsSigOutputClass);
-    cmsSetColorSpace(handle, cmsSigCmykData);
-    cmsSetPCS(handle, cmsSigLabData);
-    std::vector<cmsUInt16Number> white;
-    for (int corner = 0; corner < 16; ++corner)
-        white.insert(white.end(), {0xFFFF, 0x8080, 0x8080});
-    cmsPipeline* const toLab = cmsPipelineAlloc(nullptr, 4, 3);
-    for (cmsStage* stage :
-         {cmsStageAllocToneCurves(nullptr, 4, nullptr), cmsStageAllocCLut16bit(nullptr, 2, 4, 3, white.data()),
-          cmsStageAllocToneCurves(nullptr, 3, nullptr)})
-        cmsPipelineInsertStage(toLab, cmsAT_END, stage);
-    cmsWriteTag(handle, cmsSigAToB1Tag, toLab);
-    cmsPipelineFree(toLab);
-    const auto space = IDOMColorSpaceICCBased::create(factory, takeProfile(factory, handle));
+    const auto space = IDOMColorSpaceICCBased::create(factory, createWhiteInkProfile(factory, cmsSigAToB1Tag));
     const float black[] = {0, 0, 0, 1};
     for (const eRenderingIntent intent : {eIntentPerceptual, eIntentRelativeColorimetric, eIntentSaturation}) {
         float converted[3] = {};

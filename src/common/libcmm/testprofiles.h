@@ -27,6 +27,25 @@ inline shared_ptr<IDOMICCProfile> createThreeInkProfile(IEDLClassFactory* factor
     return takeProfile(factory, handle);
 }
 
+// Four inks as white as the paper. The profile has nothing but this table, which leads from the inks to Lab.
+inline shared_ptr<IDOMICCProfile> createWhiteInkProfile(IEDLClassFactory* factory, cmsTagSignature table) {
+    const cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
+    cmsSetDeviceClass(handle, cmsSigOutputClass);
+    cmsSetColorSpace(handle, cmsSigCmykData);
+    cmsSetPCS(handle, cmsSigLabData);
+    std::vector<cmsUInt16Number> white;
+    for (int corner = 0; corner < 16; ++corner)
+        white.insert(white.end(), {0xFFFF, 0x8080, 0x8080});
+    cmsPipeline* const toLab = cmsPipelineAlloc(nullptr, 4, 3);
+    for (cmsStage* stage :
+         {cmsStageAllocToneCurves(nullptr, 4, nullptr), cmsStageAllocCLut16bit(nullptr, 2, 4, 3, white.data()),
+          cmsStageAllocToneCurves(nullptr, 3, nullptr)})
+        cmsPipelineInsertStage(toLab, cmsAT_END, stage);
+    cmsWriteTag(handle, table, toLab);
+    cmsPipelineFree(toLab);
+    return takeProfile(factory, handle);
+}
+
 // A device link that turns light into dark.
 inline shared_ptr<IDOMICCProfile> createInvertingLink(IEDLClassFactory* factory) {
     const uint16_t falling[] = {65535, 0};

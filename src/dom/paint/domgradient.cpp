@@ -318,9 +318,20 @@ public:
         Stops stops = getStops();
         shared_ptr<IDOMColorSpace> first = getSpace(*stops[0], "Gradient stop has no colour space");
         shared_ptr<IDOMColorSpace> target = space ? space : first;
-        if (!colorSpacesEqual(first, target) || !areNormal(stops))
+        if (colorSpacesEqual(first, target) && areNormal(stops))
+            return;
+        const auto normalizeIn = [&](const shared_ptr<IDOMColorSpace>& common) {
             this->m_data.stops =
-                normalize(factory, stops, target, this->m_data.colorInterpolationMode, intent, compensation);
+                normalize(factory, stops, common, this->m_data.colorInterpolationMode, intent, compensation);
+        };
+        try {
+            normalizeIn(target);
+        } catch (const IEDLError& error) {
+            if (space || error.getErrorCode() != errColorConversion)
+                throw;
+            // Some profiles, such as those of scanners, only lead away from their space.
+            normalizeIn(IDOMColorSpacesRGB::create(factory));
+        }
     }
 
 protected:

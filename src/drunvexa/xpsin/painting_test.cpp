@@ -2,6 +2,7 @@
 #include "drunvexa/xpsin/xpstest.h"
 
 #include "common/libcmm/builtinprofiles.h"
+#include "common/libcmm/testprofiles.h"
 #include "dom/jobs/domjobtk.h"
 #include "drunvexa/output.h"
 #include "platform/testhost.h"
@@ -83,6 +84,8 @@ protected:
         package.parts["/cut.png"] = package.parts["/alpha.png"].substr(0, 50);
         const std::span<const uint8_t> linear = dizGetBuiltInScRgbProfile();
         package.parts["/linear.icc"].assign(linear.begin(), linear.end());
+        IInputStream::readAllToString(createWhiteInkProfile(root.get(), cmsSigAToB0Tag)->getStream(),
+                                      package.parts["/white.icc"]);
         package.parts["/bold.otf"] = m_font;
         return package;
     }
@@ -143,6 +146,11 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
         {"ContextColor",
          fill("<SolidColorBrush Color='ContextColor /linear.icc 1,0.5,0.5,0.5'/>"),
          {0xbcbcbc, 0xbcbcbc, 0xbcbcbc, 0xbcbcbc}},
+        {"gradient from a space that no colour can be converted to",
+         fill("<LinearGradientBrush MappingMode='Absolute' StartPoint='0,0' EndPoint='40,0'>"
+              "<LinearGradientBrush.GradientStops><GradientStop Color='ContextColor /white.icc 1,0,0,0,1' Offset='0'/>"
+              "<GradientStop Color='#000000' Offset='1'/></LinearGradientBrush.GradientStops></LinearGradientBrush>"),
+         {0xdcdcdc, 0x1d1d1d, 0xdcdcdc, 0x5c5c5c}},
     };
     for (const auto& [what, content, colors] : cases) {
         const Picture picture = draw(firstPage(packageWith(content)));
