@@ -1,8 +1,12 @@
 #include "drun/domdv/domdvtest.h"
 
+#include "common/font/cfffont.h"
+#include "common/font/otfcompleter.h"
+#include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
+#include "dom/resources/domsfnt.h"
 #include "rip/fonts/cff/testfont.h"
 #include "platform/testhost.h"
 
@@ -99,6 +103,33 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
 
         const platform::scoped_environment setting("VEXA_DONT_GENERATE_OTF_CIDMAP", "1");
         EXPECT_FALSE(dynamicCast<IDOMFontOpenType>(runsOf(*draw(c))[0]->getFont())->getCIDMap());
+    }
+}
+
+// The character table of the font still tells where the letter was before others were left out.
+TEST_F(DOMDeviceFontTest, postScriptOutlinesAreFoundByName) {
+    const shared_ptr<IDOMFontOpenType> whole = IDOMFontOpenType::create(
+        m_root.get(), IInputStream::createFromFile(m_root.get(), "/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"));
+    constexpr uint32_t tag = Font::tagOf("CFF ");
+    const auto table = readTableBlob(whole->getFontOpenTypeTableAccessor(0), tag);
+    CCFFFont program;
+    program.initFromData({reinterpret_cast<const char*>(table->getStorage()), size_t(table->getPackedSize())});
+    program.clearGlyphs();
+    for (const char* name : {".notdef", "A", "B"})
+        program.addGlyph("\x0e", name);
+    const CEDLString written = program.write();
+    CFontParts parts;
+    parts.tables[tag] = {reinterpret_cast<const uint8_t*>(written.data()), written.size()};
+    parts.glyphs.resize(3, {500, 0, 0, 0, 500, 500});
+    parts.characters = {{'A', 2}, {'B', 1}};
+    const CEDLString file = completeOpenTypeFont(parts);
+    for (const char* encoding : {"/Encoding/WinAnsiEncoding", ""}) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("BT /F 10 Tf (A) Tj ET",
+                    {"<</Font<</F 6 0 R>>>>", std::string("<</FontDescriptor 7 0 R") + encoding + ">>",
+                     "<</Flags 32/FontFile3 8 0 R>>", "stream \n" + std::string(file.begin(), file.end())});
+        ASSERT_TRUE(page) << m_messages;
+        EXPECT_EQ(runsOf(*page).at(0)->getGlyphData()[0].glyphIndex, 1) << encoding;
     }
 }
 

@@ -728,6 +728,11 @@ private:
             const uint32_t found = by_name(glyph);
             return found || named ? found : face->glyph_of_builtin_code(code); // glyphs may have no names
         }
+        // Subsets with PostScript outlines may still have the character table of the whole font. The names are sure.
+        if (embedded && face->cff() && face->has_glyph_names() && glyph != ".notdef"_n)
+            if (const uint32_t found = glyph == ps_no_value ? face->glyph_of_builtin_code(code)
+                                                            : face->glyph_named(ps_name_chars(ctx, glyph)))
+                return found;
         // A table of characters and names for the codes say more than the flag, which many writers always set.
         const bool tells_characters = named && face->has_charmap(3, 1);
         const bool symbolic = flags & font_description::symbolic && !tells_characters;
