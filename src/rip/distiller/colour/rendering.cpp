@@ -60,7 +60,7 @@ bool is_identity(std::string_view samples) {
 struct rendering_result {
     rendering_source source; // The store holds references to its objects.
     const dist_dict* entries = nullptr;
-    std::shared_ptr<const dist_applied_transfer> applied{};
+    const dist_applied_transfer* applied = nullptr;
 };
 
 // Keeps the results of the last few states: when `grestore` brings one back, its procedures might give other values
@@ -86,6 +86,7 @@ private:
     dist_state& state;
     std::deque<rendering_result> results; // The one that was used last comes first.
     std::deque<dist_dict> all_entries;
+    std::deque<dist_applied_transfer> all_transfers;
     uint64_t transfers_seen = 0;
 
     rip_status capture();
@@ -94,7 +95,7 @@ private:
     const dist_dict* record_of(dist_dict entries);
     rip_status capture_entries(const rendering_source& from, dist_dict& result) const;
     rip_status capture_transfers(const rendering_source& from, dist_dict& result) const;
-    rip_status sample_transfers(rendering_result& result) const;
+    rip_status sample_transfers(rendering_result& result);
 };
 
 void rendering_store::remember(rendering_result result) {
@@ -147,7 +148,7 @@ rip_status rendering_store::capture_entries(const rendering_source& from, dist_d
     return rip_status::ok;
 }
 
-rip_status rendering_store::sample_transfers(rendering_result& result) const {
+rip_status rendering_store::sample_transfers(rendering_result& result) {
     dist_applied_transfer tables;
     bool changes = false;
     for (size_t i = 0; i < tables.lights.size(); ++i) {
@@ -156,8 +157,10 @@ rip_status rendering_store::sample_transfers(rendering_result& result) const {
         std::ranges::copy(table.samples, tables.lights[i].begin());
         changes |= !is_identity(table.samples);
     }
-    if (changes)
-        result.applied = std::make_shared<const dist_applied_transfer>(tables);
+    if (changes) {
+        const auto known = std::ranges::find(all_transfers, tables);
+        result.applied = known != all_transfers.end() ? &*known : &all_transfers.emplace_back(tables);
+    }
     return rip_status::ok;
 }
 
@@ -272,7 +275,7 @@ rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, co
         return rip_status::ok;
     rendering_store& store = state.part<rendering_store>();
     RETURN_IF_FAILED(store.update_at_once());
-    result = store.current().applied.get();
+    result = store.current().applied;
     return rip_status::ok;
 }
 
