@@ -193,6 +193,13 @@ TEST_F(DistillerSDK, typedOptionsReachTheFile) {
     EXPECT_THROW(distiller->setPanoseStream(streamOf("DejaVuSerif 00")), IEDLError);
 }
 
+TEST_F(DistillerSDK, aJobKeepsThePasswordOfItsCaller) {
+    const std::string job = "<< /Security << /UserPassword (job) >> >> setdistillerparams 0 0 9 9 rectfill showpage";
+    EXPECT_PRED_FORMAT2(IsSubstring, "P = -4", convert(job).run("qpdf --password=job --show-encryption $F"));
+    distiller->setSecurity("", "caller", 4);
+    EXPECT_PRED_FORMAT2(IsSubstring, "P = -60", convert(job).run("qpdf --password=caller --show-encryption $F"));
+}
+
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {

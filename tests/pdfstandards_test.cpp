@@ -413,6 +413,9 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     unlisted.catalog.clear();
     for (const char* preset : {"PDF/A-2b", "PDF/X-4"})
         EXPECT_LACKS(write(unlisted, {{"preset", preset}}).text(), "attached");
+    const std::string completed = write(unlisted, {{"preset", "PDF/A-3b"}}).text();
+    EXPECT_HAS(completed, "/UF (a)");
+    EXPECT_HAS(completed, "octet-stream");
 
     // The file that nothing names becomes the document's.
     const PDFFile kept = write(source, {{"preset", "PDF/A-3b"}});

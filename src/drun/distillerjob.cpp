@@ -141,6 +141,8 @@ private:
             state->part<rip::dist_thumbnail_source>().draw = settings.thumbnailSource;
         tick();
         for (const shared_ptr<IInputStream>& part : parts) {
+            if (part == input)
+                keepSecurity();
             feed(*part, part == input ? settings.inputCopy : nullptr);
             send("\n"); // The last word or comment of one part must not run on into the next.
         }
@@ -149,6 +151,12 @@ private:
         if (settings.opi)
             send("systemdict /distillerstuff get begin diststopOPI end\n");
         tick();
+    }
+
+    // A document from anywhere must not take the password away that the caller has asked for.
+    void keepSecurity() {
+        if (rip::dist_state* state = rip::dist_state_of(m_engine.getContext()))
+            state->params.security_is_final = state->params.security.has_value();
     }
 
     // What follows the last page that is wanted is read and dropped: the stream may go on with another job.

@@ -268,9 +268,10 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
         }
     }
 
-    const int32_t inData = getInt(dictionary, "SMaskInData"_n, 0);
+    // Only JPEG 2000 data can have a mask inside.
+    const int32_t inData = isJPX ? getInt(dictionary, "SMaskInData"_n, 0) : 0;
     const ps_holder ownMask(ctx, m_device.getEntry(dictionary, "SMask"_n));
-    const bool hasSoftMask = rip::pdf_is_stream(ownMask.get()) || (isJPX && inData != 0);
+    const bool hasSoftMask = rip::pdf_is_stream(ownMask.get()) || inData != 0;
     IDOMPDFImage::ColorKeys keys;
     if (!hasSoftMask) // A soft mask takes the place of the keys.
         keys = getColourKeys(*dictionary, n);

@@ -16,10 +16,6 @@ namespace DrunVexa {
 
 namespace {
 
-bool isASCII(const CEDLString& text) {
-    return std::all_of(text.begin(), text.end(), [](char c) { return uint8_t(c) < 128; });
-}
-
 class CEmbeddedFiles : public IEmbeddedFiles, public CObjectStoreDictImplementation {
 public:
     shared_ptr<IEmbeddedFiles> clone() override { return create(getFactory(), getUpdatedObjectStore()); }
@@ -102,41 +98,17 @@ public:
 
 private:
     void normalize(const shared_ptr<IPDFDictionary>& specification) {
-        if (!specification->get("EF"))
+        const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) {
+            return resolveIn(*getStore(), object);
+        };
+        if (!completeFileSpecification(getFactory(), *specification, resolve))
             return;
+        markDirty(specification);
         const shared_ptr<IPDFDictionary> files = getDictionaryEntry("EF", specification);
-        if (!files)
-            throwError(errGeneral, "Invalid EF dictionary");
-        const auto unicodeName = dynamicCast<IPDFString>(getObject("UF", specification));
-        auto name = dynamicCast<IPDFString>(getObject("F", specification));
-        if (!name) {
-            const CEDLString text = readText(unicodeName);
-            name = IPDFString::create(!text.empty() && isASCII(text) ? text : "embeddedfile");
-            specification->put("F", name);
-            markDirty(specification);
-        }
-        if (!unicodeName) {
-            specification->put("UF", IPDFString::createTextString(name->getTextString()));
-            markDirty(specification);
-        }
         for (const char* key : {"F", "UF"}) {
-            if (!files->get(key))
-                continue;
-            const shared_ptr<IPDFDictionary> file = getDictionaryEntry(key, files);
-            if (!file)
-                throwError(errGeneral, "Invalid F dictionary");
-            if (dynamicCast<IPDFName>(getObject("Subtype", file)))
-                continue;
-            file->put("Subtype", IPDFName::create(getFactory(), "application/octet-stream"));
-            markDirty(file);
+            if (files->get(key))
+                markDirty(getDictionaryEntry(key, files));
         }
-        const CEDLString relationship = getNameEntry("AFRelationship", "", specification);
-        bool known = false;
-        for (int32_t i = 1; i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i)
-            known = known || relationship ==
-                                 IFileSpecAsEmbeddedData::getRelationshipName(IFileSpecAsEmbeddedData::Relationship(i));
-        if (!known)
-            setNameEntry("AFRelationship", "Unspecified", "", specification);
     }
 };
 

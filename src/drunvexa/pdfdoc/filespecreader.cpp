@@ -1,6 +1,7 @@
 #include "drunvexa/pdfdoc/filespecreader.h"
 
 #include "controller/edlclassfactory.h"
+#include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 
 #include <algorithm>
@@ -122,6 +123,48 @@ shared_ptr<IFileSpec> readFileSpec(IEDLClassFactory* factory, const shared_ptr<I
     IFileSpecAsFileReference::Data data;
     data.fileName = reader.getFileName(*specification);
     return createInstance<IFileSpecAsFileReference>(factory, IFileSpecAsFileReference::classID, &data);
+}
+
+bool completeFileSpecification(IEDLClassFactory* factory, IPDFDictionary& specification, const PDFResolver& resolve) {
+    if (!specification.get("EF"))
+        return false;
+    const CReader reader{resolve};
+    const auto files = reader.get<IPDFDictionary>(specification, "EF");
+    if (!files)
+        throwError(errGeneral, "Invalid EF dictionary");
+    bool wasComplete = true;
+    const auto complete = [&](IPDFDictionary& dictionary, const char* key, const shared_ptr<IPDFObject>& value) {
+        dictionary.put(key, value);
+        wasComplete = false;
+    };
+    const auto unicodeName = reader.get<IPDFString>(specification, "UF");
+    auto name = reader.get<IPDFString>(specification, "F");
+    if (!name) {
+        const CEDLString text = readText(unicodeName);
+        const bool isASCII = std::ranges::all_of(text, [](char c) { return uint8_t(c) < 128; });
+        name = IPDFString::create(!text.empty() && isASCII ? text : "embeddedfile");
+        complete(specification, "F", name);
+    }
+    if (!unicodeName)
+        complete(specification, "UF", IPDFString::createTextString(name->getTextString()));
+    for (const char* key : {"F", "UF"}) {
+        if (!files->get(key))
+            continue;
+        const auto file = reader.get<IPDFDictionary>(*files, key);
+        if (!file)
+            throwError(errGeneral, "Invalid F dictionary");
+        if (!reader.get<IPDFName>(*file, "Subtype"))
+            complete(*file, "Subtype", IPDFName::create(factory, "application/octet-stream"));
+    }
+    const auto relationship = reader.get<IPDFName>(specification, "AFRelationship");
+    bool isKnown = false;
+    for (int32_t i = 1; i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i)
+        isKnown =
+            isKnown || (relationship && relationship->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(
+                                                                        IFileSpecAsEmbeddedData::Relationship(i)));
+    if (!isKnown)
+        complete(specification, "AFRelationship", IPDFName::create(factory, "Unspecified"));
+    return !wasComplete;
 }
 
 } // namespace DrunVexa

@@ -22,6 +22,11 @@ shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder
 shared_ptr<DIZ::IFileSpecAsEmbeddedData>
 readEmbeddedFile(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 
+// Gives an embedded file the names, the type and the relationship that PDF/A-3 asks for, where they are missing.
+// Returns whether anything was; a specification without an embedded file stays as it is.
+bool completeFileSpecification(DIZ::IEDLClassFactory* factory, IPDFDictionary& specification,
+                               const PDFResolver& resolve);
+
 // Decodes a text string to UTF-8. The result is empty if the object is no string.
 CEDLString readText(const shared_ptr<IPDFObject>& string);
 

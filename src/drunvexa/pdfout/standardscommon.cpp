@@ -7,9 +7,11 @@
 #include "drunvexa/pdfout/standardsfiles.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/resources/domiccprofile.h"
 #include "transforms/fonts/notdefprocessor.h"
@@ -69,8 +71,15 @@ void cleanObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFOb
         }
         // Only file specifications have this entry, and not all of them tell their type.
         const auto type = storage.get<IPDFName>(*dictionary, "Type");
-        if (!keepsFiles && (dictionary->get("F") || dictionary->get("UF") || (type && type->getValue() == "Filespec")))
+        const bool isFile = dictionary->get("F") || dictionary->get("UF") || (type && type->getValue() == "Filespec");
+        if (isFile && !keepsFiles)
             dictionary->remove("EF");
+        else if (isFile) // It may belong to a page or an annotation, and not be listed among the document's files.
+            attempt([&] {
+                completeFileSpecification(storage.getFactory(), *dictionary, [&](const shared_ptr<IPDFObject>& object) {
+                    return storage.resolve(object);
+                });
+            });
         for (uint32_t i = 0; i < dictionary->getLength(); ++i) {
             if (dictionary->getKeyAt(i))
                 waiting.push_back(dictionary->getValueAt(i));

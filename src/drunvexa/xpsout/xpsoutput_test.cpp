@@ -286,13 +286,14 @@ TEST_F(XPSOutput, aGradientWithoutStopsStaysUnpainted) {
 TEST_F(XPSOutput, aVendorsElementsInATicketKeepTheirContent) {
     TestPackage package = TestPackage::ofPage("");
     package.relate("/seq.fdseq", package.flavour.printTicket->text, "/job.ticket");
-    package.parts["/job.ticket"] =
-        CEDLString("<f:PrintTicket xmlns:f='") + printSchemaFramework +
-        "' xmlns:v='uri'><v:Tray size='1' v:size='2'/><v:Note>a &lt; ]]&gt; b</v:Note></f:PrintTicket>";
+    package.parts["/job.ticket"] = CEDLString("<f:PrintTicket xmlns:f='") + printSchemaFramework +
+                                   "' xmlns:v='uri'><v:Tray size='1' v:size='2'/><v:Note>a &lt; ]]&gt; b</v:Note>"
+                                   "<f:ParameterInit name='v:Empty'><f:Value/></f:ParameterInit></f:PrintTicket>";
     const CEDLString bytes = write(open(package), {{"copyexistingxpspartswherepossible", "false"}});
     const CEDLString ticket = getPart(bytes, "/printticket0.xml");
     EXPECT_PRED_FORMAT2(testing::IsSubstring, R"(<v:Tray size="1" v:size="2"/>)", ticket);
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "<v:Note><![CDATA[a < ]]]]><![CDATA[> b]]></v:Note>", ticket);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, ":string\"></f:Value>", ticket);
 }
 
 TEST_F(XPSOutput, attributesOfOtherNamespacesStay) {
@@ -423,6 +424,20 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
         EXPECT_EQ(entry->getTitle(), u"&<\"");
         EXPECT_EQ(placeOf(entry->getTarget()), std::pair(1u, 1u));
     }
+}
+
+TEST_F(XPSOutput, partsWithBlanksInTheirNamesAreCopied) {
+    TestPackage package = TestPackage::ofPage("");
+    for (const auto& [owner, name] :
+         {std::pair("/_rels/.rels", "/seq.fdseq"), std::pair("/1/doc.fdoc", "/1/1.fpage")}) {
+        const CEDLString file = CEDLString(name).substr(CEDLString(name).rfind('/') + 1);
+        package.parts[owner].replace(package.parts[owner].find(file), file.size(), "a " + file);
+        package.parts[CEDLString(name).insert(CEDLString(name).rfind('/') + 1, "a ")] =
+            package.parts.extract(name).mapped();
+    }
+    const CEDLString bytes = write(open(package));
+    EXPECT_EQ(getPart(bytes, "/1/a%201.fpage"), package.parts["/1/a 1.fpage"]);
+    EXPECT_TRUE(read(bytes)->getDocument(0)->pageExists(0));
 }
 
 TEST_F(XPSOutput, aBookmarkWithSeveralActionsLeadsToTheFirstPlace) {

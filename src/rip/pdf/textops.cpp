@@ -143,7 +143,7 @@ void pdf_text_next_line(pdf_exec_state& state) { start_line(state.text_object, 0
 
 rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
     ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));
-    start_line(state.text_object, identity_matrix);
+    // The text matrix stays: strings that follow without a new BT go on from here, as in other renderers.
     if (!state.in_text())
         return rip_status::ok;
     bool grouped = state.flags & exec_text_group;

@@ -247,8 +247,8 @@ TEST_F(FontTransforms, subsetsOfOneFontAreMerged) {
 // The second character is missing in the font, so that the run gets numbers.
 TEST_F(FontTransforms, charactersOfTwoUnitsStandBesideNumberedGlyphs) {
     const Font font = trueType();
-    const uint16_t glyph = IFontLibrary::create(factory)->getGlyphForUnicode(font, 0, U'\U0001d5d4');
-    const Page page = transformed(IFontProcessorTransform::create(root), run(font, u"\U0001d5d4\u65e5"));
+    const uint16_t glyph = IFontLibrary::create(factory)->getGlyphForUnicode(font, 0, U'\U0001f600');
+    const Page page = transformed(IFontProcessorTransform::create(root), run(font, u"\U0001f600\u65e5"));
     EXPECT_EQ(runsOf(page).at(0)->getIndices(), "(2:1)" + std::to_string(glyph) + ";0");
 }
 

@@ -33,10 +33,7 @@ void apply_transfer(const dist_applied_transfer& transfer, dist_colour& colour) 
         colour.space->look_up(colour.values);
         colour.space = colour.space->base;
     }
-    const size_t n = colour.space->components();
-    for (size_t i = 0; i < n; ++i)
-        colour.values[i] =
-            static_cast<float>(transfer(n, i, static_cast<uint8_t>(std::lround(colour.values[i] * 255)))) / 255;
+    transfer.apply(colour.space->components(), colour.values);
 }
 
 // ----- operators

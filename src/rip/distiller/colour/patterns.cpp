@@ -1,6 +1,7 @@
 #include "rip/distiller/colour/patterns.h"
 
 #include "rip/displaylist/store.h"
+#include "rip/distiller/colour/rendering.h"
 #include "rip/distiller/device/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
@@ -15,9 +16,11 @@ namespace {
 // What is known of a pattern's objects. Forgetting it costs only time: equal objects are written once in any case.
 struct written_pattern {
     dist_object* shading = nullptr;
+    const dist_applied_transfer* transfer = nullptr; // The colours of the shading went through it.
     struct placement {
         rip_matrix matrix;
         const dist_dict* rendering;
+        const dist_applied_transfer* transfer;
         dist_object* object;
     };
     std::vector<placement> placements;
@@ -150,6 +153,10 @@ rip_matrix rounded(const rip_matrix& m) {
     return {factor(m.a), factor(m.b), factor(m.c), factor(m.d), place(m.tx), place(m.ty)};
 }
 
+rip_status transfer_in_force(dist_state& state, const dist_applied_transfer*& result) {
+    return dist_transfer_to_apply(state, dist_plain_device_space(state, 1), result);
+}
+
 // `rendering` is in force where the cell's stream begins, or null.
 rip_status write_pattern(dist_state& state, const pattern_record& pattern, const rip_matrix& placement,
                          const dist_dict* rendering, dist_object*& result) {
@@ -194,8 +201,11 @@ dev_class dist_pattern_device() {
 
 rip_status dist_shading_capture(dist_state& state, const pattern_record& pattern, dist_object*& result) {
     written_pattern& known = state.part<pattern_store>().of(pattern);
-    if (!known.shading)
+    const dist_applied_transfer* transfer = nullptr;
+    RETURN_IF_FAILED(transfer_in_force(state, transfer));
+    if (!known.shading || known.transfer != transfer)
         RETURN_IF_FAILED(dist_shading_write(state, pattern, known.shading));
+    known.transfer = transfer;
     result = known.shading;
     return rip_status::ok;
 }
@@ -215,14 +225,18 @@ rip_status dist_pattern_capture(dist_content& content, const pattern_record* pat
     // An uncoloured cell is painted as its mark is.
     const bool own_colours = pattern->tiling && pattern->tiling->paint_type == 1;
     const dist_dict* const rendering = own_colours ? content.rendering_at_start : nullptr;
+    // The colours of a cell have gone through the functions that it was made with.
+    const dist_applied_transfer* transfer = nullptr;
+    if (!pattern->tiling)
+        RETURN_IF_FAILED(transfer_in_force(state, transfer));
     pattern_store& store = state.part<pattern_store>();
     for (const auto& known : store.of(*pattern).placements)
-        if (known.matrix == placement && known.rendering == rendering) {
+        if (known.matrix == placement && known.rendering == rendering && known.transfer == transfer) {
             result = known.object;
             return rip_status::ok;
         }
     RETURN_IF_FAILED(write_pattern(state, *pattern, placement, rendering, result));
-    store.of(*pattern).placements.push_back({placement, rendering, result});
+    store.of(*pattern).placements.push_back({placement, rendering, transfer, result});
     return rip_status::ok;
 }
 

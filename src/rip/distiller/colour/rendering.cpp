@@ -1,6 +1,5 @@
 #include "rip/distiller/colour/rendering.h"
 
-#include "rip/colour/colourinternal.h"
 #include "rip/colour/halftone.h"
 #include "rip/colour/screens.h"
 #include "rip/distiller/colour/prepare.h"
@@ -18,22 +17,6 @@ bool does_something(ps_value procedure) {
     return ps_is_procedure(procedure) && !(ps_is_array(procedure) && procedure.as<ps_array>()->length == 0);
 }
 
-// The transfer functions for red, green, blue and gray that are in force. A halftone's own ones go before those of the
-// graphics state, unless the halftone is written with them. One for printers names the inks in place of the lights.
-std::array<ps_value, 4> transfers_in_force(const gstate& gs, const dist_params& params) {
-    if (params.preserve_halftone_info)
-        return gs.transfer;
-    const auto has_own = [&gs](int index) {
-        const ps_value name = process_colorant_names[index];
-        const halftone_entry* entry = halftone_find_entry(gs.halftone, name);
-        return entry && entry->colorant == name;
-    };
-    std::array<ps_value, 4> result;
-    for (int i = 0; i < std::ssize(result); ++i)
-        result[static_cast<size_t>(i)] = halftone_transfer_for_process(gs, !has_own(i) && has_own(i ^ 4) ? i ^ 4 : i);
-    return result;
-}
-
 // All that the entries and the applied functions depend on.
 struct rendering_source {
     std::array<ps_value, 4> transfer;
@@ -43,8 +26,9 @@ struct rendering_source {
     bool preserves_ucr_and_bg, preserves_halftone;
 
     rendering_source(const gstate& gs, const dist_params& params)
-        : transfer(transfers_in_force(gs, params)), black_generation(gs.black_generation),
-          undercolour_removal(gs.undercolor_removal),
+        // A halftone that is written takes its own transfer functions along.
+        : transfer(params.preserve_halftone_info ? gs.transfer : halftone_transfers_in_force(gs)),
+          black_generation(gs.black_generation), undercolour_removal(gs.undercolor_removal),
           halftone(gs.state_flags & state_halftone_default ? nullptr : gs.halftone),
           transfer_info(params.transfer_function_info), preserves_ucr_and_bg(params.preserve_ucr_and_bg),
           preserves_halftone(params.preserve_halftone_info) {}
@@ -76,7 +60,7 @@ bool is_identity(std::string_view samples) {
 struct rendering_result {
     rendering_source source; // The store holds references to its objects.
     const dist_dict* entries = nullptr;
-    std::shared_ptr<const dist_applied_transfer> applied{};
+    const dist_applied_transfer* applied = nullptr;
 };
 
 // Keeps the results of the last few states: when `grestore` brings one back, its procedures might give other values
@@ -102,6 +86,7 @@ private:
     dist_state& state;
     std::deque<rendering_result> results; // The one that was used last comes first.
     std::deque<dist_dict> all_entries;
+    std::deque<dist_applied_transfer> all_transfers;
     uint64_t transfers_seen = 0;
 
     rip_status capture();
@@ -110,7 +95,7 @@ private:
     const dist_dict* record_of(dist_dict entries);
     rip_status capture_entries(const rendering_source& from, dist_dict& result) const;
     rip_status capture_transfers(const rendering_source& from, dist_dict& result) const;
-    rip_status sample_transfers(rendering_result& result) const;
+    rip_status sample_transfers(rendering_result& result);
 };
 
 void rendering_store::remember(rendering_result result) {
@@ -163,7 +148,7 @@ rip_status rendering_store::capture_entries(const rendering_source& from, dist_d
     return rip_status::ok;
 }
 
-rip_status rendering_store::sample_transfers(rendering_result& result) const {
+rip_status rendering_store::sample_transfers(rendering_result& result) {
     dist_applied_transfer tables;
     bool changes = false;
     for (size_t i = 0; i < tables.lights.size(); ++i) {
@@ -172,8 +157,10 @@ rip_status rendering_store::sample_transfers(rendering_result& result) const {
         std::ranges::copy(table.samples, tables.lights[i].begin());
         changes |= !is_identity(table.samples);
     }
-    if (changes)
-        result.applied = std::make_shared<const dist_applied_transfer>(tables);
+    if (changes) {
+        const auto known = std::ranges::find(all_transfers, tables);
+        result.applied = known != all_transfers.end() ? &*known : &all_transfers.emplace_back(tables);
+    }
     return rip_status::ok;
 }
 
@@ -288,7 +275,7 @@ rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, co
         return rip_status::ok;
     rendering_store& store = state.part<rendering_store>();
     RETURN_IF_FAILED(store.update_at_once());
-    result = store.current().applied.get();
+    result = store.current().applied;
     return rip_status::ok;
 }
 

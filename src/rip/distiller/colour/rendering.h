@@ -4,6 +4,8 @@
 
 #include "rip/distiller/colour/spaces.h"
 
+#include <cmath>
+
 namespace rip {
 
 // The transfer functions of a device space's components, for 8-bit samples.
@@ -11,15 +13,23 @@ using dist_transfer_table = std::array<uint8_t, 256>;
 struct dist_applied_transfer {
     std::array<dist_transfer_table, 4> lights; // The order is red, green, blue, gray.
 
+    bool operator==(const dist_applied_transfer&) const = default;
     // Inks go through the function of the light that they take away.
     uint8_t operator()(size_t components, size_t i, uint8_t sample) const {
         if (components == 4)
             return static_cast<uint8_t>(255 - lights[i][255 - sample]);
         return lights[components == 1 ? 3 : i][sample];
     }
+    void apply(size_t components, dist_components& values) const {
+        for (size_t i = 0; i < components; ++i) {
+            const long sample = std::lround(float_range{0, 1}.share_of(values[i]) * 255);
+            values[i] = static_cast<float>((*this)(components, i, static_cast<uint8_t>(sample))) / 255;
+        }
+    }
 };
 
-// Gives the transfer functions that colours of this space go through before they are written, or null for none.
+// Gives the transfer functions that colours of this space go through before they are written, or null for none. Equal
+// functions have one record, which stays until the job ends.
 rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, const dist_applied_transfer*& result);
 
 // The graphics state has new such procedures: those that need the interpreter run now.

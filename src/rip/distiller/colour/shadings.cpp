@@ -1,5 +1,6 @@
 // Shading dictionaries, from what the engine has read of them. Their functions are written from the job's own.
 #include "rip/distiller/colour/patterns.h"
+#include "rip/distiller/colour/rendering.h"
 #include "rip/kernel/numbers.h"
 #include "rip/shading/shading.h"
 
@@ -57,6 +58,17 @@ void add_geometry(const shading_record& shading, dist_dict& entries) {
         entries["Extend"] = dist_array{data.extend[0], data.extend[1]};
 }
 
+// The colours of the space as these transfer functions leave them.
+dist_space with_transfer(const dist_space& space, const dist_applied_transfer& transfer) {
+    dist_space result = space;
+    result.base = &space.written();
+    result.to_base = [&space, &transfer](dist_components& values) {
+        space.convert(values);
+        transfer.apply(space.written().components(), values);
+    };
+    return result;
+}
+
 } // namespace
 
 rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, dist_object*& result) {
@@ -68,6 +80,13 @@ rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, 
 
     const dist_space* space = nullptr;
     RETURN_IF_FAILED(dist_cspace_capture(state, shading.start_colour, space));
+    const dist_applied_transfer* transfer = nullptr;
+    RETURN_IF_FAILED(dist_transfer_to_apply(state, space->written(), transfer));
+    dist_space transferred;
+    if (transfer && space->written().kind == dist_space_kind::device) {
+        transferred = with_transfer(*space, *transfer);
+        space = &transferred;
+    }
 
     dist_dict entries{{"ShadingType", shading.type}, {"ColorSpace", dist_cspace_value(state, space->written())}};
     if (shading.type < 4)

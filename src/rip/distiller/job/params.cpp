@@ -266,8 +266,11 @@ rip_status set_document_key(dist_state& state, std::string_view key, const dist_
     if (key == "PDFXTrapped")
         return choose<std::string>(value, {{"True", "True"}, {"False", "False"}, {"Unknown", "Unknown"}},
                                    p.pdfx_trapped, rip_status::typecheck);
-    if (key == "Security")
-        return value.as<dist_dict>() ? dist_sec_set(state, *value.as<dist_dict>()) : rip_status::typecheck;
+    if (key == "Security") {
+        if (!value.as<dist_dict>())
+            return rip_status::typecheck;
+        return p.security_is_final ? rip_status::ok : dist_sec_set(state, *value.as<dist_dict>());
+    }
     // These are only kept, for whoever asks.
     if (key == "EmulatePatterns" || key == "MonoImageDict" || key == "PreserveOPIComments" ||
         key == "UseFlateCompression")

@@ -82,6 +82,7 @@ struct dist_params {
     bool create_job_ticket = false, emit_viewer_preferences = false;
     std::string pdfx_trapped; // It is "True", "False", "Unknown", or empty.
     std::optional<dist_dict> security;
+    bool security_is_final = false; // The host has chosen it, so the job's own settings are passed over.
     bool acrobat_crypt_filter_length = false;
     int32_t off_optimizations = 0, off_drun_optimizations = 0;
 };
