@@ -369,6 +369,23 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
 }
 
+// An interpreter that refuses a font or a string ends the job, and all that follows is lost.
+TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
+    const struct {
+        const char *what, *text;
+    } cases[] = {
+        {"half an alignment zone",
+         "/Times-Roman findfont dup length dict copy dup /FID undef dup /Private get dup length dict copy "
+         "dup /BlueValues [-10 0 450] put dup /BlueFuzz -1 put 1 index /Private 3 -1 roll put "
+         "/Own exch definefont 60 scalefont setfont 5 5 moveto (a) show"},
+        {"letters far apart", "/Times-Roman 60 selectfont 5 5 moveto 5e7 0 (aaa) ashow"},
+    };
+    for (const auto& [what, text] : cases) {
+        const std::string job = text + std::string(" 50 50 40 40 rectfill showpage");
+        expectAlike(drawnByGhostscript(translate("level3;allfonts", job)), drawnByUs(job), what);
+    }
+}
+
 TEST(TranslatorFonts, strokedLettersStayText) {
     const std::string outlined = " findfont dup length 2 add dict copy dup /PaintType 2 put dup /StrokeWidth 4 -1 roll "
                                  "put /Own exch definefont 40 scalefont setfont 9 50 moveto (AB) show showpage";
