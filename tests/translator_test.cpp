@@ -375,9 +375,10 @@ TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
         const char *what, *text;
     } cases[] = {
         {"half an alignment zone",
-         "/Times-Roman findfont dup length dict copy dup /FID undef dup /Private get dup length dict copy "
-         "dup /BlueValues [-10 0 450] put dup /BlueFuzz -1 put 1 index /Private 3 -1 roll put "
-         "/Own exch definefont 60 scalefont setfont 5 5 moveto (a) show"},
+         "/Own << /FontType 1 /PaintType 0 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 0 0] "
+         "/Encoding StandardEncoding /Private << /lenIV -1 /BlueValues [-10 0 450] /BlueFuzz -1 >> "
+         "/CharStrings << /.notdef <8b8b0d0e> /a <8bf8ec0dbd16f82406f88807fc2406090e> >> >> definefont "
+         "60 scalefont setfont 5 5 moveto (a) show"},
         {"letters far apart", "/Times-Roman 60 selectfont 5 5 moveto 5e7 0 (aaa) ashow"},
     };
     for (const auto& [what, text] : cases) {
