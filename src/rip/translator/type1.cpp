@@ -23,13 +23,13 @@ template<class Numbers> void put_list(xlat_text& out, const char* key, const Num
     out << "];\n";
 }
 
-// Interpreters refuse a font with half an alignment zone, or with a negative BlueFuzz.
+// Interpreters refuse a font with half an alignment zone, or with a BlueFuzz that is negative or very large.
 void put_hint_values(cff_private values, xlat_text& out) {
     const cff_private usual;
     for (int* count : {&values.blue_values.count, &values.other_blues.count, &values.family_blues.count,
                        &values.family_other_blues.count})
         *count -= *count % 2;
-    values.blue_fuzz = std::max(values.blue_fuzz, 0);
+    values.blue_fuzz = std::clamp(values.blue_fuzz, 0, 1000);
     put_list(out, "/BlueValues", values.blue_values);
     if (values.other_blues.count > 0)
         put_list(out, "/OtherBlues", values.other_blues);
