@@ -548,6 +548,15 @@ TEST(Translator, interpretersMayDrawBlendsByThemselves) {
 
 // ----- separations
 
+TEST(TranslatorSeparations, noPlateTakesTheFileOfAnother) {
+    const std::string pages = "1 0 0 0 setcmykcolor 0 0 9 9 rectfill showpage 0 0 9 9 rectfill showpage";
+    Translation numbered("xlatsep;multiple;filename=%diz%plate%d.ps", pages),
+        named("xlatsep;multiple;filename=%diz%%s%d.ps", pages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%PlateColor: Cyan\n", numbered.text("plate1.ps"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%PlateColor: Black\n", numbered.text("plate8.ps"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%PlateColor: Magenta\n", named.text("Magenta2.ps"));
+}
+
 TEST(TranslatorSeparations, eachPlateHasItsInk) {
     // A column for each colour, the last two over a cyan one.
     const std::string program = Translation("xlatsep;level2", R"(
