@@ -113,7 +113,8 @@ void pcl5_underline_follow_cursor(PCL5Context& context) {
     const Point& cursor = context.state.cursor.position;
     if (run.underline == eUnderline::off)
         return;
-    if (cursor.y == run.segment.end.y)
+    // Text to the left of the segment needs an underline of its own.
+    if (cursor.y == run.segment.end.y && cursor.x >= run.segment.start.x)
         run.segment.end.x = std::max(run.segment.end.x, cursor.x);
     else
         pcl5_underline_flush(context);
