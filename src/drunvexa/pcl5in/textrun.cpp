@@ -28,7 +28,8 @@ void drawCharacter(PCL5Context& context, const Pcl5Character& character, const P
         const FontInfo& font = pcl5_get_current_font(context, context.mpe().font_info);
         pcl5_prepare_marks(context, context.mpe().print_model.currentPattern);
         context.graphics().font = font.font;
-        context.graphics().fontMatrix = {font.size * unitsPerPoint, 0, 0, -font.size * unitsPerPoint};
+        const double em = font.size * font.getFace().emScale * unitsPerPoint;
+        context.graphics().fontMatrix = {em, 0, 0, -em};
     }
     context.device.showChar(character, origin, false);
 }
