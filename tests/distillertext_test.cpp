@@ -265,9 +265,9 @@ TEST(DistillerText, outlinesOfTextStayText) {
          "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
         {"(a) false charpath reversepath fill", "20 0 0 20 9 9 Tm (a)Tj"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
-         "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
+         "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 Tr 0 0 50 50 re f Q"},
         {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
-        {"gsave (ab) false charpath clip grestore", "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET Q"},
+        {"gsave (ab) false charpath clip grestore", "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 Tr Q"},
         {"(ab) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill", "(ab)Tj ET q 19.7 9.98 m"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",
@@ -386,6 +386,17 @@ TEST(DistillerText, glyphsThatAreDrawnInPlaceAreFoundOnce) {
         /Font3 20 selectfont 20 20 moveto (cd) show showpage)");
     EXPECT_EQ(file.messages + file.complaints() + wordsOf(file), "ab cd ");
     EXPECT_GT(countOf(file.picture(), "R"), 100);
+}
+
+TEST(DistillerText, visibleTextDoesNotRelyOnTheWidthsOfInvisibleGlyphs) {
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.6 0 Td 0 Tr (b)Tj",
+                        distil(R"(
+        /Font3 << /FontType 3 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 700 700] /Encoding StandardEncoding
+                  /BuildChar { exch pop 97 eq { 600 0 setcharwidth 1 0 0 setrgbcolor }
+                                              { 600 0 0 0 500 700 setcachedevice } ifelse 0 0 500 700 rectfill }
+        >> definefont pop
+        /Font3 20 selectfont 20 50 moveto (ab) show)")
+                            .text());
 }
 
 TEST(DistillerText, optionsKeepWhatIsUsuallyLeftOut) {
