@@ -3,6 +3,7 @@
 #include "writtenpdf.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/messages/litemessage.h"
 #include "controller/streams/tempstore.h"
 #include "dom/documents/domsecurity.h"
@@ -371,6 +372,13 @@ TEST_F(PDFOutput, passwordsProtectTheFile) {
         EXPECT_EQ(security->getEncryptMetadata(), c.expected[0] == 'R') << "Older methods always do.";
         EXPECT_FALSE(security->hasOwnerAccess());
     }
+
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    resetOutput();
+    EXPECT_EQ(write(annotated, {{"userpassword", "u"}}).complaints(), "");
+    ASSERT_FALSE(losses.isEmpty()) << "The caller must learn that anybody can open the file.";
+    EXPECT_HAS(losses.describe().front(), "not encrypted");
 }
 
 TEST_F(PDFOutput, hostMayAllowWhatADocumentForbids) {

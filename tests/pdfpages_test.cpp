@@ -861,6 +861,13 @@ TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
          "/A gs 1 g" + cells(0),
          {"<< /TR [/Identity /Identity " + ramp("1", "0") + " /Identity] >>"},
          "Y......."},
+        {"a halftone's own before the others",
+         "/A gs 1 0 0 rg" + cells(0) + "/B gs" + cells(1),
+         {"<< /TR /Identity /HT << /HalftoneType 1 /Frequency 60 /Angle 45 /SpotFunction /SimpleDot "
+          "/TransferFunction " +
+              ramp("1", "0") + " >> >>",
+          "<< /HT /Default >>"},
+         "CR......"},
         {"images", "/A gs" + overPage + "/B Do", {inverting, image(2, 1, rgb, "FF0000 0000FF")}, "CCCCYYYY"},
         {"shadings",
          "/A gs /Pattern cs /B scn" + cells(0, 2),

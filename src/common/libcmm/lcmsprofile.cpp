@@ -69,27 +69,27 @@ CLcmsProfile::CLcmsProfile(void* handle, uint64_t hash)
 
 CLcmsProfile::~CLcmsProfile() { cmsCloseProfile(m_handle); }
 
-// The library opens profiles with damaged or missing tags too, and then converts nothing with them.
-static bool canConvert(void* handle) {
+// Without a destination, the first profile is a device link.
+static bool canTransform(void* from, void* to) {
     const auto formatOf = [](cmsColorSpaceSignature space) {
         return CHANNELS_SH(cmsChannelsOf(space)) | FLOAT_SH(1) | BYTES_SH(4);
     };
     constexpr uint32_t flags = cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE;
     constexpr uint32_t intent = INTENT_RELATIVE_COLORIMETRIC; // The library takes the perceptual tables if it must.
-    const uint32_t device = formatOf(cmsGetColorSpace(handle));
-    void* transform = nullptr;
-    if (cmsGetDeviceClass(handle) == cmsSigLinkClass) {
-        transform = cmsCreateTransform(handle, device, nullptr, formatOf(cmsGetPCS(handle)), intent, flags);
-    } else {
-        void* lab = cmsCreateLab4Profile(nullptr);
-        transform = cmsCreateTransform(handle, device, lab, formatOf(cmsSigLabData), intent, flags);
-        if (!transform && cmsGetDeviceClass(handle) == cmsSigOutputClass) // Some only lead to the device.
-            transform = cmsCreateTransform(lab, formatOf(cmsSigLabData), handle, device, intent, flags);
-        cmsCloseProfile(lab);
-    }
+    void* transform = cmsCreateTransform(from, formatOf(cmsGetColorSpace(from)), to,
+                                         formatOf(to ? cmsGetColorSpace(to) : cmsGetPCS(from)), intent, flags);
     if (transform)
         cmsDeleteTransform(transform);
     return transform;
+}
+
+// The library opens profiles with damaged or missing tags too, and then converts nothing with them.
+static bool canConvert(void* handle) {
+    if (cmsGetDeviceClass(handle) == cmsSigLinkClass)
+        return canTransform(handle, nullptr);
+    const std::unique_ptr<void, int (*)(void*)> lab(cmsCreateLab4Profile(nullptr), cmsCloseProfile);
+    const bool isPrinter = cmsGetDeviceClass(handle) == cmsSigOutputClass; // Some of these only lead to the device.
+    return canTransform(handle, lab.get()) || (isPrinter && canTransform(lab.get(), handle));
 }
 
 shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
@@ -120,6 +120,14 @@ shared_ptr<CLcmsProfile> CLcmsProfile::createXYZ() {
 uint8_t CLcmsProfile::getNumComponents() const { return componentCount(m_colorSpace); }
 uint8_t CLcmsProfile::getNumPCSComponents() const { return componentCount(m_pcs); }
 bool CLcmsProfile::isDeviceLink() const { return m_deviceClass == cmsSigLinkClass; }
+bool CLcmsProfile::isDestination() const {
+    std::call_once(m_isTried, [this] {
+        CEDLLock lock(lcmsGlobalLock());
+        const std::unique_ptr<void, int (*)(void*)> lab(cmsCreateLab4Profile(nullptr), cmsCloseProfile);
+        m_isDestination = !isDeviceLink() && canTransform(lab.get(), m_handle);
+    });
+    return m_isDestination;
+}
 bool CLcmsProfile::suitsDocuments() const {
     switch (m_colorSpace) {
     case cmsSigGrayData:

@@ -8,6 +8,7 @@
 #include "controller/values/edlvector.h"
 #include "dom/domtypes.h"
 
+#include <mutex>
 #include <span>
 
 namespace DIZ {
@@ -33,6 +34,8 @@ public:
     // Tells whether PDF and PostScript have a colour space for the profile: it describes gray, RGB, CMYK or a CIE
     // space. Colours of other inks, or of hue and saturation, would be taken for one of these.
     bool suitsDocuments() const;
+    // Tells whether colours can be converted to the profile's. Those of scanners only lead away from them.
+    bool isDestination() const;
     bool isLab() const;
     bool isPCSLab() const;
     bool isIntentSupported(eRenderingIntent intent, bool asInput) const;
@@ -50,6 +53,8 @@ protected:
 
 private:
     void* const m_handle;
+    mutable std::once_flag m_isTried; // isDestination sets both.
+    mutable bool m_isDestination = false;
     const uint64_t m_hash;
     const uint32_t m_colorSpace, m_pcs, m_deviceClass, m_version;
 };

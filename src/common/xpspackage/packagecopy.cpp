@@ -36,9 +36,10 @@ public:
 
 private:
     void parse(CXPSPackageParser& parser, const CEDLString& name) {
-        if (!m_zip->partExists(name))
+        const std::optional<CEDLString> stored = findInSource(name);
+        if (!stored)
             throwError(errMissingPart, name);
-        parser.parsePiece(m_zip->getPartStream(name), true);
+        parser.parsePiece(m_zip->getPartStream(*stored), true);
     }
 
     // Some writers encode the names of their entries otherwise than their markup.
@@ -53,11 +54,14 @@ private:
         const std::optional<CEDLString> stored = findInSource(part.getName());
         if (!stored)
             throwError(errMissingPart, part.getName());
+        // The references to pages are written anew, and not those to resources.
+        const bool rename = part.getContentType() == xpscontenttype::fixedPage;
         std::vector<CXPSPart::CRawPiece> pieces;
         for (const CEDLString& entry : m_zip->getPartEntryNames(*stored)) {
             CXPSPart::CRawPiece& piece = pieces.emplace_back();
             int64_t storedSize = 0;
-            piece.name = entry;
+            const CEDLString suffix = entry.ends_with(".piece") ? entry.substr(entry.rfind('/')) : "";
+            piece.name = rename ? part.getName() + suffix : entry;
             piece.rawStream =
                 m_zip->getRawEntryStream(entry, piece.compressed, storedSize, piece.uncompressedSize, piece.crc);
         }
@@ -79,7 +83,7 @@ private:
         auto& document = m_package.adopt(std::make_unique<CXPSFixedDocumentPart>(m_package, name));
         m_unfollowed.push_back(&document);
         CXPSParsedReferences pages(name, CXPSParsedReferences::pages, m_package.isOpenXPS());
-        parse(pages, findInSource(name).value_or(name));
+        parse(pages, name);
         for (const CXPSParsedReferences::CReference& reference : pages.getReferences()) {
             auto& page = m_package.adopt(std::make_unique<CXPSFixedPagePart>(m_package, reference.name));
             page.linkTargets = reference.linkTargets;
@@ -109,11 +113,11 @@ private:
         while (!m_unfollowed.empty()) {
             CXPSPart& part = *m_unfollowed.back();
             m_unfollowed.pop_back();
-            const std::optional<CEDLString> stored = findInSource(xpsRelsPartName(part.getName()));
-            if (!stored)
+            const CEDLString name = xpsRelsPartName(part.getName());
+            if (!findInSource(name))
                 continue;
             CXPSParsedRels own(part.getName());
-            parse(own, *stored);
+            parse(own, name);
             for (const CXPSParsedRels::CRel& relationship : own.getRelationships())
                 copyRelationship(relationship, part.relationships);
         }

@@ -8,6 +8,7 @@
 #include "dom/nodes/devicefunctions.h"
 #include "dom/paint/domfunction.h"
 #include "dom/nodes/domnode.h"
+#include "rip/colour/halftone.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
@@ -28,8 +29,8 @@ CDeviceFunctions::~CDeviceFunctions() {
 
 void CDeviceFunctions::update(CDomDevice& device) {
     const rip::gstate& gs = *m_context->gs;
-    const rip::ps_value procedures[] = {gs.transfer[0], gs.transfer[1],        gs.transfer[2],
-                                        gs.transfer[3], gs.undercolor_removal, gs.black_generation};
+    const auto [red, green, blue, gray] = rip::halftone_transfers_in_force(gs);
+    const rip::ps_value procedures[] = {red, green, blue, gray, gs.undercolor_removal, gs.black_generation};
     for (size_t i = 0; i < m_slots.size(); ++i) {
         CSlot& slot = m_slots[i];
         if (slot.procedure == procedures[i])

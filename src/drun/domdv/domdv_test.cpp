@@ -1,6 +1,7 @@
 // PostScript and PDF marks become nodes of the page model.
 #include "drun/domdv/domdvtest.h"
 
+#include "common/libcmm/testprofiles.h"
 #include "controller/hostservices.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
@@ -279,6 +280,20 @@ TEST_F(DOMDeviceTest, keepsTransparency) {
         EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
             << c.content;
     }
+}
+
+TEST_F(DOMDeviceTest, nothingIsBlendedInASpaceThatColoursCannotBeConvertedTo) {
+    CEDLString profile;
+    IInputStream::readAllToString(createWhiteInkProfile(m_root.get(), cmsSigAToB0Tag)->getStream(), profile);
+    const std::string form = "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/I true/CS";
+    const shared_ptr<IDOMFixedPage> page = drawPdf(
+        "/G Do", {"<</XObject<</G 6 0 R>>>>", form + "[/ICCBased 7 0 R]>>\n0 0 5 5 re f", "stream /N 4\n" + profile});
+    ASSERT_TRUE(page) << m_messages;
+    shared_ptr<IDOMNode> node = page->getFirstChild();
+    while (node && node->getNodeType() != eNodeTransparencyGroup)
+        node = node->getFirstChild();
+    ASSERT_TRUE(node) << describe(*page);
+    EXPECT_EQ(static_cast<IDOMTransparencyGroup&>(*node).getColorSpace()->getColorSpaceType(), eColorSpaceDeviceCMYK);
 }
 
 TEST_F(DOMDeviceTest, paintsWithPatterns) {

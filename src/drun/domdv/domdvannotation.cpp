@@ -109,8 +109,11 @@ private:
             IDOMTransparencyGroup::create(m_device.getClassFactory(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
                                           nullptr, isolated, getEntry(attributes, "K"_n).get().is_true());
         attempt([&] { // Without a sound space, it blends in that of the page.
-            if (const rip::ps_holder space = getEntry(attributes, "CS"_n); isolated && !space.get().is_null())
-                group->setColorSpace(m_device.getColourSpace(space.get()));
+            const rip::ps_holder given = getEntry(attributes, "CS"_n);
+            if (!isolated || given.get().is_null())
+                return;
+            if (const auto space = m_device.getColourSpace(given.get()); m_device.canBlendIn(space))
+                group->setColorSpace(space);
         });
         open(group);
     }

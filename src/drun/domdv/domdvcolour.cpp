@@ -628,6 +628,12 @@ shared_ptr<IDOMColorSpaceICCBased> CDomDevice::makeICCBasedSpace(const uint8_t* 
     return space;
 }
 
+bool CDomDevice::canBlendIn(const shared_ptr<IDOMColorSpace>& space) const {
+    if (space->getColorSpaceType() == eColorSpaceICCBased)
+        return IColorManager::create(m_factory)->getProfileForSpace(space)->isDestination();
+    return space->getColorSpaceType() != eColorSpaceLAB;
+}
+
 int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
     if (!bytes || length <= 0)
         throwError(errUndefined);

@@ -98,6 +98,8 @@ public:
     shared_ptr<DIZ::IDOMColorSpace> getICCBasedSpaceForProfile(int32_t index) const;
     // Returns the space as it is read through a registered profile.
     shared_ptr<DIZ::IDOMColorSpace> applyICCProfile(const shared_ptr<DIZ::IDOMColorSpace>& space, int32_t index);
+    // Nothing can be blended in Lab, or in a space that no other colours can be converted to.
+    bool canBlendIn(const shared_ptr<DIZ::IDOMColorSpace>& space) const;
 
     // ----- patterns: the brush is null if the page model doesn't have this kind of shading
     shared_ptr<DIZ::IDOMTransformableBrush> getShadingBrush(const rip::pattern_record& pattern);

@@ -29,7 +29,8 @@ CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip
     shared_ptr<IDOMColorSpace> space =
         device.getSpaceOfComponents(params.space > 0 ? params.space & rip::cspace_ncomps : 0);
     if (space && params.profile > 0)
-        space = device.applyICCProfile(space, params.profile);
+        if (const auto profiled = device.applyICCProfile(space, params.profile); device.canBlendIn(profiled))
+            space = profiled;
     m_group =
         IDOMTransparencyGroup::create(device.getClassFactory(), Matrix(), nullptr, 1, nullptr, eBlendNormal, space,
                                       params.flags & rip::tr_group_isolated, params.flags & rip::tr_group_knockout);
@@ -49,8 +50,8 @@ shared_ptr<IDOMColorSpace> CDomDvTransGroupState::getColourSpace() const {
 void CDomDvTransGroupState::setColourSpace(const shared_ptr<IDOMColorSpace>& space) {
     if (!m_group)
         throwError(errGeneral, "Internal Error: Were not expecting a calibrated colorspace for this group");
-    // Nothing can be blended in Lab, so such a group keeps the device space with as many components.
-    if (!space || space->getColorSpaceType() != eColorSpaceLAB)
+    // Otherwise the group keeps the device space with as many components.
+    if (!space || m_instance.getDevice()->canBlendIn(space))
         m_group->setColorSpace(space);
 }
 

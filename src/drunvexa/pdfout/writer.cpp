@@ -31,10 +31,15 @@ namespace DrunVexa {
 
 namespace {
 
+constexpr CLossKind lossPassword{"The file is not encrypted: a password counts only with a key length", nullptr};
+
 void checkSecurity(const CPDFOutputOptions& options) {
-    if (options.keyLength == 0)
-        return;
     const bool hasPassword = !options.ownerPassword.empty() || !options.userPassword.empty();
+    if (options.keyLength == 0) {
+        if (hasPassword)
+            reportLoss(lossPassword);
+        return;
+    }
     const bool isSound = options.recipients.empty()
                              ? hasPassword && (options.keyLength != 40 || options.encryptMetadata)
                              : options.version >= ePDF15 && options.keyLength >= 128;

@@ -166,7 +166,7 @@ private:
         const auto subtype = m_storage->get<IPDFName>(dictionary, "Subtype");
         const CEDLString name = m_fields.getAnnotationName(reference);
         m_xml.startElement("tvav1:Annotation");
-        m_xml.attribute("Type", subtype ? subtype->getValue() : "Unknown");
+        m_xml.attribute("Type", subtype ? subtype->getValue() : "Unsupported");
         m_xml.attribute("Name", name);
         m_xml.attribute("PageNumber", pageNumber);
         m_xml.attribute("Tag", makeTag());
@@ -253,7 +253,7 @@ private:
             if (!getAppearanceStateName(appearance->getAppearanceType(), type))
                 throwError(errGeneral, "Could not determine annotation appearance state\n");
             m_xml.attribute("Type", type);
-            m_xml.attribute("State", appearance->getStateName());
+            m_xml.attribute("State", getPDFNameText(appearance->getStateName()));
             if (const shared_ptr<IDOMGroup> content = appearance->createPlacedGroup(place.rect))
                 CXPSDOMNodeSerializer(m_xml, m_context).serializeAppearance(*content, place.toBox);
             m_xml.endElement();

@@ -122,6 +122,9 @@ private:
             startValue("decimal");
             m_xml.appendNumber(value.getDouble());
             break;
+        case PValue::empty: // A parameter must have a value, even if it is an empty text.
+            startValue("string");
+            break;
         case PValue::text:
             startValue("string");
             m_xml.appendText(U16StringToU8String(value.getWideString()));

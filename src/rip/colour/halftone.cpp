@@ -772,6 +772,18 @@ ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant) {
     return transfer_of(gs, colorant, colorant_process_index(colorant));
 }
 
+std::array<ps_value, 4> halftone_transfers_in_force(const gstate& gs) {
+    const auto has_own = [&gs](int index) {
+        const ps_value name = process_colorant_names[index];
+        const halftone_entry* entry = halftone_find_entry(gs.halftone, name);
+        return entry && entry->colorant == name;
+    };
+    std::array<ps_value, 4> result;
+    for (int i = 0; i < std::ssize(result); ++i)
+        result[static_cast<size_t>(i)] = halftone_transfer_for_process(gs, !has_own(i) && has_own(i ^ 4) ? i ^ 4 : i);
+    return result;
+}
+
 const operator_row halftone_operators[] = {
     {"setscreen", op_setscreen},
     {"setcolorscreen", op_setcolorscreen},

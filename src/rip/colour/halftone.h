@@ -3,6 +3,7 @@
 
 #include "rip/kernel/value.h"
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -86,6 +87,8 @@ const halftone_entry* halftone_find_entry(const halftone_set* set, ps_value colo
 // These find a colorant's transfer function, or answer ps_no_value. The halftone's own has priority over the state's.
 ps_value halftone_transfer_for_process(const gstate& gs, int process_index);
 ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant);
+// Answers those for red, green, blue and gray. A halftone for printers names the inks in place of the lights.
+std::array<ps_value, 4> halftone_transfers_in_force(const gstate& gs);
 
 // Makes the current halftone's tiles if the page is screened, and then tells the device chain. It answers `again` when
 // it has pushed a frame for that work.

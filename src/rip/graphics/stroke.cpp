@@ -42,10 +42,16 @@ struct piece {
     bool continues;       // a curve: joined to the piece before it without a corner
     // The direction in which the whole segment sets out and arrives: of curves, their tangents.
     vec start, end;
+    vec raw_start, raw_end; // the same before its ends snapped
     // set by find_pens
     vec unit{}; // direction in user space, of length 1
     rip::pen pen{};
 };
+
+piece straight_piece(vec from, vec to, vec raw_from, vec raw_to, bool continues) {
+    const vec along = to - from, raw_along = raw_to - raw_from;
+    return {from, to, raw_from, raw_to, continues, along, along, raw_along, raw_along};
+}
 
 // One side of the outline: points in order, some reached by curves.
 struct side {
@@ -84,10 +90,7 @@ public:
         restart_dash();
         return true;
     }
-    bool line(vec a, vec b) {
-        const vec from = snapped(a), to = snapped(b);
-        return segment({from, to, a, b, false, to - from, to - from});
-    }
+    bool line(vec a, vec b) { return segment(straight_piece(snapped(a), snapped(b), a, b, false)); }
     bool curve(vec a, vec c1, vec c2, vec b);
     bool close(vec a, vec start) {
         if (dash)
@@ -156,14 +159,15 @@ private:
     };
     corner corner_between(const piece& a, const piece& b) const;
     static bool leads_on(vec end, vec start);
-    bool miter_allowed(const corner& c, const piece& a, const piece& b) const;
+    bool fits_miter_limit(vec before, vec after) const;
+    bool miter_allowed(const piece& a, const piece& b) const;
     pen pen_in_corner(const corner& c, const piece& a, const piece& b) const;
     struct tangent_corner {
         bool on_left;
         std::vector<vec> points; // There are none where the straight pieces make the corner well enough.
     };
     // A curve may arrive or set out in quite another direction than the straight piece at its end.
-    tangent_corner corner_of_tangents(const piece& a, const piece& b) const;
+    tangent_corner corner_of_tangents(const piece& a, const piece& b, bool has_miter) const;
     void join(side& left, side& right, const piece& a, const piece& b, vec& next_left, vec& next_right);
     void edge(side& left, side& right, vec left_end, vec right_end);
     bool contour_forward(const side& s);
@@ -254,7 +258,14 @@ bool stroker::run(const rip_path* path) {
 }
 
 bool stroker::curve(vec a, vec c1, vec c2, vec b) {
+    const auto first_direction = [](vec from, std::initializer_list<vec> points) {
+        for (vec p : points)
+            if (!(p == from))
+                return p - from;
+        return vec{0, 0};
+    };
     const vec raw_a = a, raw_b = b;
+    const vec raw_start = first_direction(a, {c1, c2, b}), raw_end = -first_direction(b, {c2, c1, a});
     if (snaps) {
         // Control points that lie level with their end stay so.
         const vec sa = snapped(a), sb = snapped(b);
@@ -279,12 +290,6 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
         c1.y += options.nudge_y;
         c2.y += options.nudge_y;
     }
-    const auto first_direction = [](vec from, std::initializer_list<vec> points) {
-        for (vec p : points)
-            if (!(p == from))
-                return p - from;
-        return vec{0, 0};
-    };
     const vec start = first_direction(a, {c1, c2, b}), end = -first_direction(b, {c2, c1, a});
     bool continues = false;
     const auto add_piece = [&](vec from, vec to) {
@@ -295,7 +300,9 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
                       last ? raw_b : to,
                       continues,
                       continues ? to - from : start,
-                      last ? end : to - from};
+                      last ? end : to - from,
+                      continues ? to - from : raw_start,
+                      last ? raw_end : to - from};
         continues = true;
         return segment(p);
     };
@@ -308,8 +315,8 @@ bool stroker::add(const piece& p) {
     if (!(p.from == p.to)) {
         pieces.push_back(p);
     } else if (pieces.empty() && !(p.raw_from == p.raw_to)) {
-        const vec nudge{0, options.nudge_y}, along = p.raw_to - p.raw_from;
-        snapped_away.push_back({p.raw_from + nudge, p.raw_to + nudge, p.raw_from, p.raw_to, false, along, along});
+        const vec nudge{0, options.nudge_y};
+        snapped_away.push_back(straight_piece(p.raw_from + nudge, p.raw_to + nudge, p.raw_from, p.raw_to, false));
     }
     return true;
 }
@@ -361,25 +368,30 @@ bool stroker::leads_on(vec end, vec start) {
     return rip::dot(end, start) > 0 && std::fabs(cross(end, start)) < nearly * rip::dot(end, start);
 }
 
-// The angle is that of the path as it was given: neither snapping nor the flattening of a curve may turn a corner into
-// a spike.
-bool stroker::miter_allowed(const corner& c, const piece& a, const piece& b) const {
-    const auto fits = [this](vec before, vec after) {
-        const vec u = to_user(before), v = to_user(after);
-        const float n = length(u) * length(v);
-        return n == 0 || miter_length(std::clamp(-rip::dot(u, v) / n, -1.0F, 1.0F)) <= gs.miter_limit;
-    };
-    return gs.miter_limit != 1 && !c.reverses && miter_length(c.cos_interior) <= gs.miter_limit &&
-           fits(a.end, b.start) && (!snaps || fits(a.raw_to - a.raw_from, b.raw_to - b.raw_from));
+bool stroker::fits_miter_limit(vec before, vec after) const {
+    const vec u = to_user(before), v = to_user(after);
+    const float n = length(u) * length(v);
+    return n == 0 || miter_length(std::clamp(-rip::dot(u, v) / n, -1.0F, 1.0F)) <= gs.miter_limit;
 }
 
-stroker::tangent_corner stroker::corner_of_tangents(const piece& a, const piece& b) const {
+// The angle is that of the path as it was given: neither snapping nor the flattening of a curve may turn a corner into
+// a spike, or cut one off.
+bool stroker::miter_allowed(const piece& a, const piece& b) const {
+    return gs.miter_limit != 1 && fits_miter_limit(a.end, b.start) &&
+           (!snaps || fits_miter_limit(a.raw_end, b.raw_start));
+}
+
+stroker::tangent_corner stroker::corner_of_tangents(const piece& a, const piece& b, bool has_miter) const {
     constexpr float close = 0.1F; // radians
+    const vec straight_a = a.to - a.from, straight_b = b.to - b.from;
     const auto differs = [](vec tangent, vec straight) {
         const float along = rip::dot(tangent, straight);
         return !(along > 0 && std::fabs(cross(tangent, straight)) < close * along);
     };
-    if (!differs(a.end, a.to - a.from) && !differs(b.start, b.to - b.from))
+    const bool is_cut_off =
+        has_miter && !(a.end == straight_a && b.start == straight_b) && !fits_miter_limit(straight_a, straight_b);
+    const bool is_wide = length(a.pen.perp) > 1;
+    if (!is_cut_off && !(is_wide && (differs(a.end, straight_a) || differs(b.start, straight_b))))
         return {};
     vec u = to_user(a.end), v = to_user(b.start);
     const float n = length(u), m = length(v);
@@ -393,7 +405,7 @@ stroker::tangent_corner stroker::corner_of_tangents(const piece& a, const piece&
     const pen arriving = pen_along(u), leaving = pen_along(v);
     const float side = sine > 0 ? -1 : 1;
     const vec from = b.from + arriving.perp * side, to = b.from + leaving.perp * side;
-    if (gs.miter_limit == 1 || miter_length(cos_interior) > gs.miter_limit)
+    if (!has_miter)
         return {sine > 0, {from, to}};
     return {sine > 0, {from, from + arriving.along * std::sqrt((1 + cos_interior) / (1 - cos_interior)), to}};
 }
@@ -437,9 +449,10 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
     const float reach = c.reverses ? 0 : std::sqrt(folded / open);
 
     const bool within_curve = a.to == at && (b.continues || leads_on(a.end, b.start));
+    const bool has_miter = !within_curve && gs.join() == line_join::miter && miter_allowed(a, b);
     tangent_corner tip{};
-    if (!within_curve && gs.join() == line_join::miter && length(perp_a) > 1)
-        tip = corner_of_tangents(a, b);
+    if (!within_curve && gs.join() == line_join::miter)
+        tip = corner_of_tangents(a, b, has_miter);
     const bool tip_is_inside = !tip.points.empty() && tip.on_left != c.left_is_outer;
 
     // The inner edges cross, unless they are too short: then the outline goes by way of the corner itself.
@@ -459,7 +472,8 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
     }
 
     line_join kind = within_curve ? line_join::round : gs.join();
-    if (kind == line_join::miter && (!tip.points.empty() || !miter_allowed(c, a, b)))
+    if (kind == line_join::miter &&
+        (!tip.points.empty() || !has_miter || c.reverses || miter_length(c.cos_interior) > gs.miter_limit))
         kind = line_join::bevel;
     // Nobody sees the shape of a join that turns by less than a degree, or is smaller than a pixel.
     if (c.cos_interior < -0.99985F || (kind == line_join::round && length(perp_b - perp_a) < 0.8F))
@@ -673,8 +687,9 @@ bool stroker::dashed(const piece& p) {
             point = from;
         const bool whole = from == p.from && to == p.to;
         const bool continues = p.continues && !pieces.empty();
-        return add(whole ? piece{from, to, p.raw_from, p.raw_to, continues, p.start, p.end}
-                         : piece{from, to, from, to, continues, to - from, to - from});
+        piece part = whole ? p : straight_piece(from, to, from, to, continues);
+        part.continues = continues;
+        return add(part);
     };
     const vec delta = p.to - p.from;
     const double whole = length(to_user(delta));

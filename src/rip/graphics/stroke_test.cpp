@@ -168,6 +168,16 @@ TEST_F(Stroke, aMiterFollowsTheTangentOfACurve) {
     }
 }
 
+// Coarse pieces of the two flat curves lie on one line, which would be too sharp for a miter.
+TEST_F(Stroke, flatteningCutsNoMiterOff) {
+    style(8, line_cap::butt, line_join::miter);
+    for (const float flatness : {0.1F, 1.0F, 3.0F}) {
+        ctx->gs->flatness = flatness;
+        const std::string painted = paint("m 85 20 c 80 20 60 21.6 50 20 c 60 18.4 80 20 85 20", 90, 40);
+        EXPECT_EQ(painted[20 * 91 + 30], '#') << flatness << "\n" << painted; // The tip reaches 25 units out.
+    }
+}
+
 TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     style(1, line_cap::butt, line_join::miter);
     const struct {

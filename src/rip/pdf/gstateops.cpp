@@ -473,6 +473,7 @@ struct extgstate_frame {
         if (ctx->params.lock_screens)
             return rip_status::ok;
         if (value == "Default"_n) {
+            colours_changed = true;
             const ps_value initial = state->initial_rendering[initial_halftone];
             return ps_is_dict(initial) ? run_with(ctx, ps_ref(initial), "sethalftone"_xn) : ps_value(rip_status::ok);
         }

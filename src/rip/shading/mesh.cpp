@@ -97,9 +97,23 @@ private:
             if (const rip_status status = indexed_lookup_read(ctx, shading.colour, lookup); status != rip_status::ok)
                 return status;
         }
+        leave_out_empty_margins();
         const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size() + mask_bytes();
         strip_rows = static_cast<int32_t>(std::clamp<size_t>((size_t{8} << 20) / std::max<size_t>(row, 1), 1, 4096));
         return rip_status::ok;
+    }
+
+    // Drawings are made of many meshes that each cover a small part of the page.
+    void leave_out_empty_margins() {
+        device_box marks{1e9F, -1e9F, 1e9F, -1e9F};
+        measured = &marks;
+        const rip_status status = draw_mesh();
+        measured = nullptr;
+        if (failed(status)) // The strips tell of it again.
+            return;
+        const pixel_box reached = shading_reach(visible, marks);
+        const bool is_empty = reached.x0 >= reached.x1 || reached.y0 >= reached.y1;
+        visible = is_empty ? pixel_box{visible.x0, visible.x0 + 1, visible.y0, visible.y0 + 1} : reached;
     }
 
     size_t mask_bytes() const { return static_cast<size_t>(visible.x1 - visible.x0) / 8 + 1; }
@@ -119,6 +133,10 @@ private:
         const auto rows = static_cast<size_t>(strip_end - strip_start);
         samples.resize(rows * static_cast<size_t>(visible.x1 - visible.x0) * maker.size());
         masks.assign(rows * mask_bytes(), 0);
+        return draw_mesh();
+    }
+
+    rip_status draw_mesh() {
         mesh_reader reader(shading);
         switch (shading.type) {
         case 4:
@@ -354,6 +372,11 @@ private:
     // ----- triangles
 
     bool misses(float x0, float x1, float y0, float y1) const {
+        if (measured) {
+            *measured = {std::min(measured->x0, x0), std::max(measured->x1, x1), std::min(measured->y0, y0),
+                         std::max(measured->y1, y1)};
+            return true;
+        }
         return x1 < static_cast<float>(visible.x0) || x0 > static_cast<float>(visible.x1) ||
                y1 < static_cast<float>(strip_start) || y0 > static_cast<float>(strip_end);
     }
@@ -423,6 +446,7 @@ private:
         }
     }
 
+    device_box* measured = nullptr; // Unless it is null, the mesh isn't drawn, but this box grows to hold it.
     bool by_function = false;
     int values = 0;
     float low = 0, high = 1;

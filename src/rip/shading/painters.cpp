@@ -431,7 +431,13 @@ rip_status paint_function(rip_context* ctx, pattern_record* pattern, const pixel
     mtx_concat(to_device, s.data->matrix, s.matrix);
     if (!invert(to_device, inverse))
         return rip_status::ok;
-    return shading_start(ctx, std::make_unique<function_rows>(ctx, s, visible, node, bits, inverse));
+    const float(&d)[4] = s.data->domain;
+    device_box marks{d[0], d[0] + d[1], d[2], d[2] + d[3]};
+    const bool is_finite = mtx_transform_rect(to_device, marks.x0, marks.y0, marks.x1, marks.y1);
+    const pixel_box reached = is_finite ? shading_reach(visible, marks) : visible;
+    if (reached.x0 >= reached.x1 || reached.y0 >= reached.y1)
+        return rip_status::ok;
+    return shading_start(ctx, std::make_unique<function_rows>(ctx, s, reached, node, bits, inverse));
 }
 
 rip_status paint_axial(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node, int bits) {
@@ -457,12 +463,7 @@ pixel_box reach_of_circles(const shading_record& s, const pixel_box& box) {
     if ((d.extend[0] && distance >= r1 - r0) || (d.extend[1] && distance > r0 - r1) ||
         !mtx_transform_rect(s.matrix, left, bottom, right, top))
         return box;
-    constexpr float margin = 2; // pixels, for thin rings and rounding
-    const auto within = [](float v, int32_t low, int32_t high) {
-        return static_cast<int32_t>(std::clamp<double>(v, low, high));
-    };
-    return {within(std::floor(left - margin), box.x0, box.x1), within(std::ceil(right + margin), box.x0, box.x1),
-            within(std::floor(bottom - margin), box.y0, box.y1), within(std::ceil(top + margin), box.y0, box.y1)};
+    return shading_reach(box, {left, right, bottom, top});
 }
 
 rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node, int bits) {
@@ -489,6 +490,16 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
 }
 
 } // namespace
+
+pixel_box shading_reach(const pixel_box& box, const device_box& marks) {
+    constexpr float margin = 8; // pixels, for thin rings, rounding, and cells of several pixels
+    const auto within = [](float v, int32_t low, int32_t high) {
+        return static_cast<int32_t>(std::clamp<double>(v, low, high));
+    };
+    return {within(std::floor(marks.x0 - margin), box.x0, box.x1), within(std::ceil(marks.x1 + margin), box.x0, box.x1),
+            within(std::floor(marks.y0 - margin), box.y0, box.y1),
+            within(std::ceil(marks.y1 + margin), box.y0, box.y1)};
+}
 
 rip_status shading_start(rip_context* ctx, std::unique_ptr<shading_rows> rows) {
     auto* frame = ps_push_frame<rows_frame>(ctx, 0, "@painttype2pattern"_n);

@@ -83,6 +83,9 @@ private:
     int32_t next = 0;
 };
 
+// Returns the part of the box that marks within these bounds can reach. It may be empty.
+pixel_box shading_reach(const pixel_box& box, const device_box& marks);
+
 // Sends the rows from a frame of their own.
 rip_status shading_start(rip_context* ctx, std::unique_ptr<shading_rows> rows);
 

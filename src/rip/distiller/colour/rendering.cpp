@@ -1,6 +1,5 @@
 #include "rip/distiller/colour/rendering.h"
 
-#include "rip/colour/colourinternal.h"
 #include "rip/colour/halftone.h"
 #include "rip/colour/screens.h"
 #include "rip/distiller/colour/prepare.h"
@@ -18,22 +17,6 @@ bool does_something(ps_value procedure) {
     return ps_is_procedure(procedure) && !(ps_is_array(procedure) && procedure.as<ps_array>()->length == 0);
 }
 
-// The transfer functions for red, green, blue and gray that are in force. A halftone's own ones go before those of the
-// graphics state, unless the halftone is written with them. One for printers names the inks in place of the lights.
-std::array<ps_value, 4> transfers_in_force(const gstate& gs, const dist_params& params) {
-    if (params.preserve_halftone_info)
-        return gs.transfer;
-    const auto has_own = [&gs](int index) {
-        const ps_value name = process_colorant_names[index];
-        const halftone_entry* entry = halftone_find_entry(gs.halftone, name);
-        return entry && entry->colorant == name;
-    };
-    std::array<ps_value, 4> result;
-    for (int i = 0; i < std::ssize(result); ++i)
-        result[static_cast<size_t>(i)] = halftone_transfer_for_process(gs, !has_own(i) && has_own(i ^ 4) ? i ^ 4 : i);
-    return result;
-}
-
 // All that the entries and the applied functions depend on.
 struct rendering_source {
     std::array<ps_value, 4> transfer;
@@ -43,8 +26,9 @@ struct rendering_source {
     bool preserves_ucr_and_bg, preserves_halftone;
 
     rendering_source(const gstate& gs, const dist_params& params)
-        : transfer(transfers_in_force(gs, params)), black_generation(gs.black_generation),
-          undercolour_removal(gs.undercolor_removal),
+        // A halftone that is written takes its own transfer functions along.
+        : transfer(params.preserve_halftone_info ? gs.transfer : halftone_transfers_in_force(gs)),
+          black_generation(gs.black_generation), undercolour_removal(gs.undercolor_removal),
           halftone(gs.state_flags & state_halftone_default ? nullptr : gs.halftone),
           transfer_info(params.transfer_function_info), preserves_ucr_and_bg(params.preserve_ucr_and_bg),
           preserves_halftone(params.preserve_halftone_info) {}
