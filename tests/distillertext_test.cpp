@@ -388,6 +388,17 @@ TEST(DistillerText, glyphsThatAreDrawnInPlaceAreFoundOnce) {
     EXPECT_GT(countOf(file.picture(), "R"), 100);
 }
 
+TEST(DistillerText, visibleTextDoesNotRelyOnTheWidthsOfInvisibleGlyphs) {
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.6 0 Td 0 Tr (b)Tj",
+                        distil(R"(
+        /Font3 << /FontType 3 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 700 700] /Encoding StandardEncoding
+                  /BuildChar { exch pop 97 eq { 600 0 setcharwidth 1 0 0 setrgbcolor }
+                                              { 600 0 0 0 500 700 setcachedevice } ifelse 0 0 500 700 rectfill }
+        >> definefont pop
+        /Font3 20 selectfont 20 50 moveto (ab) show)")
+                            .text());
+}
+
 TEST(DistillerText, optionsKeepWhatIsUsuallyLeftOut) {
     const struct {
         int option;

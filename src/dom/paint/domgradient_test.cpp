@@ -240,6 +240,14 @@ TEST_F(GradientTest, aGradientInInkHasNoMoreStopsThanReadersTake) {
     EXPECT_LE(stops.size(), 100u);
     EXPECT_GE(stops.size(), 6u) << "the blend is a curve in RGB";
     EXPECT_EQ(stops[0]->getColor()->getColorSpace(), data.colorSpace);
+
+    IDOMExponentialFunction::Data blend;
+    blend.domain = {0, 1};
+    blend.numOutputs = 4;
+    blend.c0 = {0, 1, 0, 0};
+    blend.c1 = {1, 0, 0, 0};
+    brush->setFunction(IDOMExponentialFunction::create(factory, blend));
+    EXPECT_GE(dynamicCast<IDOMGradientBrush>(brush->getEquivalentGradientBrush(factory, 255))->getStops().size(), 6u);
 }
 
 TEST_F(GradientTest, meshesAreUnpackedAndPacked) {

@@ -188,21 +188,27 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     if (space->getNumComponents() > 32 || space->getNumComponents() != outputs)
         throwError(errBadBrush, "Shading pattern colourspace has invalid number of components");
 
-    uint32_t count = std::max(most, 2u);
+    // Readers blend in sRGB, where a line of another space is a curve.
+    const int32_t kind = space->getColorSpaceType();
+    const bool blendsStraight = kind == eColorSpaceDeviceRGB || kind == eColorSpacesRGB ||
+                                kind == eColorSpaceDeviceGray || kind == eColorSpacesGray;
+    constexpr uint32_t curvePieces = 32;
+    const uint32_t mostPieces = std::max(most, 2u) - 1;
+    uint32_t pieces = mostPieces;
     if (isStraightBlend(function, t0, t1, *space))
-        count = 2;
+        pieces = 1;
     else if (auto* table = dynamic_cast<IDOMSampledFunction*>(&function))
-        count = std::clamp(table->getSize(0), 2u, count);
+        pieces = std::clamp(table->getSize(0), 2u, mostPieces + 1) - 1;
+    if (!blendsStraight && pieces < curvePieces)
+        pieces *= std::min((curvePieces + pieces - 1) / pieces, mostPieces / pieces);
+    const uint32_t count = pieces + 1;
 
     std::vector<float> samples(size_t(count) * outputs);
     for (uint32_t i = 0; i < count; ++i) {
         float t = t0 + (t1 - t0) * float(i) / float(count - 1);
         function.evaluate(&t, &samples[i * outputs]);
     }
-    // Readers of XPS need take no more than 100 stops. They blend in sRGB, where a line of another space is a curve.
-    const int32_t kind = space->getColorSpaceType();
-    const bool blendsStraight = kind == eColorSpaceDeviceRGB || kind == eColorSpacesRGB ||
-                                kind == eColorSpaceDeviceGray || kind == eColorSpacesGray;
+    // Readers of XPS need take no more than 100 stops.
     const std::vector<bool> needed =
         blendsStraight ? findCorners(samples, outputs) : findCorners(convertTosRGB(factory, samples, space), 3);
 

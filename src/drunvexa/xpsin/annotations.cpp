@@ -84,7 +84,7 @@ struct Reading {
     Object makeName(const CEDLString& name) const { return IPDFName::create(factory, name); }
 
     // Returns null when the package has no such part.
-    Object embedPart(const CEDLString& uri, const CEDLString& base) const {
+    Object embedPart(const CEDLString& uri, const CEDLString& base, IPDFDictionary& details) const {
         if (!uri.starts_with(xpsPartUriPrefix))
             return nullptr;
         const CEDLString name = uri.substr(std::strlen(xpsPartUriPrefix));
@@ -102,6 +102,11 @@ struct Reading {
         file->put("F", IPDFString::create(findFileName(name)));
         file->put("UF", IPDFString::createTextString(findFileName(name)));
         file->put("EF", files);
+        for (const char* key : {"Desc", "AFRelationship"})
+            if (const Object detail = details.get(key))
+                file->put(key, detail);
+        if (const Object parameters = details.get("Params"))
+            stream->put("Params", parameters);
         return storage().addObject(file);
     }
 };
@@ -151,7 +156,7 @@ public:
         depth = holder.depth + 1;
         if (depth > deepestField)
             throwError(errGeneral, "Fields are nested too deeply");
-        if (m_type == "dictionary" || m_type == "b64stream")
+        if (m_type == "dictionary" || m_type == "b64stream" || m_type == "uri")
             object = IPDFDictionary::create(reading.factory);
         else if (m_type == "array")
             object = IPDFArray::create(0);
@@ -187,7 +192,7 @@ private:
         if (m_type == "name" || m_type == "b64name")
             return reading.makeName(getBytes());
         if (m_type == "uri")
-            return reading.embedPart(m_text, processor.getPartName());
+            return reading.embedPart(m_text, processor.getPartName(), *dynamicCast<IPDFDictionary>(object));
         if (m_type == "null")
             return dynamicCast<IPDFArray>(m_holder.object) ? IPDFNull::create()
                                                            : nullptr; // those behind keep their places

@@ -253,7 +253,7 @@ private:
             if (!getAppearanceStateName(appearance->getAppearanceType(), type))
                 throwError(errGeneral, "Could not determine annotation appearance state\n");
             m_xml.attribute("Type", type);
-            m_xml.attribute("State", appearance->getStateName());
+            m_xml.attribute("State", getPDFNameText(appearance->getStateName()));
             if (const shared_ptr<IDOMGroup> content = appearance->createPlacedGroup(place.rect))
                 CXPSDOMNodeSerializer(m_xml, m_context).serializeAppearance(*content, place.toBox);
             m_xml.endElement();

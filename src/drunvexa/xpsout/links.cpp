@@ -50,7 +50,7 @@ CEDLString encodeUri(std::string_view uri) {
 }
 
 Rect getTargetRect(const IDOMPageRectTarget& target, IPage& page) {
-    const Rect whole{0, 0, page.getWidth(), page.getHeight()};
+    const Rect whole = page.getCropBox();
     const double x = target.getLeft().value_or(0), y = target.getTop().value_or(0);
     Rect rect = whole;
     switch (target.getFitType()) {
@@ -60,7 +60,8 @@ Rect getTargetRect(const IDOMPageRectTarget& target, IPage& page) {
         break;
     }
     case IDOMPageRectTarget::eFitR:
-        rect = {x, y, target.getRight().value_or(whole.width) - x, target.getBottom().value_or(whole.height) - y};
+        rect = {x, y, target.getRight().value_or(whole.x + whole.width) - x,
+                target.getBottom().value_or(whole.y + whole.height) - y};
         break;
     case IDOMPageRectTarget::eFitB:
     case IDOMPageRectTarget::eFitBH:

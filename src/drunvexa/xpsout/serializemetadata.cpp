@@ -52,6 +52,11 @@ shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStr
 
 } // namespace
 
+CEDLString getPDFNameText(const CEDLString& name) {
+    CEDLU32String characters;
+    return dizUtf8ToUtf32(name, characters) ? name : readText(IPDFString::create(name));
+}
+
 CMetadataSerializer::CMetadataSerializer(CXMLWriter& xml, const shared_ptr<CPDFDocumentStorage>& storage,
                                          std::vector<CPageMatrices> pageMatrices, CXPSResources& resources)
     : m_xml(xml), m_storage(storage), m_pageMatrices(std::move(pageMatrices)), m_resources(resources) {
@@ -176,15 +181,15 @@ CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& 
     return placed;
 }
 
-// Returns an empty text for what stays in the markup. A stream that still has its filters can't be a file.
+// Returns an empty text for what stays in the markup.
 CEDLString CMetadataSerializer::writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value) {
-    if (const auto sound = dynamicCast<IPDFStream>(value); sound && key == "Sound" && !sound->get("Filter")) {
+    if (const auto sound = dynamicCast<IPDFStream>(value); sound && key == "Sound") {
         const shared_ptr<IInputStream> file = makeWavFile(*m_storage, *sound);
         return file ? m_resources.addFile(file, "audio/x-wav", "sound.wav") : CEDLString();
     }
     const auto files = m_storage->get<IPDFDictionary>(*value, "EF");
     const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr;
-    if (!stream || stream->get("Filter"))
+    if (!stream)
         return {};
     const auto file =
         readEmbeddedFile(m_storage->getFactory(), value, [this](const Object& any) { return m_storage->resolve(any); });
@@ -247,6 +252,21 @@ void CMetadataSerializer::serializeStream(std::string_view name, IPDFStream& str
     m_xml.endElement();
 }
 
+// The part tells the name, the type and the content of a file. Its specification may say more.
+void CMetadataSerializer::serializePartUri(std::string_view name, const CEDLString& uri,
+                                           const IPDFDictionary& specification, int32_t level) {
+    startField(name, "uri");
+    m_xml.attribute("value", xpsPartUriPrefix + uri);
+    const auto files = m_storage->get<IPDFDictionary>(specification, "EF");
+    const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr;
+    for (const char* key : {"Desc", "AFRelationship"})
+        if (const Object detail = specification.get(key))
+            serializeField(key, detail, level + 1);
+    if (const Object parameters = stream ? stream->get("Params") : nullptr)
+        serializeField("Params", parameters, level + 1);
+    m_xml.endElement();
+}
+
 void CMetadataSerializer::serializeValue(std::string_view name, const Object& value, int32_t level) {
     double number = 0;
     switch (value->getType()) {
@@ -263,7 +283,7 @@ void CMetadataSerializer::serializeValue(std::string_view name, const Object& va
     case ePDFString:
         return serializeText(name, readText(value), "string");
     case ePDFName:
-        return serializeText(name, static_cast<IPDFName&>(*value).getValue(), "name");
+        return serializeText(name, getPDFNameText(static_cast<IPDFName&>(*value).getValue()), "name");
     case ePDFArray:
         return serializeArray(name, static_cast<IPDFArray&>(*value), level);
     case ePDFStream:
@@ -292,31 +312,32 @@ void CMetadataSerializer::serializeField(std::string_view name, const Object& gi
     if (indirect && isAnnotation(value))
         return serializeText(name, getAnnotationName(reference), "string");
 
-    if (const auto dictionary = dynamicCast<IPDFDictionary>(value)) {
+    CEDLString partUri;
+    const auto dictionary = dynamicCast<IPDFDictionary>(value);
+    if (dictionary) {
         if (name == "P" && getName(*dictionary, "Type") == "Template")
             return;
         const auto known = m_embeddedPartUris.find(reference);
-        const CEDLString uri = known != m_embeddedPartUris.end() ? known->second : writeAsPart(name, dictionary);
-        if (!uri.empty()) {
-            if (indirect)
-                m_embeddedPartUris[reference] = uri;
-            startField(name, "uri");
-            m_xml.attribute("value", xpsPartUriPrefix + uri);
-            return m_xml.endElement();
-        }
+        partUri = known != m_embeddedPartUris.end() ? known->second : writeAsPart(name, dictionary);
+        if (indirect && !partUri.empty())
+            m_embeddedPartUris[reference] = partUri;
     }
     if (indirect)
         m_path.insert(reference);
-    serializeValue(name, value, level);
+    if (partUri.empty())
+        serializeValue(name, value, level);
+    else
+        serializePartUri(name, partUri, *dictionary, level);
     m_path.erase(reference);
 }
 
 void CMetadataSerializer::serializeEntries(const IPDFDictionary& dictionary, int32_t level) {
     const CEDLString type = getName(dictionary, "Type");
+    // Streams give their data decoded, and a text can't hold the bytes of a checksum.
     const auto isLeftOut = [&](std::string_view key) {
-        return (type == "Font" && key == "ToUnicode") ||
+        return key == "CheckSum" || (type == "Font" && key == "ToUnicode") ||
                (type == "FontDescriptor" && (key.starts_with("FontFile") || key == "CharSet")) ||
-               (dictionary.getType() == ePDFStream && key == "Length");
+               (dictionary.getType() == ePDFStream && (key == "Length" || key == "Filter" || key == "DecodeParms"));
     };
     // Other actions name destinations of other files.
     const bool leadsWithin = getName(dictionary, "S") == "GoTo" || getName(dictionary, "Subtype") == "Link";
@@ -324,7 +345,8 @@ void CMetadataSerializer::serializeEntries(const IPDFDictionary& dictionary, int
         const shared_ptr<IPDFName> key = dictionary.getKeyAt(i);
         const Object value = key ? dictionary.getValueAt(i) : nullptr;
         if (key && !isLeftOut(key->getValue()) && !isSkipped(key->getValue(), value, level))
-            serializeField(key->getValue(), leadsWithin ? resolveDestination(key->getValue(), value) : value, level);
+            serializeField(getPDFNameText(key->getValue()),
+                           leadsWithin ? resolveDestination(key->getValue(), value) : value, level);
     }
 }
 

@@ -10,6 +10,9 @@ namespace DrunVexa {
 
 class CXPSResources;
 
+// Older writers don't make the names of PDF in UTF-8, but in the encoding of texts.
+CEDLString getPDFNameText(const CEDLString& name);
+
 // What would lead in circles isn't written out: a page becomes its number, and another annotation its name. Fonts lose
 // their programs. Embedded files and sounds become parts of their own.
 class CMetadataSerializer {
@@ -57,6 +60,8 @@ private:
     void serializeText(std::string_view name, const CEDLString& text, const CEDLString& type);
     void serializeArray(std::string_view name, const IPDFArray& array, int32_t level);
     void serializeStream(std::string_view name, IPDFStream& stream, int32_t level);
+    void serializePartUri(std::string_view name, const CEDLString& uri, const IPDFDictionary& specification,
+                          int32_t level);
     CEDLString writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value);
     Object resolveDestination(std::string_view key, const Object& value) const;
     Object namePage(const Object& value) const;

@@ -8,6 +8,7 @@
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/textrun.h"
 #include "drunvexa/xpsin/xpstest.h"
+#include "drunvexa/xpsout/annotations.h"
 
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/values/filespec.h"
@@ -461,12 +462,13 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         {10, "<</Subtype/Link/Rect[9 9 36 18]/QuadPoints[9 9 36 9 36 18 9 18]/Dest[3 0 R/Fit]>>"},
         {11, "<</Subtype/Text/Rect[36 72 72 144]/Contents(&<\"\\351)/RC 23 0 R/Popup 12 0 R/AP<</N 20 0 R>>>>"},
         {12, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 11 0 R>>"},
-        {13, "<</Subtype/FileAttachment/Rect[0 36 9 45]/FS<</Type/Filespec/F(a b&c.txt)/EF<</F 21 0 R>>>>>>"},
+        {13,
+         "<</Subtype/FileAttachment/Rect[0 36 9 45]/FS<</Type/Filespec/F(a b&c.txt)/Desc(text)/EF<</F 21 0 R>>>>>>"},
         {14, "<</Subtype/Widget/Rect[0 108 18 144]/Parent 15 0 R/F 2/AP<</N 20 0 R>>>>"},
         {15, "<</FT/Tx/T(name)/V(value)/Kids[14 0 R]>>"},
         {16, "<</Subtype/Sound/Rect[0 0 9 9]/F 2/Sound 22 0 R>>"},
         {20, stream("1 0 0 rg 0 0 1 1 re f", "/Subtype/Form/BBox[0 0 1 2]")},
-        {21, stream("attached")},
+        {21, stream("6174746163686564>", "/Filter/ASCIIHexDecode/Params<</ModDate(D:2020)>>")},
         {22, stream("abcd", "/R 8000/B 16/E/Signed")},
         {23, stream("")},
     });
@@ -475,6 +477,9 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     EXPECT_EQ(flattened.at(70, 20), 0xffffffu);
     EXPECT_EQ(flattened.at(10, 40), 0xffffffu); // hidden
 
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, R"(name="FS" type="uri")",
+                        getPart(write(source, {{"generateannotations", "true"}}),
+                                CEDLString(xpsAnnotationsFolder) + "annotations_1.xml"));
     // From PDF, then from XPS with its parts copied, and then without.
     Assembly result = source;
     for (const char* copy : {"true", "true", "false"}) {
@@ -509,6 +514,8 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         IInputStream::readAllToString(dynamicCast<IInputStream>(file->getStream()), attached);
         EXPECT_EQ(attached, "attached");
         EXPECT_EQ(file->getFileName(), "a b&c.txt");
+        EXPECT_EQ(file->getDescription(), "text");
+        EXPECT_EQ(file->getModDate(), "D:2020");
 
         const auto sound =
             dynamicCast<IPDFStream>(annotations[5]->getObjectStore()->resolve(entryOf(*annotations[5], "Sound")));
@@ -584,6 +591,20 @@ TEST_F(XPSOutput, soundsKeepTheirSamples) {
         CEDLString samples;
         IInputStream::readAllToString(sound->getInputStream(), samples);
         EXPECT_EQ(samples, "abcdef") << format;
+    }
+}
+
+TEST_F(XPSOutput, aCheckedBoxStaysCheckedWhateverTheEncodingOfItsState) {
+    for (const char* state : {"J\xE4", "J\xC3\xA4", "J#E4#26"}) {
+        const Assembly source = openPDF({
+            {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+            {10, CEDLString("<</Subtype/Widget/FT/Btn/Rect[0 0 72 144]/F 4/AS/") + state + "/AP<</N<</" + state +
+                     " 20 0 R>>>>>>"},
+            {20, stream("1 0 0 rg 0 0 9 9 re f", "/Subtype/Form/BBox[0 0 9 9]")},
+        });
+        const Assembly kept = read(write(source, {{"generateannotations", "true"}}));
+        const auto page = CAnnotationPrinter(root).takeContent(*kept->getDocument(0), *pageOf(kept));
+        EXPECT_EQ(draw(page).at(40, 40), 0xff0000u) << state;
     }
 }
 

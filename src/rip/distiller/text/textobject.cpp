@@ -74,8 +74,12 @@ public:
         double kern = 0;
         if (!has_matrix || !is_in_force(m))
             set_matrix(m, place);
+        else if (advance_is_doubtful && mode != dist_text_mode::invisible)
+            new_line(to_text_space(place));
         else
             kern = go_to(to_text_space(place), font.vertical);
+        if (mode == dist_text_mode::invisible && font.face.kind == dist_face_kind::procedures)
+            advance_is_doubtful = true;
 
         held.push_back({glyph.code, mode, kern, {m.tx, m.ty}});
         if (mode != dist_text_mode::clip)
@@ -241,6 +245,7 @@ private:
         up = {rounded(m.c, scale), rounded(m.d, scale)};
         origin = {rounded(place.x, 1e4), rounded(place.y, 1e4)};
         line = pen = {};
+        advance_is_doubtful = false;
         emit_numbers({across.x, across.y, up.x, up.y, origin.x, origin.y}, "Tm\n");
         // Nothing can be placed by a matrix that rounding has made singular.
         has_matrix = across.x * up.y != across.y * up.x;
@@ -274,6 +279,7 @@ private:
         const text_point by{rounded(target.x - line.x, scale), rounded(target.y - line.y, scale)};
         emit_numbers({by.x, by.y}, "Td\n");
         line = pen = {line.x + by.x, line.y + by.y};
+        advance_is_doubtful = false;
     }
 
     dist_content& content;
@@ -288,6 +294,8 @@ private:
 
     // The start of the line and the place of the next glyph, in text space.
     text_point line, pen;
+    // Some readers don't advance over the invisible glyphs of a Type 3 font. Visible text behind them needs a new line.
+    bool advance_is_doubtful = false;
 
     const dist_font* shown = nullptr;
     std::vector<held_glyph> held;
