@@ -137,7 +137,7 @@ struct CPainter::CMarkState {
     size_t openGroups;
     rip_matrix userToDevice;
     tr_params transparency;
-    shared_ptr<IDOMColorSpace> blendingSpace;
+    IDOMColorSpace* blendingSpace; // The page keeps it. Threads that count references to one object hold each other up.
     int32_t softMaskDepth;
     bool knockout, hardEdges, isInCell, preservesBlackText, preservesBlackGraphics, keepsColor, isInTranslucentGroup;
 };
@@ -194,7 +194,7 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                 break;
             }
             const CMarkState before{state().saved,        ps_operand_count(m_ctx),  m_openGroups.size(),
-                                    state().user_ctm,     m_page.transparency,      m_page.blendingSpace,
+                                    state().user_ctm,     m_page.transparency,      m_page.blendingSpace.get(),
                                     m_page.softMaskDepth, m_page.knockout,          m_page.hardEdges,
                                     m_page.isInCell,      m_page.preserveBlackText, m_page.preserveBlackGraphics,
                                     m_keepsColor,         m_isInTranslucentGroup};
