@@ -166,7 +166,7 @@ private:
         const auto subtype = m_storage->get<IPDFName>(dictionary, "Subtype");
         const CEDLString name = m_fields.getAnnotationName(reference);
         m_xml.startElement("tvav1:Annotation");
-        m_xml.attribute("Type", subtype ? subtype->getValue() : "Unknown");
+        m_xml.attribute("Type", subtype ? subtype->getValue() : "Unsupported");
         m_xml.attribute("Name", name);
         m_xml.attribute("PageNumber", pageNumber);
         m_xml.attribute("Tag", makeTag());
