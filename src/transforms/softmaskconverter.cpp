@@ -3,7 +3,9 @@
 #include "transforms/framework/pooledrender.h"
 #include "transforms/framework/transformcommon.h"
 
+#include "dom/paint/domcolor.h"
 #include "dom/nodes/domform.h"
+#include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/dommaskedbrush.h"
