@@ -3,9 +3,7 @@
 #include "transforms/framework/pooledrender.h"
 #include "transforms/framework/transformcommon.h"
 
-#include "dom/paint/domcolor.h"
 #include "dom/nodes/domform.h"
-#include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -15,7 +13,6 @@
 #include "drun/storedimage.h"
 #include "drunvexa/idrunvexa.h"
 
-#include <mutex>
 #include <optional>
 
 using namespace DIZ;
@@ -113,61 +110,10 @@ public:
             simplifyPlacement(*brush);
             return brush;
         }
-        if (const shared_ptr<IDOMImageBrush> brush = cutFromSharedPicture(mask, state))
-            return brush;
         return convertSoftMask(*mask, {state.matrix, state.bounds, m_resolution / 96.0});
     }
 
 private:
-    // A picture of a whole mask, of which each mark gets the part that it needs.
-    struct CSharedPicture {
-        Brush mask;
-        CMaskGrid grid{};
-        uint32_t marks = 0;          // So many came one after another.
-        shared_ptr<IDOMImage> image; // Null until there are several marks.
-    };
-
-    // Drawing the mask once is quicker than drawing a part of it for each mark. Returns null where each had better have
-    // its own picture.
-    shared_ptr<IDOMImageBrush> cutFromSharedPicture(Ref<IDOMSoftMaskBrush> mask, const State& state) {
-        constexpr uint32_t fewMarks = 4;
-        constexpr double mostPixels = 10e6;
-        const double scale = m_resolution / 96.0;
-        CSharedPicture picture;
-        {
-            const std::lock_guard lock(m_sharedLock);
-            if (m_shared.mask != mask || m_shared.grid.fromMask != state.matrix ||
-                m_shared.grid.pixelsPerUnit != scale) {
-                m_shared = {mask, {state.matrix, emptyRect, scale}};
-                // Beyond its content the mask must hide everything.
-                if (!mask->getBackdropColor() && !mask->getTransferFunction()) {
-                    m_shared.grid.area = mask->getTransparencyGroup()->getBounds(true, true);
-                    transformRectBounds(state.matrix, m_shared.grid.area);
-                }
-            }
-            ++m_shared.marks;
-            picture = m_shared;
-        }
-        const Rect& area = picture.grid.area;
-        if (picture.marks <= fewMarks || area.isEmpty() || !(area.width * scale * area.height * scale <= mostPixels))
-            return nullptr;
-        if (!picture.image) {
-            picture.image = drawMask(*mask, picture.grid);
-            const std::lock_guard lock(m_sharedLock);
-            if (m_shared.mask == mask && m_shared.grid.fromMask == state.matrix)
-                m_shared.image = picture.image;
-        }
-        const double left = std::max(std::floor((state.bounds.x - area.x) * scale), 0.0),
-                     top = std::max(std::floor((state.bounds.y - area.y) * scale), 0.0),
-                     right = std::ceil((std::min(state.bounds.x + state.bounds.width, area.x + area.width) - area.x) *
-                                       scale),
-                     bottom = std::ceil(
-                         (std::min(state.bounds.y + state.bounds.height, area.y + area.height) - area.y) * scale);
-        if (right <= left || bottom <= top)
-            return nullptr;
-        return placeMask(*mask, picture.grid, picture.image, {left, top, right - left, bottom - top});
-    }
-
     static bool hasSoftMask(IDOMNode& node) {
         const Brush mask = getOpacityMaskOf(node);
         return mask && mask->getBrushType() == eSoftMaskBrush;
@@ -196,11 +142,6 @@ private:
     }
 
     shared_ptr<IDOMImageBrush> convertSoftMask(IDOMSoftMaskBrush& mask, const CMaskGrid& grid) const {
-        const double scale = grid.pixelsPerUnit;
-        return placeMask(mask, grid, drawMask(mask, grid), {0, 0, grid.area.width * scale, grid.area.height * scale});
-    }
-
-    shared_ptr<IDOMImage> drawMask(IDOMSoftMaskBrush& mask, const CMaskGrid& grid) const {
         // No side is shorter than a point.
         const auto pixels = [&grid](double length) {
             const double count = std::ceil(std::max(length, 4.0 / 3) * grid.pixelsPerUnit - 1e-6);
@@ -211,19 +152,12 @@ private:
         const double scale = grid.pixelsPerUnit;
         const Matrix toPixels =
             concat(grid.fromMask, Matrix{scale, 0, 0, scale, -grid.area.x * scale, -grid.area.y * scale});
-        return renderMask(mask, toPixels, pixels(grid.area.width), pixels(grid.area.height));
-    }
-
-    // Shows these pixels of the mask's picture.
-    shared_ptr<IDOMImageBrush> placeMask(const IDOMSoftMaskBrush& mask, const CMaskGrid& grid,
-                                         const shared_ptr<IDOMImage>& image, const Rect& pixels) const {
-        const double unit = 1 / grid.pixelsPerUnit;
+        const shared_ptr<IDOMImage> image =
+            renderMask(mask, toPixels, pixels(grid.area.width), pixels(grid.area.height));
         Matrix toMask;
         invertMatrix(grid.fromMask, toMask);
-        return IDOMImageBrush::create(
-            getFactory(), image, pixels,
-            {grid.area.x + pixels.x * unit, grid.area.y + pixels.y * unit, pixels.width * unit, pixels.height * unit},
-            concat(toMask, mask.getTransform()));
+        return IDOMImageBrush::create(getFactory(), image, {0, 0, grid.area.width * scale, grid.area.height * scale},
+                                      grid.area, concat(toMask, mask.getTransform()));
     }
 
     // Paints black through the mask.
@@ -262,8 +196,6 @@ private:
     }
 
     int32_t m_resolution = 150;
-    std::mutex m_sharedLock;
-    CSharedPicture m_shared; // Guarded by m_sharedLock.
 };
 
 } // namespace

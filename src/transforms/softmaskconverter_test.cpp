@@ -6,8 +6,6 @@
 #include "dom/paint/domimagebrush.h"
 #include "dom/nodes/domsearch.h"
 
-#include <set>
-
 using namespace DIZ;
 using namespace DrunVexa;
 
@@ -60,25 +58,4 @@ TEST_F(SoftMaskConverter, aMaskThatIsOneImageKeepsItsPixels) {
     ISoftMaskConverterTransform::create(root)->transformPage(page);
     EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 150u);
     EXPECT_EQ(getWidthOfMask(*page), 3u);
-}
-
-TEST_F(SoftMaskConverter, marksUnderOneMaskShareItsPicture) {
-    std::string marks = "/M gs 1 0 0 rg";
-    for (int i = 0; i < 12; ++i)
-        marks += " " + std::to_string(i * 6) + " " + std::to_string(i * 4) + " 5 27 re f";
-    const shared_ptr<IPage> page =
-        openPDF({marks}, "/ExtGState<</M<</SMask<</G 10 0 R/S/Luminosity>>>>>>",
-                {stream("/Subtype/Form/BBox[0 0 72 60]/Group<</S/Transparency/CS/DeviceGray>>",
-                        "0.5 g 9 9 36 36 re f 1 g 27 27 27 27 re f")})
-            ->getPage(0);
-    const CPicture before = render(page->getContent());
-    ISoftMaskConverterTransform::create(root)->transformPage(page);
-    EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 250u);
-    std::set<IDOMImage*> pictures;
-    containsNode(*page->getContent(), [&](IDOMNode& node) {
-        if (const auto mask = dynamicCast<IDOMImageBrush>(getOpacityMaskOf(node)))
-            pictures.insert(mask->getImageSource().get());
-        return false;
-    });
-    EXPECT_EQ(pictures.size(), 5u); // The first marks have their own.
 }
