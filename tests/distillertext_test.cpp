@@ -265,9 +265,9 @@ TEST(DistillerText, outlinesOfTextStayText) {
          "cm BT /F0 1 Tf 14.1421 0 0 28.2843 6.364 12.7279 Tm 1 Tr (ab)Tj ET Q"},
         {"(a) false charpath reversepath fill", "20 0 0 20 9 9 Tm (a)Tj"},
         {"(ab) false charpath clip 0 0 50 50 rectfill",
-         "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 0 50 50 re f Q"},
+         "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 Tr 0 0 50 50 re f Q"},
         {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
-        {"gsave (ab) false charpath clip grestore", "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET Q"},
+        {"gsave (ab) false charpath clip grestore", "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 Tr Q"},
         {"(ab) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill", "(ab)Tj ET q 19.7 9.98 m"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",

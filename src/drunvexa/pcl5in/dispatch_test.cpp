@@ -91,6 +91,8 @@ TEST_F(Pcl5Layout, controlCodesPrintOnlyWhenAsked) {
         {"\033YA\r\033Z\rB", "A@0,900 U9834@720,900 U8592@0,2100 Z@720,2100 B@0,2100"},
         {"\033YA\033\r\033ZB", "A@0,900 U8592@720,900 U9834@1440,900 U8592@2160,900 Z@2880,900 B@3600,900"},
         {"\033(18N\033&t21P\x20\x21\x22", "U8482@720,900"},
+        // The data ends within a code of two bytes, which must not take the next command's first byte.
+        {"\033&t31P\033&p2XA\x82\033&a9CB", "A@0,900 B@6480,900"},
     });
 }
 

@@ -171,9 +171,14 @@ void pcl5_print_transparent_data(PCL5Context& context, const PCL5ParamValue& val
     CJobReader& input = *context.input;
     const int64_t end = input.tell() + value.getLimitedMagnitude();
     startPrinting(context);
-    while (input.tell() < end && !input.atEnd())
-        if (const std::optional<uint16_t> code = pcl5_complete_code(context, input.get()))
+    while (input.tell() < end && !input.atEnd()) {
+        const int byte = input.get();
+        // The second byte of a code that the data cuts off would be the escape byte of the next command.
+        if (input.tell() == end && isLeadByte(context.mpe().text_info.parsing, byte))
+            break;
+        if (const std::optional<uint16_t> code = pcl5_complete_code(context, byte))
             pcl5_print_char(context, *code, eControlCodes::printed);
+    }
 }
 
 // Every byte is printed, up to and including ESC Z. A carriage return also starts a new line, unless it follows an

@@ -55,9 +55,6 @@ public:
     void show(dist_font& font, const dist_glyph& glyph, const rip_matrix& text_to_device, dist_text_mode mode) {
         if (content.open_text != this || is_complete) {
             dist_flush_marks(content);
-            // Some readers lose the text of an object that begins in this mode and leaves it.
-            if (content.emitted.text.render_mode == static_cast<int8_t>(dist_text_mode::clip))
-                set_mode(dist_text_mode::fill);
             dist_emit(content, "BT\n");
             content.open_text = this;
             has_matrix = is_complete = false;
@@ -171,6 +168,10 @@ public:
     void end(dist_content&) override {
         set_spacing(0, 0);
         dist_emit(content, "ET\n");
+        // Some readers lose the text of an object that begins in this mode and leaves it, even if a form has that
+        // object.
+        if (content.emitted.text.render_mode == static_cast<int8_t>(dist_text_mode::clip))
+            set_mode(dist_text_mode::fill);
     }
 
 private:
