@@ -369,6 +369,24 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
 }
 
+// An interpreter that refuses a font or a string ends the job, and all that follows is lost.
+TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
+    const struct {
+        const char *what, *text;
+    } cases[] = {
+        {"half an alignment zone",
+         "/Own << /FontType 1 /PaintType 0 /FontMatrix [0.001 0 0 0.001 0 0] /FontBBox [0 0 0 0] "
+         "/Encoding StandardEncoding /Private << /lenIV -1 /BlueValues [-10 0 450] /BlueFuzz -1 >> "
+         "/CharStrings << /.notdef <8b8b0d0e> /a <8bf8ec0dbd16f82406f88807fc2406090e> >> >> definefont "
+         "60 scalefont setfont 5 5 moveto (a) show"},
+        {"letters far apart", "/Times-Roman 60 selectfont 5 5 moveto 5e7 0 (aaa) ashow"},
+    };
+    for (const auto& [what, text] : cases) {
+        const std::string job = text + std::string(" 50 50 40 40 rectfill showpage");
+        expectAlike(drawnByGhostscript(translate("level3;allfonts", job)), drawnByUs(job), what);
+    }
+}
+
 TEST(TranslatorFonts, strokedLettersStayText) {
     const std::string outlined = " findfont dup length 2 add dict copy dup /PaintType 2 put dup /StrokeWidth 4 -1 roll "
                                  "put /Own exch definefont 40 scalefont setfont 9 50 moveto (AB) show showpage";
@@ -530,6 +548,15 @@ TEST(Translator, interpretersMayDrawBlendsByThemselves) {
 
 // ----- separations
 
+TEST(TranslatorSeparations, noPlateTakesTheFileOfAnother) {
+    const std::string pages = "1 0 0 0 setcmykcolor 0 0 9 9 rectfill showpage 0 0 9 9 rectfill showpage";
+    Translation numbered("xlatsep;multiple;filename=%diz%plate%d.ps", pages),
+        named("xlatsep;multiple;filename=%diz%%s%d.ps", pages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%PlateColor: Cyan\n", numbered.text("plate1.ps"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%PlateColor: Black\n", numbered.text("plate8.ps"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%PlateColor: Magenta\n", named.text("Magenta2.ps"));
+}
+
 TEST(TranslatorSeparations, eachPlateHasItsInk) {
     // A column for each colour, the last two over a cyan one.
     const std::string program = Translation("xlatsep;level2", R"(
@@ -565,6 +592,10 @@ TEST(TranslatorComments, tellOfTheJob) {
          "%%DocumentCustomColors: (Gold)\n%%CMYKCustomColor: 0 1 1 0 (Gold)\n"},
         {"level2",
          "\n%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n[/Separation (Ink) /DeviceGray {}] setcolorspace 0 0 9 9 rectfill",
+         "%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n"},
+        {"level3",
+         "\n%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n[/Separation (Ink) /DeviceCMYK {0 exch dup 0}] setcolorspace 0 0 9 9 "
+         "rectfill",
          "%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n"},
         {"level2", "<< /NumCopies 2 >> setpagedevice", "pr\n/#copies 2 def\nshpg\n"},
         {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},

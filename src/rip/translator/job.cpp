@@ -72,6 +72,9 @@ rip_status write_page_file(xlat_job& job, const xlat_page& page, const xlat_uses
     plane_info place{};
     place.file_pattern = job.options.file_name.substr(device.size());
     place.page = page.plate ? page.label : job.pages_ended;
+    if (page.plate && place.file_pattern.find("%s") == std::string::npos) // Only the number tells the plates apart.
+        place.page = job.options.first_page + job.plates_ended;
+    job.plates_ended += page.plate != nullptr;
     if (page.plate) { // A colorant's name must not lead to another folder or device.
         std::string plate = page.plate->name;
         std::ranges::replace_if(

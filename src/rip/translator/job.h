@@ -58,6 +58,7 @@ struct xlat_job : std::enable_shared_from_this<xlat_job> {
     std::unique_ptr<xlat_canvas> included_file; // It takes the page's marks while an EPS file is captured.
     std::string included_name;
     int32_t pages_ended = 0;
+    int32_t plates_ended = 0; // Plates are counted only if each is a file of its own.
 
     std::unique_ptr<xlat_document> document; // It is null until the first bytes are written.
     std::vector<xlat_page> waiting_pages;    // An assembled document keeps its pages until the job ends.

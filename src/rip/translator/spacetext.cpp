@@ -246,7 +246,7 @@ const xlat_resource* xlat_spot_resource(xlat_job& job, const xlat_space& space) 
             spot.definition << xlat_real{ink} << ' ';
         spot.definition << "fcc\n";
         spot.uses.need(xlat_part::custom_colours);
-        spot.custom_colours = {{name, inks}};
+        spot.custom_colours = {{name, declared_inks(job, name).value_or(inks)}};
         known = &spot;
         known_inks = inks;
     }

@@ -236,13 +236,14 @@ void choose_space(const xlat_canvas& canvas, const rip_matrix& em_to_device, xla
 // A glyph off the baseline begins a new run, unless the run has no baseline: vertical text has none.
 bool continues(xlat_run& run, const xlat_run::glyph& next, double tolerance) {
     constexpr size_t longest = 200;
-    constexpr double ems_apart = 2;
+    constexpr double ems_apart = 2, most_ems_apart = 1000; // Interpreters refuse to space glyphs too far apart.
     const xlat_run::glyph& last = run.glyphs.back();
-    if (run.glyphs.size() >= longest)
+    const double distance = std::hypot(next.x - last.x, next.y - last.y), em = std::fabs(run.font_matrix.d);
+    if (run.glyphs.size() >= longest || distance > most_ems_apart * em)
         return false;
     if (run.is_level && last.dy == 0 && std::fabs(next.y - run.glyphs.front().y) <= tolerance)
         return true;
-    const bool is_near = std::hypot(next.x - last.x, next.y - last.y) < ems_apart * std::fabs(run.font_matrix.d);
+    const bool is_near = distance < ems_apart * em;
     if (!is_near || (run.is_level && run.glyphs.size() > 1))
         return false;
     run.is_level = false;

@@ -4,6 +4,7 @@
 #include "rip/fonts/entries.h"
 #include "rip/translator/fontwriter.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace rip {
@@ -22,8 +23,13 @@ template<class Numbers> void put_list(xlat_text& out, const char* key, const Num
     out << "];\n";
 }
 
-void put_hint_values(const cff_private& values, xlat_text& out) {
+// Interpreters refuse a font with half an alignment zone, or with a BlueFuzz that is negative or very large.
+void put_hint_values(cff_private values, xlat_text& out) {
     const cff_private usual;
+    for (int* count : {&values.blue_values.count, &values.other_blues.count, &values.family_blues.count,
+                       &values.family_other_blues.count})
+        *count -= *count % 2;
+    values.blue_fuzz = std::clamp(values.blue_fuzz, 0, 1000);
     put_list(out, "/BlueValues", values.blue_values);
     if (values.other_blues.count > 0)
         put_list(out, "/OtherBlues", values.other_blues);
