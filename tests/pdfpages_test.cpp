@@ -82,7 +82,8 @@ protected:
                 "/C0 [1 1 1] /C1 [1 0 0] >>] "
                 "/Spot [/Separation /Sky /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 " +
                 "/C0 [0 0 0 0] /C1 [1 0 0 0] >>] " +
-                "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
+                "/Lab [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] /I [/Indexed /DeviceRGB 1 "
+                "<0000FFFF0000>] " +
                 "/Palette [/Indexed [/Lab << /WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] " +
                 "1 <8AD1C6 E029D1>] >> >>"};
         all.insert(all.end(), objects.begin(), objects.end());
@@ -422,6 +423,10 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "/A gs 1 0 0 RG 20 w BT /B 72 Tf 2 Tr 16 -20 Td (I) Tj ET",
          {"<< /CA 0.5 >>", helvetica},
          ".rrr...."},
+        {"an inline image in a space that is called like a short form",
+         overPage + "BI /W 2 /H 1 /BPC 8 /CS /I /F /AHx ID 0001> EI",
+         {},
+         "BBBBRRRR"},
         {"an inline image's short keys before its long ones",
          overPage + "BI /W 2 /Width 1 /H 1 /BPC 8 /ColorSpace /DeviceRGB /CS /G /F /AHx ID 00FF> EI",
          {},

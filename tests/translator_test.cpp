@@ -454,8 +454,12 @@ TEST(TranslatorFonts, verticalTextKeepsItsWritingModeAndMetrics) {
     for (const std::string options :
          {"level3", "level3;streamable", "level3;type42", "level3;type42;streamable", "level2"}) {
         const std::string program = translate(options, job);
-        expectAlike(drawnByGhostscript(program), expected, options.c_str());
-        expectAlike(drawnByUs(program), expected, options.c_str());
+        // Where an interpreter lacks the Identity CMaps, the prolog defines them.
+        for (const std::string& each :
+             {program, std::regex_replace(program, std::regex("Identity-([HV])"), "Own-$1")}) {
+            expectAlike(drawnByGhostscript(each), expected, options.c_str());
+            expectAlike(drawnByUs(each), expected, options.c_str());
+        }
         for (const char* part : {"/WMode 1 def\n1 begincodespacerange", "<4242>T\n", "<424342>$ xyshow",
                                  "/Identity-V /Serif", "/CIDFontType 1 ;"})
             EXPECT_EQ(has(program, part), options != "level2") << options << ": " << part;

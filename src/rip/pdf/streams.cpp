@@ -304,6 +304,8 @@ ps_value pdf_filter_name_expand(rip_context* ctx, ps_value value) {
 ps_value pdf_colorspace_name_expand(rip_context* ctx, ps_value value) {
     static constexpr std::pair<ps_value, ps_value> names[] = {
         {"CMYK"_n, "DeviceCMYK"_n}, {"G"_n, "DeviceGray"_n}, {"RGB"_n, "DeviceRGB"_n}, {"I"_n, "Indexed"_n}};
+    if (value == "I"_n) // An indexed space is always an array, so this is the name of a resource.
+        return value;
     return expand(ctx, value, names);
 }
 
