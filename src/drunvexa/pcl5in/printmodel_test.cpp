@@ -167,6 +167,7 @@ TEST_F(Pcl5Painting, underlinesFollowTheCursor) {
     EXPECT_EQ(lineOf(" \033&d0D  \033&d@ "), ".__..");
     EXPECT_EQ(lineOf("\033&a1C\033&dD\033&a+3C\033&a-2C\033&d@"), ".___.");
     EXPECT_EQ(lineOf("\033&dD \n\033&d@"), "_....");
+    EXPECT_EQ(lineOf("\033&a3C\033&dD \033&a1C \033&d@"), "._._.");
     EXPECT_EQ(lineOf("\033&d3D  \033&d@"), ".....");
 }
 

@@ -28,7 +28,8 @@ void drawCharacter(PCL5Context& context, const Pcl5Character& character, const P
         const FontInfo& font = pcl5_get_current_font(context, context.mpe().font_info);
         pcl5_prepare_marks(context, context.mpe().print_model.currentPattern);
         context.graphics().font = font.font;
-        context.graphics().fontMatrix = {font.size * unitsPerPoint, 0, 0, -font.size * unitsPerPoint};
+        const double em = font.size * font.getFace().emScale * unitsPerPoint;
+        context.graphics().fontMatrix = {em, 0, 0, -em};
     }
     context.device.showChar(character, origin, false);
 }
@@ -113,7 +114,8 @@ void pcl5_underline_follow_cursor(PCL5Context& context) {
     const Point& cursor = context.state.cursor.position;
     if (run.underline == eUnderline::off)
         return;
-    if (cursor.y == run.segment.end.y)
+    // Text to the left of the segment needs an underline of its own.
+    if (cursor.y == run.segment.end.y && cursor.x >= run.segment.start.x)
         run.segment.end.x = std::max(run.segment.end.x, cursor.x);
     else
         pcl5_underline_flush(context);

@@ -102,7 +102,7 @@ struct Reading {
         file->put("F", IPDFString::create(findFileName(name)));
         file->put("UF", IPDFString::createTextString(findFileName(name)));
         file->put("EF", files);
-        for (const char* key : {"Desc", "AFRelationship"})
+        for (const char* key : {"UF", "Desc", "AFRelationship"})
             if (const Object detail = details.get(key))
                 file->put(key, detail);
         if (const Object parameters = details.get("Params"))

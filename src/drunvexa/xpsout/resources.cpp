@@ -25,13 +25,15 @@ const char* findContentType(IDOMImage& image) {
     return dynamic_cast<IDOMWMPImage*>(&image) ? xpscontenttype::hdPhoto : nullptr;
 }
 
-// No name of a file may lead out of its folder, or mean anything else in a URI.
+// The names of parts can't hold slashes, encoded or not, end with a dot, or encode what needs no encoding.
 CEDLString encodeAsSegment(std::string_view name) {
     CEDLString segment;
     for (const char& character : name) {
-        const bool isInnerDot = character == '.' && &character != &name.back();
-        if ((uint8_t(character) < 0x80 && std::isalnum(character)) || character == '_' || character == '-' ||
-            isInnerDot) {
+        const bool isLastDot = character == '.' && &character == &name.back();
+        if (character == '/' || character == '\\' || isLastDot) {
+            segment += '_';
+        } else if ((uint8_t(character) < 0x80 && std::isalnum(character)) ||
+                   std::string_view("_-.~").find(character) != std::string_view::npos) {
             segment += character;
         } else {
             char encoded[4];

@@ -181,6 +181,11 @@ CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& 
     return placed;
 }
 
+shared_ptr<IFileSpecAsEmbeddedData> CMetadataSerializer::readFile(const Object& specification) const {
+    return readEmbeddedFile(m_storage->getFactory(), specification,
+                            [this](const Object& any) { return m_storage->resolve(any); });
+}
+
 // Returns an empty text for what stays in the markup.
 CEDLString CMetadataSerializer::writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value) {
     if (const auto sound = dynamicCast<IPDFStream>(value); sound && key == "Sound") {
@@ -191,15 +196,13 @@ CEDLString CMetadataSerializer::writeAsPart(std::string_view key, const shared_p
     const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr;
     if (!stream)
         return {};
-    const auto file =
-        readEmbeddedFile(m_storage->getFactory(), value, [this](const Object& any) { return m_storage->resolve(any); });
     // A type of the package's own would make readers take the file for a part of the document.
     const CEDLString type = getName(*stream, "Subtype");
     const bool isUsable = type.find('/') != type.npos && isAttributeSafe(type) &&
                           !type.starts_with("application/vnd.ms-package") &&
                           !type.starts_with("application/vnd.openxmlformats-package");
     return m_resources.addFile(stream->getInputStream(), isUsable ? type : "application/octet-stream",
-                               file->getFileName());
+                               readFile(value)->getFileName());
 }
 
 // ----- fields
@@ -252,18 +255,20 @@ void CMetadataSerializer::serializeStream(std::string_view name, IPDFStream& str
     m_xml.endElement();
 }
 
-// The part tells the name, the type and the content of a file. Its specification may say more.
+// The part tells the type and the content of a file, and its specification the rest.
 void CMetadataSerializer::serializePartUri(std::string_view name, const CEDLString& uri,
-                                           const IPDFDictionary& specification, int32_t level) {
+                                           const shared_ptr<IPDFDictionary>& specification, int32_t level) {
     startField(name, "uri");
     m_xml.attribute("value", xpsPartUriPrefix + uri);
-    const auto files = m_storage->get<IPDFDictionary>(specification, "EF");
-    const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr;
-    for (const char* key : {"Desc", "AFRelationship"})
-        if (const Object detail = specification.get(key))
-            serializeField(key, detail, level + 1);
-    if (const Object parameters = stream ? stream->get("Params") : nullptr)
-        serializeField("Params", parameters, level + 1);
+    const auto files = m_storage->get<IPDFDictionary>(*specification, "EF");
+    if (const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr) {
+        writeField("UF", IPDFString::createTextString(readFile(specification)->getFileName()));
+        for (const char* key : {"Desc", "AFRelationship"})
+            if (const Object detail = specification->get(key))
+                serializeField(key, detail, level + 1);
+        if (const Object parameters = stream->get("Params"))
+            serializeField("Params", parameters, level + 1);
+    }
     m_xml.endElement();
 }
 
@@ -327,7 +332,7 @@ void CMetadataSerializer::serializeField(std::string_view name, const Object& gi
     if (partUri.empty())
         serializeValue(name, value, level);
     else
-        serializePartUri(name, partUri, *dictionary, level);
+        serializePartUri(name, partUri, dictionary, level);
     m_path.erase(reference);
 }
 

@@ -31,6 +31,7 @@ struct Pcl5FaceInfo {
     uint16_t furtherWeights = 0; // The face claims to render these weights, too. Bit 0 stands for the weight -8.
     bool fixedPitch = false;
     double width = 0;             // A column has this width in ems. A face never has 0.
+    double emScale = 1;           // Text is drawn so much larger than its size, to fill the columns.
     double underlineDistance = 0; // The line lies so many ems below the baseline.
     int32_t resolution = 0;       // A bitmap face has so many dots per inch.
     double bitmapHeight = 0;      // points

@@ -76,38 +76,38 @@ TEST_F(Pcl5Fonts, characteristicsSelectTheClosestFace) {
         std::string job;
         const char* font;
     } cases[] = {
-        {"", "NimbusMonoPS-Regular 1195"},
-        {"\033(s20h3b1S", "NimbusMonoPS-BoldItalic 598"},
+        {"", "NimbusMonoPS-Regular 1200"},
+        {"\033(s20h3b1S", "NimbusMonoPS-BoldItalic 600"},
         {"\033(s1p10v4101T", "PrintRoman-Regular 1000"},
         {"\033(s1p10v3b4148T", "PrintGrotesque-Bold 1000"},
         {"\033(s1p10v8244T", "PrintGrotesque-Regular 1000"}, // the same family of another vendor
         {"\033(s1p10v4s4101T", "PrintGrotesqueNarrow-Regular 1000"},
         {"\033(s16.67h8.5v0T", "drawn 850"},
-        {"\033(19U\033(s16.67h8.5v0T", "NimbusMonoPS-Regular 717"},
+        {"\033(19U\033(s16.67h8.5v0T", "NimbusMonoPS-Regular 720"},
         {"\033(19M\033(s1p16686T", "StandardSymbolsPS 1200"},
         {"\033(579L", "PrintSigns-Regular 1200"},
         {"\033(999Z\033(s1p4101T", "PrintRoman-Regular 1200"},
         {"\033)s1p4101T\x0e", "PrintRoman-Regular 1200"},
-        {"\033(s1p4101T\033(3@", "NimbusMonoPS-Regular 1195"},
+        {"\033(s1p4101T\033(3@", "NimbusMonoPS-Regular 1200"},
         {"\033(s1p4101T\033*c4d6F\033(3@\033(4X\033(s20V", "PrintRoman-Regular 2000"},
         {"\033(s16.67h8.5v0T\033*c4d6F\033(3@\033(4X", "drawn 850"},
-        {"\033*c4d6F\033(4X\033(s20H", "NimbusMonoPS-Regular 600"}, // in quarter points
+        {"\033*c4d6F\033(4X\033(s20H", "NimbusMonoPS-Regular 602"}, // in quarter points
         {soft + "\033(s1p4500T", "drawn 1200"},
         {soft + "\033(s1p13v4500T", "PrintRoman-Regular 1300"},
         {soft + "\033(1X", "drawn 1200"},
         {soft + "\033(1X\033*c2F", "PrintRoman-Regular 1200"},
         {soft + "\033*c6F\033(s1p4500T", "PrintRoman-Regular 1200"},
-        {soft + "\033E\033(1X", "NimbusMonoPS-Regular 1195"},
+        {soft + "\033E\033(1X", "NimbusMonoPS-Regular 1200"},
         {soft + "\033*c5F\033E\033(1X", "drawn 1200"},
         {oddSet + "\033(100J", "drawn 1200"},
         {withData("&n", bytes({0, 'f'})) + header({}) + character('A', hook) + "\033*c9D" + withData("&n", "\1f") +
              "\033(9X",
          "drawn 1200"},
-        {"@PJL SET PITCH=12\n@PJL ENTER LANGUAGE=PCL\n", "NimbusMonoPS-Regular 996"},
+        {"@PJL SET PITCH=12\n@PJL ENTER LANGUAGE=PCL\n", "NimbusMonoPS-Regular 1000"},
         {"@PJL SET FONTNUMBER=5\n@PJL ENTER LANGUAGE=PCL\n\033(s4099T\033E", "PrintRoman-Bold 1200"},
         {"@PJL SET FONTNUMBER=79\n@PJL ENTER LANGUAGE=PCL\n", "StandardSymbolsPS 1200"},
         {"@PJL SET FONTNUMBER=80\n@PJL ENTER LANGUAGE=PCL\n", "drawn 850"},
-        {"@PJL SET FONTNUMBER=81\n@PJL ENTER LANGUAGE=PCL\n", "NimbusMonoPS-Regular 1195"},
+        {"@PJL SET FONTNUMBER=81\n@PJL ENTER LANGUAGE=PCL\n", "NimbusMonoPS-Regular 1200"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(fontOf(c.job + "A"), c.font) << testing::PrintToString(c.job);

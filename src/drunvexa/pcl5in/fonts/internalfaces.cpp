@@ -15,6 +15,8 @@ namespace DrunVexa::pcl5 {
 namespace {
 
 constexpr double internalUnderlineDistance = 0.2;
+// The printer's Courier is wider. Without its width, the lines of box drawing characters would have gaps.
+constexpr double installedCourierWidth = 0.6;
 
 Pcl5FaceInfo describeRow(const CBuiltInFontRow& row, eCourier courier) {
     constexpr uint16_t courierTypeface = 4099, symbolTypeface = 16686, boundDingbatsTypeface = 45358;
@@ -30,6 +32,7 @@ Pcl5FaceInfo describeRow(const CBuiltInFontRow& row, eCourier courier) {
             .strokeWeight = row.strokeWeight,
             .fixedPitch = !row.proportional,
             .width = row.width,
+            .emScale = row.typeface == courierTypeface ? row.width / installedCourierWidth : 1,
             .underlineDistance = internalUnderlineDistance,
             .hasHeavyStrokes = courier == eCourier::dark && row.typeface == courierTypeface && row.strokeWeight == 0};
 }

@@ -109,6 +109,9 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
     }
     const eExit exit = runCommands(plotter);
     plotter.finishLine();
+    // By the next visit the page or the frame may be another.
+    if (std::exchange(plotter.state.dotPending, false))
+        drawPendingDot(plotter);
     context.graphics() = pclGraphics;
     pcl5_apply_print_model(context);
 

@@ -115,6 +115,18 @@ TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
     EXPECT_NEAR(measure("\033%0A\033*p90x150Y\033%1BRR10,10;").bottom, 50, 0.5);
 }
 
+// A pen that is only lowered leaves a dot of almost no width, also as the last thing that a plot does.
+TEST_F(Hpgl2Plots, aLastDotStaysOnItsPage) {
+    const std::string dot = "PW5.08;PU50,50;PD;\033%0A";
+    EXPECT_NEAR(measure(dot).top, 60, 0.5);
+    EXPECT_NEAR(measure(dot).left, 50, 0.5);
+    const Pages pages = pagesOf(start + dot + "\f\033%0BPU;\033%0Ax");
+    ASSERT_EQ(pages.size(), 2u);
+    CEDLVector<shared_ptr<IDOMNode>> paths;
+    pages[1]->findNodesOfType(eNodePath, paths, false);
+    EXPECT_EQ(paths.size(), 0u);
+}
+
 // The hatch lines stand 20 user units apart. In a frame of half the size they still pass through the anchor.
 TEST_F(Hpgl2Plots, theAnchorFollowsTheFrame) {
     const std::string hatch = "PW0.635;AC10,0;FT3,20,90;", fill = "PA0,0;RA100,100;";
