@@ -612,6 +612,10 @@ TEST(TranslatorComments, tellOfTheJob) {
          "\n%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n[/Separation (Ink) /DeviceCMYK {0 exch dup 0}] setcolorspace 0 0 9 9 "
          "rectfill",
          "%%CMYKCustomColor: 1 0 0 0.5 (Ink)\n"},
+        {"level3",
+         "[/DeviceN [/Ink /Other] /DeviceCMYK {0 0} << /Colorants << /Ink [/Separation /Ink /DeviceCMYK "
+         "{dup 0 exch 0.5 mul 0}] >> >>] setcolorspace 0 0 9 9 rectfill",
+         "%%CMYKCustomColor: 1 0 0.5 0 (Ink)\n%%CMYKCustomColor: 0 1 0 0 (Other)\n"},
         {"level2", "<< /NumCopies 2 >> setpagedevice", "pr\n/#copies 2 def\nshpg\n"},
         {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},
         {"level1;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "{ 50 30\n{pop}bind \n setscreen }"},

@@ -116,6 +116,7 @@ TEST_F(BrushTest, everyEditShowsInTheHashOfTheEditedCopyAlone) {
     mesh.decode = {0, 1, 0, 1, 0, 1};
     mesh.dataSource = DrunVexa::IPDFString::create("abcd");
     Linear::Data linear;
+    linear.endPoint = {9, 0};
     Radial::Data radial;
     linear.stops = {IDOMGradientStop::create(factory, createDeviceGrayColor(factory, 0), 0),
                     IDOMGradientStop::create(factory, createDeviceGrayColor(factory, 1), 1)};

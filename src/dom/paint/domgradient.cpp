@@ -375,7 +375,14 @@ public:
         data.startPoint = m_data.startPoint;
         data.endPoint = m_data.endPoint;
         data.extendStart = data.extendEnd = ignoreSpread || m_data.spreadMethod == ePad;
-        data.function = createFunctionFromStops(factory, m_data.stops, data.colorSpace, m_data.colorInterpolationMode);
+        Stops stops = m_data.stops;
+        // All of the plane lies behind the end then. Readers differ in how they draw a shading of no length.
+        if (isPoint()) {
+            data.endPoint.x += 1;
+            stops = {IDOMGradientStop::create(factory, stops[stops.size() - 1]->getColor(), 0),
+                     stops[stops.size() - 1]};
+        }
+        data.function = createFunctionFromStops(factory, stops, data.colorSpace, m_data.colorInterpolationMode);
         return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
     }
 
@@ -405,8 +412,8 @@ public:
     shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) override {
         requireFactory(factory);
         CEDLLock lock(m_lock);
-        if (!repeats())
-            return getAsShadingPatternBrush(factory, false, useStopColorSpace);
+        if (!repeats() || isPoint())
+            return getAsShadingPatternBrush(factory, repeats(), useStopColorSpace);
 
         // The cell lies along the axis. It is as long as one gradient, or as one and its mirror image.
         auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
@@ -418,6 +425,11 @@ public:
         const Matrix alongAxis{way.x, way.y, -way.y, way.x, from.x, from.y};
         return copies.createPattern(factory, copies.createFilledCell(factory, shading),
                                     concat(alongAxis, m_data.transform), 1);
+    }
+
+private:
+    bool isPoint() const {
+        return m_data.startPoint.x == m_data.endPoint.x && m_data.startPoint.y == m_data.endPoint.y;
     }
 };
 

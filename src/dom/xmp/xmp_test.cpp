@@ -223,7 +223,7 @@ TEST_F(Xmp, takesItsPropertiesFromTheInformation) {
 
 TEST_F(Xmp, listsKeepTheirLanguagesAndGetTheStandardsContainers) {
     const CEDLString packet = packetOf(
-        "<dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Day</rdf:li><rdf:li xml:lang='de'>Tag</rdf:li>"
+        "<dc:title><rdf:Alt><rdf:li xml:lang='de'>Tag</rdf:li><rdf:li xml:lang='x-default'>Day</rdf:li>"
         "</rdf:Alt></dc:title><dc:creator><rdf:Bag><rdf:li>A</rdf:li><rdf:li>B</rdf:li></rdf:Bag></dc:creator>");
     const shared_ptr<IDOMMetadata> info = createMetadataWithXmp(session, createInfo(), streamOf(packet));
     EXPECT_EQ(get(info, "Title").getTextList().size(), 2u);

@@ -57,12 +57,26 @@ const CXMPNode& withoutQualifiers(const CXMPNode& node) {
     return value == node.children.end() ? node : *value;
 }
 
-// Returns the texts in the container that the property has as its value.
+bool isDefaultLanguage(const CXMPNode& item) {
+    return std::ranges::any_of(item.attributes, [](const auto& attribute) {
+        return attribute.name == xmlLanguage && attribute.value == "x-default";
+    });
+}
+
+// Returns the texts in the container that the property has as its value. Of alternatives the default comes first, since
+// who needs a single text takes that.
 CEDLVector<CEDLWString> itemsOf(const CXMPNode& property) {
     CEDLVector<CEDLWString> items;
-    for (const CXMPNode& item : property.children[0].children)
-        if (item.name.localName == rdfItem.localName)
-            items.push_back(dizUtf8ToWideString(withoutQualifiers(item).value));
+    bool hasDefault = containerOf(property) != eAlt;
+    for (const CXMPNode& item : property.children[0].children) {
+        if (item.name.localName != rdfItem.localName)
+            continue;
+        items.push_back(dizUtf8ToWideString(withoutQualifiers(item).value));
+        if (!hasDefault && isDefaultLanguage(item)) {
+            std::rotate(items.begin(), items.end() - 1, items.end());
+            hasDefault = true;
+        }
+    }
     return items;
 }
 

@@ -287,16 +287,6 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     EXPECT_EQ(m_messages, "");
 }
 
-TEST_F(DOMAdapterTest, refusesInksThatTheEngineLacks) {
-    auto page = IDOMFixedPage::create(factory, 2, 1);
-    const float yellow[] = {0, 0, 1};
-    page->appendChild(IDOMPathNode::create(
-        factory, path("M 0,0 L 2,0 2,1 0,1 Z"),
-        IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceCMY::create(factory), 1, yellow)));
-    render(page);
-    EXPECT_NE(m_messages.find("typecheck"), std::string::npos) << m_messages;
-}
-
 // Black text keeps to black ink when the pages become CMYK: no colour management touches it.
 TEST_F(DOMAdapterTest, keepsPureBlack) {
     m_page.targetSpace = IDOMColorSpaceDeviceCMYK::create(factory);
@@ -624,6 +614,48 @@ TEST_F(DOMAdapterTest, textThatCannotBeDrawnIsLeftOutAndTold) {
             report.describe(),
             std::vector<std::string>{CEDLString("Something could not be drawn as it should be (") +
                                      (hasFont ? "text with faulty glyph indices)" : "text without a usable font)")});
+    }
+}
+
+TEST_F(DOMAdapterTest, gradientWithoutLengthShowsItsLastColor) {
+    const float red[] = {1, 0, 0}, green[] = {0, 1, 0};
+    const auto rgbSpace = IDOMColorSpaceDeviceRGB::create(factory);
+    using Gradient = IDOMLinearGradientBrush;
+    for (const auto spread : {Gradient::ePad, Gradient::eReflect, Gradient::eRepeat}) {
+        Gradient::Data data;
+        data.startPoint = data.endPoint = {1, 1};
+        data.spreadMethod = spread;
+        data.stops = {IDOMGradientStop::create(factory, IDOMColor::createFromArray(factory, rgbSpace, 1, red), 0),
+                      IDOMGradientStop::create(factory, IDOMColor::createFromArray(factory, rgbSpace, 1, green), 1)};
+        const auto page = IDOMFixedPage::create(factory, 4, 1);
+        page->appendChild(
+            IDOMPathNode::create(factory, path("M 0,0 L 3,0 3,1 0,1 Z"),
+                                 createFromRecord<Gradient>(factory, classid::CDOMLinearGradientBrush, data)));
+        EXPECT_EQ(draw(page), "ggg.\n") << int(spread);
+    }
+}
+
+// The stroke fails when a clip is set and the group that holds it with the fill is open.
+TEST_F(DOMAdapterTest, faultyShapeDoesNotStopThePage) {
+    const float yellow[] = {0, 0, 1};
+    const auto unknownInks =
+        IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceCMY::create(factory), 1, yellow);
+    for (const float opacity : {1.0f, 0.99f}) {
+        const auto page = IDOMFixedPage::create(factory, 4, 2);
+        const auto shape = IDOMPathNode::create(factory, path("M 0,0 L 2,0 2,2 0,2 Z"), rgb(1, 0, 0));
+        shape->setStroke(unknownInks);
+        shape->setStrokeThickness(1);
+        shape->setRenderTransform({1, 0, 0, 1, 1, 0});
+        shape->setClip(path("M 0,0 L 1,0 1,2 0,2 Z"));
+        shape->setOpacity(opacity);
+        page->appendChild(shape);
+        page->appendChild(IDOMPathNode::create(factory, path("M 3,0 L 4,0 4,2 3,2 Z"), rgb(0, 0, 0)));
+        CLossReport report;
+        const CLossScope scope(&report);
+        EXPECT_EQ(draw(page), ".r.#\n.r.#\n") << opacity;
+        EXPECT_EQ(report.describe(),
+                  std::vector<std::string>{"Something could not be drawn as it should be (a faulty shape)"});
+        EXPECT_EQ(m_messages, "");
     }
 }
 

@@ -175,9 +175,11 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
     const rip_matrix& m = state().ctm;
     Rect box = bounds;
     transformRectBounds(toMatrix(m), box);
-    const double margin = 1;
-    return box.x > clip->box.x1 + margin || box.y > clip->box.y1 + margin ||
-           box.x + box.width < clip->box.x0 - margin || box.y + box.height < clip->box.y0 - margin;
+    // The far edge of a huge box is known less exactly than to a pixel.
+    constexpr double precision = 1e-14;
+    const double marginX = 1 + std::abs(box.x) * precision, marginY = 1 + std::abs(box.y) * precision;
+    return box.x > clip->box.x1 + marginX || box.y > clip->box.y1 + marginY ||
+           box.x + box.width < clip->box.x0 - marginX || box.y + box.height < clip->box.y0 - marginY;
 }
 
 Rect CPainter::clipBounds() const {

@@ -14,6 +14,7 @@
 #include "drun/domadapter/painter.h"
 #include "rip/graphics/page.h"
 #include "dom/nodes/contentdetails.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 
@@ -71,6 +72,12 @@ bool isTextOfSeparateGlyphs(IDOMTransparencyGroup& group) {
     return true;
 }
 
+// Other failures tell of the run: painting can't go on, or would do no better with the next mark.
+bool isFaultOfContent(rip_status status) {
+    return status == rip_status::limitcheck || status == rip_status::rangecheck || status == rip_status::typecheck ||
+           status == rip_status::undefinedresult;
+}
+
 } // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
@@ -124,19 +131,92 @@ CPaintTask CPainter::paintNodes(IDOMNode* first) {
     return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first) : paintRun(first, nullptr);
 }
 
+struct CPainter::CMarkState {
+    const gstate* saved;
+    int operands;
+    size_t openGroups;
+    rip_matrix userToDevice;
+    tr_params transparency;
+    IDOMColorSpace* blendingSpace; // The page keeps it. Threads that count references to one object hold each other up.
+    int32_t softMaskDepth;
+    bool knockout, hardEdges, isInCell, preservesBlackText, preservesBlackGraphics, keepsColor, isInTranslucentGroup;
+};
+
+// Closes what the mark left open, the innermost first.
+CPaintTask CPainter::abandonMark(const CMarkState& before) {
+    while (m_openGroups.size() > before.openGroups) {
+        const COpenGroup group = m_openGroups.back();
+        while (state().saved != group.saved)
+            co_await engine(gs_pop(m_ctx));
+        co_await endDrawnGroup(group.isSoftMask);
+        if (group.isSoftMask)
+            ++m_page.lastSoftMask;
+    }
+    while (state().saved != before.saved)
+        co_await engine(gs_pop(m_ctx));
+    if (const int left = ps_operand_count(m_ctx) - before.operands; left > 0)
+        ps_pop(m_ctx, left);
+    setTransform(before.userToDevice);
+    setHardEdges(before.hardEdges);
+    m_page.blendingSpace = before.blendingSpace;
+    m_page.softMaskDepth = before.softMaskDepth;
+    m_page.knockout = before.knockout;
+    m_page.isInCell = before.isInCell;
+    m_page.preserveBlackText = before.preservesBlackText;
+    m_page.preserveBlackGraphics = before.preservesBlackGraphics;
+    m_keepsColor = before.keepsColor;
+    m_isInTranslucentGroup = before.isInTranslucentGroup;
+    m_page.transparency = before.transparency;
+    sendTransparency(true);
+}
+
+CPaintTask CPainter::paintMark(IDOMNode& node) {
+    setTolerances(node);
+    if (node.getNodeType() == eNodeCharPathGroup)
+        return paintCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
+    if (hasDeviceFunctions(node))
+        return paintWithDeviceFunctions(node);
+    if (node.getNodeType() == eNodeGlyphs)
+        return paintGlyphs(static_cast<IDOMGlyphs&>(node));
+    auto& path = static_cast<IDOMPathNode&>(node);
+    return m_page.writesPDF() && isResourcedGeometry(path) ? writeResourcedGeometry(path) : paintPath(path);
+}
+
 CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
     const bool writesPDF = m_page.writesPDF();
     for (; node != end; node = node->nextSibling())
         switch (node->getNodeType()) {
         case eNodePath:
-            setTolerances(*node);
-            if (hasDeviceFunctions(*node))
-                co_await paintWithDeviceFunctions(*node);
-            else if (writesPDF && isResourcedGeometry(static_cast<IDOMPathNode&>(*node)))
-                co_await writeResourcedGeometry(static_cast<IDOMPathNode&>(*node));
-            else
-                co_await paintPath(static_cast<IDOMPathNode&>(*node));
+        case eNodeGlyphs:
+        case eNodeCharPathGroup: {
+            if (m_page.output) { // A written file is whole, or there is none.
+                co_await paintMark(*node);
+                break;
+            }
+            const CMarkState before{state().saved,        ps_operand_count(m_ctx),  m_openGroups.size(),
+                                    state().user_ctm,     m_page.transparency,      m_page.blendingSpace.get(),
+                                    m_page.softMaskDepth, m_page.knockout,          m_page.hardEdges,
+                                    m_page.isInCell,      m_page.preserveBlackText, m_page.preserveBlackGraphics,
+                                    m_keepsColor,         m_isInTranslucentGroup};
+            bool isFaulty = false;
+            try {
+                co_await paintMark(*node);
+            } catch (const CEngineFailure& failure) {
+                if (!isFaultOfContent(failure.status))
+                    throw;
+                isFaulty = true;
+            } catch (const IEDLError& error) {
+                if (isFatal(error))
+                    throw;
+                dizDebugMessage("paintMark", error.what());
+                isFaulty = true;
+            }
+            if (isFaulty) {
+                reportLoss(lossOfLook, node->getNodeType() == eNodePath ? "a faulty shape" : "faulty text");
+                co_await abandonMark(before);
+            }
             break;
+        }
         case eNodeGroup:
             setTolerances(*node); // for its clip
             if (writesPDF)
@@ -164,17 +244,6 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
             break;
         case eNodeVisualRoot:
             co_await paintNodes(node->firstChild());
-            break;
-        case eNodeGlyphs:
-            setTolerances(*node);
-            if (hasDeviceFunctions(*node))
-                co_await paintWithDeviceFunctions(*node);
-            else
-                co_await paintGlyphs(static_cast<IDOMGlyphs&>(*node));
-            break;
-        case eNodeCharPathGroup:
-            setTolerances(*node);
-            co_await paintCharPathGroup(static_cast<IDOMCharPathGroup&>(*node));
             break;
         default:
             break;

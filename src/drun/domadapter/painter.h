@@ -55,6 +55,10 @@ private:
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
 
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
+    CPaintTask paintMark(IDOMNode& node);                // Paints a path or text.
+    // What a mark changes while it is painted, and has to be put back when it fails.
+    struct CMarkState;
+    CPaintTask abandonMark(const CMarkState& before);
     bool isHidden(IDOMGroup& group) const;
     bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
@@ -242,6 +246,12 @@ private:
     CPageContext& m_page;
     eBlackPointCompensation m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
+    // The groups that are being drawn, each with the saved state below it.
+    struct COpenGroup {
+        const gstate* saved;
+        bool isSoftMask;
+    };
+    std::vector<COpenGroup> m_openGroups;
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.

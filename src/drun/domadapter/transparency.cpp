@@ -108,6 +108,7 @@ void CPainter::beginGroup(const tr_group_params& params, const Rect& bounds) {
     }
     tr_group_params sent = params;
     check(dev_control(m_ctx, control::group_begin, &sent, sizeof sent));
+    m_openGroups.push_back({state().saved, (params.flags & tr_group_softmask) != 0});
 
     m_page.transparency = {};
     sendTransparency(true);
@@ -117,6 +118,7 @@ CPaintTask CPainter::endGroup(bool softMask) { return m_page.output ? endCapture
 
 CPaintTask CPainter::endDrawnGroup(bool softMask) {
     int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
+    m_openGroups.pop_back();
     co_await engine(dev_control(m_ctx, control::group_end, &mask, sizeof mask));
 
     m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group

@@ -346,6 +346,27 @@ TEST_F(DOMDeviceTest, meshesEndWithTheirLastVertex) {
     EXPECT_EQ(mesh->getMeshEntries().size(), 3u);
 }
 
+// Each group places the next one twice. Without sharing, every level would double the page.
+TEST_F(DOMDeviceTest, groupsThatComeAgainAndAgainAreShared) {
+    constexpr int levels = 14;
+    std::vector<std::string> objects{"<</XObject<</F 6 0 R>>>>"};
+    for (int i = 1; i <= levels; ++i)
+        objects.push_back("stream /Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency>>/Resources<</XObject<</F " +
+                          std::to_string(i + 6) + " 0 R>>>>\n" + (i == levels ? "0 0 9 9 re f" : "/F Do /F Do"));
+    const shared_ptr<IDOMFixedPage> page = drawPdf("/F Do", objects);
+    ASSERT_TRUE(page) << m_messages;
+    size_t paths = 0;
+    const auto count = [&](auto&& self, IDOMNode& parent) -> void {
+        for (IDOMNode* node = parent.firstChild(); node; node = node->nextSibling()) {
+            paths += node->getNodeType() == eNodePath;
+            self(self, *node);
+        }
+    };
+    count(count, *page);
+    EXPECT_GT(paths, 0u);
+    EXPECT_LT(paths, 2000u);
+}
+
 TEST_F(DOMDeviceTest, showsText) {
     const std::vector<std::string> objects = {
         "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R/V 12 0 R/Z<</Subtype/Type1/BaseFont/ZapfDingbats>>>>/ExtGState<</G<</ca "

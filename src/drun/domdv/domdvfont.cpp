@@ -309,9 +309,12 @@ void CDomDvFont::setCharacters(size_t code, ps_value name) {
         m_ligatures[uint32_t(code)] = text;
 }
 
-// Beside the glyph list, names such as a65 and G0041 tell the character by its number; that is often the code.
-void CDomDvFont::nameCode(size_t code, ps_value name) {
+// Beside the glyph list, names such as a65 and G0041 tell the character by its number; that is often the code. Where
+// the name tells nothing, the font program's own name for the glyph may.
+void CDomDvFont::nameCode(size_t code, ps_value name, char32_t ofProgram) {
     setCharacters(code, name);
+    if (!m_characters[code] && !m_ligatures.contains(uint32_t(code)))
+        m_characters[code] = ofProgram;
     const std::string_view text = rip::ps_name_chars(m_context, name);
     const size_t digits = text.find_first_of("0123456789");
     if (!m_characters[code] && digits <= 2 && code >= ' ' && text.substr(digits) == std::to_string(code))
@@ -322,12 +325,15 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
     // What the program calls its glyphs, unless the document says more. Without names the codes are the best guess.
     auto* program = dynamic_cast<rip::face_program*>(font.record->program);
     const rip::encoding* usual = rip::encoding_named(m_context, "WinAnsiEncoding"_n);
+    Characters ofProgram{};
     for (size_t code = 0; program && code < 256; ++code) {
         const uint32_t glyph = font.simple[code].glyph;
-        if (const std::string_view name = glyph ? program->glyph_name(glyph) : ""; !name.empty() && name != ".notdef")
+        if (const std::string_view name = glyph ? program->glyph_name(glyph) : ""; !name.empty() && name != ".notdef") {
             setCharacters(code, rip::ps_name_intern(m_context, name));
-        else if (glyph && usual)
+            ofProgram[code] = m_characters[code];
+        } else if (glyph && usual) {
             m_characters[code] = rip::unicode_of_glyph(m_context, (*usual)[code]);
+        }
     }
     if (!dictionary)
         return;
@@ -341,7 +347,7 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
             m_ligatures.erase(uint32_t(code));
         }
     if (details)
-        readDifferences(device, *details);
+        readDifferences(device, *details, ofProgram);
     // Fonts that are drawn may call their glyphs anything: then the codes are the text, and tell the names.
     m_codesNameGlyphs = font.type3 && m_ligatures.empty() &&
                         std::ranges::all_of(m_characters, [](char32_t c) { return c == 0 || c == U'Æ' || c == U'æ'; });
@@ -349,7 +355,7 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
         std::iota(m_characters.begin(), m_characters.end(), char32_t(0));
 }
 
-void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encoding) {
+void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encoding, const Characters& ofProgram) {
     rip::rip_context* ctx = device.getEngineContext();
     const ps_holder differences(ctx, device.getEntry(&encoding, "Differences"_n));
     if (!rip::ps_is_array(differences.get()))
@@ -357,10 +363,12 @@ void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encodin
     int64_t code = 0;
     for (ps_value item : *differences.get().as<rip::ps_array>()) {
         const ps_holder resolved(ctx, device.resolve(item));
-        if (resolved.get().is_int())
+        if (resolved.get().is_int()) {
             code = resolved.get().integer();
-        else if (resolved.get().is_name() && code >= 0 && code < 256)
-            nameCode(size_t(code++), resolved.get().literal());
+        } else if (resolved.get().is_name() && code >= 0 && code < 256) {
+            nameCode(size_t(code), resolved.get().literal(), ofProgram[size_t(code)]);
+            ++code;
+        }
     }
 }
 

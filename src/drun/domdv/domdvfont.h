@@ -58,10 +58,11 @@ private:
 
     void readDescription(CDomDevice& device, const rip::ps_dict& dictionary);
     void readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
-    void readDifferences(CDomDevice& device, const rip::ps_dict& encoding);
+    using Characters = std::array<char32_t, 256>; // The codes that tell no character have 0.
+    void readDifferences(CDomDevice& device, const rip::ps_dict& encoding, const Characters& ofProgram);
     char32_t characterOf(rip::ps_value name) const;
     void setCharacters(size_t code, rip::ps_value name);
-    void nameCode(size_t code, rip::ps_value name);
+    void nameCode(size_t code, rip::ps_value name, char32_t ofProgram);
     CFace makeFace(CDomDevice& device, const rip::pdf_font_data& font, const rip::font_record& record);
     CFace makeFace(CDomDevice& device, const shared_ptr<DIZ::IDOMFontSource>& bare, CFontDescription description,
                    const shared_ptr<DIZ::IDOMFontOpenType::CCIDMap>& cidMap,
@@ -83,7 +84,7 @@ private:
     // This map leads from CIDs to Unicode, and may be null. It is read when ToUnicode first has no answer.
     std::optional<std::shared_ptr<const rip::code_map>> m_collection;
     // The glyph names of a simple font give these characters; 0 stands for an unknown one.
-    std::array<char32_t, 256> m_characters{};
+    Characters m_characters{};
     std::map<uint32_t, CEDLU32String> m_ligatures; // Names like f_f_i tell of several characters.
 
     shared_ptr<DIZ::IDOMType3Font> m_type3; // It is null unless the font is of Type 3.

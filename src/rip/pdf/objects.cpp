@@ -24,6 +24,7 @@ pdf_stream* pdf_stream_new(rip_context* ctx, ps_dict* dict, int64_t offset, int6
         stream->length = length;
         stream->number = number;
         stream->generation = generation;
+        stream->times_run = 0;
     }
     return stream;
 }

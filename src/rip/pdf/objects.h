@@ -15,6 +15,7 @@ struct pdf_stream : ps_object { // type_pdf_stream
     int64_t offset;             // The data begins here in the document's file.
     int64_t length;             // It is -1 unless /Length is a direct number.
     int32_t number, generation; // Both are -1 if the stream is no indirect object.
+    uint32_t times_run;         // Counts how often a transparency group was run.
 };
 
 // Makes an indirect reference in global VM from two integers. Returns null when there is no memory.

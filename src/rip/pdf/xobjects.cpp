@@ -212,8 +212,11 @@ private:
         const ps_value procedure = ps_dict_get(dict, "PaintProc"_n);
         if (!ps_is_array(procedure))
             return rip_status::typecheck;
+        // Groups that each place the next one twice would fill the memory if all their copies were kept.
+        constexpr uint32_t most_copies = 1000;
         const bool reusable =
-            ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value && std::getenv("DV_REUSE_ENCAPSULATED_GROUPS");
+            (ps_is_dict(group) && ++stream->times_run > most_copies) ||
+            (ps_dict_get(dict, "GTS_Encapsulated"_n) != ps_no_value && std::getenv("DV_REUSE_ENCAPSULATED_GROUPS"));
         if (ps_is_dict(group) && !reusable) {
             if (pdf_is_clear(state, pdf_paints::fill))
                 return drop();

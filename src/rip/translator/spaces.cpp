@@ -321,6 +321,10 @@ rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
     return dist_prepare(job.ctx, space, job.spaces.procedures.afresh(capture));
 }
 
+rip_status xlat_described_space(xlat_job& job, ps_value description, std::shared_ptr<const xlat_space>& space) {
+    return dist_without_waiting(job.ctx, capture_space(job, description, space));
+}
+
 rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared_ptr<const xlat_space>& space) {
     const uint32_t code = colour.flags & cspace_code & ~uint32_t{cspace_pattern};
     const bool has_profile =

@@ -84,6 +84,8 @@ const xlat_space& xlat_device_space(size_t components);
 rip_status xlat_prepare_space(xlat_job& job, ps_value space);
 // Finds the space of a colour. For a pattern that is the underlying space.
 rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared_ptr<const xlat_space>& space);
+// Finds a space that the job has described without setting it. This fails if the space's procedures have to be run.
+rip_status xlat_described_space(xlat_job& job, ps_value description, std::shared_ptr<const xlat_space>& space);
 // Returns the number that stands for the profile in the dictionaries of CIE-based spaces.
 int32_t xlat_register_profile(xlat_job& job, std::string_view bytes);
 

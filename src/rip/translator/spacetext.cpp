@@ -126,10 +126,26 @@ std::optional<xlat_inks> declared_inks(const xlat_job& job, const std::string& c
     return inks;
 }
 
-// What the job's comments declare, or else what the tint transform makes of the colorant alone.
-std::optional<xlat_inks> equivalent_of(const xlat_job& job, const xlat_space& space, size_t colorant) {
+// The attributes of a DeviceN space may describe each colorant by a Separation space. Returns null if they don't.
+std::shared_ptr<const xlat_space> own_space_of_colorant(xlat_job& job, const xlat_space& space, size_t colorant) {
+    constexpr size_t attributes = 4;
+    if (space.family != xlat_family::devicen || space.array->get().as<ps_array>()->length <= attributes ||
+        !ps_is_dict(space.item(attributes)))
+        return nullptr;
+    const ps_dict* described = font_dict_entry(space.item(attributes).as<ps_dict>(), "Colorants"_n);
+    const ps_value own = font_entry(described, ps_name_intern(job.ctx, space.colorants[colorant]));
+    std::shared_ptr<const xlat_space> found;
+    const bool is_usable = ps_is_array(own) && xlat_described_space(job, own, found) == rip_status::ok &&
+                           found->family == xlat_family::separation;
+    return is_usable ? found : nullptr;
+}
+
+// What the job's comments declare, or what the colorant's own space or else the tint transform makes of it alone.
+std::optional<xlat_inks> equivalent_of(xlat_job& job, const xlat_space& space, size_t colorant) {
     if (const std::optional<xlat_inks> declared = declared_inks(job, space.colorants[colorant]))
         return declared;
+    if (const std::shared_ptr<const xlat_space> own = own_space_of_colorant(job, space, colorant))
+        return equivalent_of(job, *own, 0);
     // Components named None carry the colour that is shown, whatever the tints are.
     if (std::ranges::find(space.colorants, "None") != space.colorants.end())
         return std::nullopt;

@@ -368,6 +368,8 @@ int dict_reader::master_entry(dict_op op) {
 bool dict_reader::read_private(int depth) {
     record.private_size = integer(1);
     record.private_position = integer(0);
+    if (record.private_size == 0) // Then the position means nothing.
+        record.private_position = 0;
     drop(2);
     const std::vector<double> kept(operands, operands + count);
     const bool fine =
