@@ -16,22 +16,6 @@ namespace {
 
 Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * factor}; }
 
-// The engine draws a curve as lines, each over an equal part of its parameter. Returns how many there are at the
-// engine's usual flatness, as its curve_line_count does.
-double countEngineLines(const Point curve[4]) {
-    constexpr double flatness = 0.4;
-    const auto strayingFrom = [](const Point& chord, const Point& control) {
-        const double size = length(chord), along = size > 0 ? dot(chord, control) / size : -1;
-        return along < 0 || along > size ? length(control) : std::abs(cross(chord, control)) / size;
-    };
-    const Point chord = curve[3] - curve[0];
-    const double strays =
-        std::max(strayingFrom(chord, curve[1] - curve[0]), strayingFrom(chord * -1, curve[2] - curve[3])) / flatness;
-    // Small curves get up to twice the detail.
-    const double detail = std::clamp(2 - (strays - 20) / 130, 1.0, 2.0);
-    return std::max(std::ceil(std::sqrt(strays * detail)), 1.0);
-}
-
 // The stroker works in pixels. Each subpath becomes a line of points, the line is cut where the stroke has gaps, and
 // each piece is walked once along one side and back along the other.
 class Stroker {
@@ -119,11 +103,6 @@ private:
         // The corner is too sharp for a miter, though the lines that meet here may not tell.
         bool bevel = false;
     };
-    // How a segment leaves its start or arrives at its end: in its own direction, and in that of the line which the
-    // engine draws there. Both have the length 1, or 0 if there is no segment.
-    struct Ways {
-        Point own, drawn;
-    };
 
     // ---- The line of a subpath
 
@@ -146,23 +125,19 @@ private:
     void addLine(const Point& end, bool gap) {
         if (m_bevelsMiters && !m_line.empty() && !coincide(m_line.back().point, end)) {
             const Point step = end - m_line.back().point, way = step * (1 / length(step));
-            turnInto({way, way}, {way, way});
+            turnInto(way, way);
         }
         addPoint(end, false, gap);
     }
 
-    // Corners get the same joins as from the engine: a miter needs both the path's own angle and the drawn one to be
-    // within the limit.
-    bool isTooSharp(const Ways& in, const Ways& out) const {
-        const auto exceedsLimit = [this](const Point& a, const Point& b) {
-            return 2 > m_style.miterLimit * m_style.miterLimit * (1 + dot(a, b));
-        };
-        return in.own != Point() && out.own != Point() &&
-               (exceedsLimit(in.own, out.own) || exceedsLimit(in.drawn, out.drawn));
+    // Corners get the same joins as from the engine: the path's own angle decides, not that of the lines near the
+    // corner. A segment without length has no direction, which is told by 0.
+    bool isTooSharp(const Point& in, const Point& out) const {
+        return in != Point() && out != Point() && 2 > m_style.miterLimit * m_style.miterLimit * (1 + dot(in, out));
     }
-    // Notes the next segment's directions, before its points are added.
-    void turnInto(const Ways& leaving, const Ways& arriving) {
-        if (m_arriving.own == Point())
+    // Notes the directions in which the next segment sets out and arrives, before its points are added.
+    void turnInto(const Point& leaving, const Point& arriving) {
+        if (m_arriving == Point())
             m_leavingStart = leaving;
         else if (isTooSharp(m_arriving, leaving))
             m_line.back().bevel = true;
@@ -179,12 +154,8 @@ private:
         // Lines near the ends follow the curve's own directions, so that joins and caps do. The edge of a wide stroke
         // strays farther than its middle.
         Point leaving = direction(curve, 1), arriving = direction(curve, -1);
-        if (m_bevelsMiters && leaving != Point()) {
-            const double part = 1 / countEngineLines(curve);
-            const Point firstLine = pointOn(curve, part) - curve[0], lastLine = curve[3] - pointOn(curve, 1 - part);
-            if (const double a = length(firstLine), b = length(lastLine); a > 0 && b > 0)
-                turnInto({leaving, firstLine * (1 / a)}, {arriving, lastLine * (1 / b)});
-        }
+        if (m_bevelsMiters && leaving != Point())
+            turnInto(leaving, arriving);
         Point last = curve[0];
         bool first = true;
         flattenBezier(curve, std::max(0.5 / (1 + m_half), 0.02), [&](const Point& point) {
@@ -198,11 +169,6 @@ private:
             last = point;
         });
         addPoint(end, false, gap);
-    }
-    static Point pointOn(const Point curve[4], double t) {
-        const double s = 1 - t;
-        return curve[0] * (s * s * s) + curve[1] * (3 * s * s * t) + curve[2] * (3 * s * t * t) +
-               curve[3] * (t * t * t);
     }
     // Returns the direction of a curve at its start, or with step -1 at its end. It is 0 for a curve without length.
     static Point direction(const Point curve[4], int step) {
@@ -506,7 +472,7 @@ private:
 
     std::vector<Vertex> m_line;
     bool m_drawn = false; // Some part of the line is stroked.
-    Ways m_leavingStart, m_arriving;
+    Point m_leavingStart, m_arriving;
 
     std::vector<Vertex> m_piece, m_first;
     bool m_closes = false;     // The line's first piece begins at its start, to which the line returns.
