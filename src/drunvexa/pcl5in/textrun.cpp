@@ -23,6 +23,19 @@ bool isLeadByte(eTextParsing parsing, int byte) {
     }
 }
 
+// Hinting may end a line half a pixel early. So the parts of a box are drawn a little larger, around their cells'
+// middles, and overlap.
+void drawBoxPart(PCL5Context& context, const Pcl5Character& character, const Point& origin) {
+    constexpr double growth = 0.03;
+    constexpr double middleX = 0.3, middleY = 0.25; // ems
+    Matrix& matrix = context.graphics().fontMatrix;
+    const Matrix usual = matrix;
+    matrix = {usual.a * (1 + growth), 0, 0, usual.d * (1 + growth)};
+    context.device.showChar(character, {origin.x - middleX * growth * usual.a, origin.y - middleY * growth * usual.d},
+                            false);
+    matrix = usual;
+}
+
 void drawCharacter(PCL5Context& context, const Pcl5Character& character, const Point& origin) {
     if (!std::exchange(context.state.text_run_state.devicePrepared, true)) {
         const FontInfo& font = pcl5_get_current_font(context, context.mpe().font_info);
@@ -31,7 +44,11 @@ void drawCharacter(PCL5Context& context, const Pcl5Character& character, const P
         const double em = font.size * font.getFace().emScale * unitsPerPoint;
         context.graphics().fontMatrix = {em, 0, 0, -em};
     }
-    context.device.showChar(character, origin, false);
+    const bool isBoxDrawing = character.text >= 0x2500 && character.text <= 0x257F;
+    if (isBoxDrawing && pcl5_get_current_font(context, context.mpe().font_info).getFace().emScale != 1)
+        drawBoxPart(context, character, origin);
+    else
+        context.device.showChar(character, origin, false);
 }
 
 double getUnderlineDistance(PCL5Context& context) {

@@ -127,6 +127,15 @@ TEST_F(Pcl5Fonts, courierOfMediumWeightCanBeDark) {
     EXPECT_EQ(countInkOf(dark, bold), countInkOf("", bold));
 }
 
+TEST_F(Pcl5Fonts, boxesOfCourierHaveNoGaps) {
+    const std::string box = "\033*p50Y\xDA\xC4\xBF\r\n\xC0\xC4\xD9";
+    const CPicture picture = render(pagesOf(smallPage + box).at(0), 300.0 / 96);
+    for (uint32_t x = 15; x <= 75; ++x)
+        EXPECT_EQ(picture.at(x, 37)[0], 0) << x;
+    for (uint32_t y = 37; y <= 87; ++y)
+        EXPECT_EQ(picture.at(15, y)[0], 0) << y;
+}
+
 TEST_F(Pcl5Fonts, proportionalTextHasThePrintersWidths) {
     // In units of 1/1200 inch the printer's W is 188 wide at 12 points, its i 55 and its space 59.
     const std::string times = "\033&u1200D\033(s1p4101T";
