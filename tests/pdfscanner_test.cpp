@@ -97,6 +97,7 @@ TEST_F(PdfScanner, readsTokens) {
     } cases[] = {
         {"1 -2 +3 .5 -.5 4. 0.25 -", "1 -2 3 0.5 -0.5 4 0.25 0 end"},
         {"3000000000 -5000000000", "3000000000 -5000000000 end"}, // places in large files
+        {"-10000000000000000000 30000000000000000000.5 00000000000000000000012", "-1e+19 3e+19 12 end"},
         {"12abc 1.5.2 1-2", "12 abc 1.5 0.2 1 -2 end"},
         {"/a#20b /A#42 /#4g / /a/b", "/a b /AB /\x04g / /a /b end"},
         {"true false null trueish", "true false null trueish end"},

@@ -231,6 +231,17 @@ TEST(Translator, clippedImagesHaveNoWhiteFringe) {
             << /ImageType 4 /MaskColor [0 0 0] /Width 800 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1 0 1]
             /ImageMatrix [800 0 0 1 0 0] /DataSource row >> image showpage)");
     expectAlike(drawnByUs(program), drawnByUs(red + "showpage"), "level1");
+    // The same with a mask that is twice as fine as the image.
+    const std::string fine = translate("level1", red + R"(100 100 scale /DeviceRGB setcolorspace
+            /row 1200 string def 0 1 1199 { row exch 255 put } for /bits 100 string def
+            0 20 399 { dup 3 mul dup 1 add row exch 0 put 2 add row exch 0 put
+                       4 idiv bits exch 16#c0 put } for
+            << /ImageType 3 /InterleaveType 3
+               /DataDict << /ImageType 1 /Width 400 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1 0 1]
+                            /ImageMatrix [400 0 0 1 0 0] /DataSource row >>
+               /MaskDict << /ImageType 1 /Width 800 /Height 2 /BitsPerComponent 1 /Decode [1 0]
+                            /ImageMatrix [800 0 0 2 0 0] /DataSource { bits } >> >> image showpage)");
+    expectAlike(drawnByUs(fine), drawnByUs(red + "showpage"), "fine mask");
 }
 
 TEST(Translator, anImageThatEndsEarlyLeavesTheRestOfItsPlaceAsItWas) {

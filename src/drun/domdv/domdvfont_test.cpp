@@ -133,6 +133,21 @@ TEST_F(DOMDeviceFontTest, postScriptOutlinesAreFoundByName) {
     }
 }
 
+TEST_F(DOMDeviceFontTest, namesThatTellNothingLeaveTheProgramsOwn) {
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("BT /F 10 Tf (ABC) Tj ET",
+                {"<</Font<</F 6 0 R>>>>",
+                 "<</Subtype/TrueType/BaseFont/ABCDEF+Some/FontDescriptor 7 0 R/Encoding<</Differences[65/foo/g37]>>>>",
+                 "<</Flags 4/FontFile2 8 0 R>>",
+                 "stream \n" + platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf")});
+    ASSERT_TRUE(page) << m_messages;
+    std::u32string text;
+    for (const auto& run : runsOf(*page))
+        for (const IDOMGlyph::Data& glyph : run->getGlyphData())
+            text.append(glyph.characters.begin(), glyph.characters.end());
+    EXPECT_EQ(text, U"ABC");
+}
+
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
 TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B"}, {"/foo/eacute", "foo eacute"}};

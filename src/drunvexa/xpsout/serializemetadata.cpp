@@ -31,6 +31,21 @@ bool isAttributeSafe(const CEDLString& text) {
            std::ranges::all_of(characters, isXmlChar);
 }
 
+// Some readers refuse a whole package for a content type that is none. One of the package's own would make them take an
+// attached file for a part of the document.
+bool isForeignContentType(std::string_view type) {
+    const size_t slash = type.find('/');
+    const auto isTokenCharacter = [](char character) {
+        return uint8_t(character) < 0x80 &&
+               (std::isalnum(character) || std::string_view("!#$&-^_.+").find(character) != std::string_view::npos);
+    };
+    return slash != type.npos && slash > 0 && slash + 1 < type.size() &&
+           std::ranges::all_of(type.substr(0, slash), isTokenCharacter) &&
+           std::ranges::all_of(type.substr(slash + 1), isTokenCharacter) &&
+           !type.starts_with("application/vnd.ms-package") &&
+           !type.starts_with("application/vnd.openxmlformats-package");
+}
+
 void writeBase64(CXMLWriter& xml, std::string_view bytes) {
     CEDLString text(dizBase64Encode(bytes.data(), uint32_t(bytes.size()), nullptr, 0), ' ');
     dizBase64Encode(bytes.data(), uint32_t(bytes.size()), text.data(), uint32_t(text.size()));
@@ -196,12 +211,8 @@ CEDLString CMetadataSerializer::writeAsPart(std::string_view key, const shared_p
     const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr;
     if (!stream)
         return {};
-    // A type of the package's own would make readers take the file for a part of the document.
     const CEDLString type = getName(*stream, "Subtype");
-    const bool isUsable = type.find('/') != type.npos && isAttributeSafe(type) &&
-                          !type.starts_with("application/vnd.ms-package") &&
-                          !type.starts_with("application/vnd.openxmlformats-package");
-    return m_resources.addFile(stream->getInputStream(), isUsable ? type : "application/octet-stream",
+    return m_resources.addFile(stream->getInputStream(), isForeignContentType(type) ? type : "application/octet-stream",
                                readFile(value)->getFileName());
 }
 

@@ -467,7 +467,7 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         {15, "<</FT/Tx/T(name)/V(value)/Kids[14 0 R]>>"},
         {16, "<</Subtype/Sound/Rect[0 0 9 9]/F 2/Sound 22 0 R>>"},
         {20, stream("1 0 0 rg 0 0 1 1 re f", "/Subtype/Form/BBox[0 0 1 2]")},
-        {21, stream("6174746163686564>", "/Filter/ASCIIHexDecode/Params<</ModDate(D:2020)>>")},
+        {21, stream("6174746163686564>", "/Subtype/text#2Fa#20b/Filter/ASCIIHexDecode/Params<</ModDate(D:2020)>>")},
         {22, stream("abcd", "/R 8000/B 16/E/Signed")},
         {23, stream("")},
     });
@@ -479,6 +479,8 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "-a%20b_%26c_\"",
                         getPart(write(source, {{"generateannotations", "true"}}),
                                 CEDLString(xpsAnnotationsFolder) + "annotations_1.xml"));
+    EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "text/a b",
+                        getPart(write(source, {{"generateannotations", "true"}}), xpsContentTypesPartName));
     // From PDF, then from XPS with its parts copied, and then without.
     Assembly result = source;
     for (const char* copy : {"true", "true", "false"}) {

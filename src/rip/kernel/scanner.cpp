@@ -9,6 +9,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <utility>
 
 namespace rip {
@@ -345,26 +346,35 @@ static ps_value pdf_number(rip_context* ctx, std::string_view text) {
     size_t i = text[0] == '-' || text[0] == '+';
     while (i < text.size() && text[i] == '-')
         ++i;
-    uint64_t whole = 0;
-    for (; i < text.size() && is_digit(text[i]); ++i)
-        whole = whole * 10 + static_cast<unsigned>(text[i] - '0');
+    constexpr size_t most_digits = 18; // Any integer of so many fits. Longer ones, as damage makes them, become reals.
+    const auto real = [negative](double value) {
+        const auto size = static_cast<float>(std::min(value, double{std::numeric_limits<float>::max()}));
+        return ps_value::of_real(negative ? -size : size);
+    };
+    const size_t first = std::min(text.find_first_not_of('0', i), text.size());
+    int64_t whole = 0;
+    double value = 0;
+    for (; i < text.size() && is_digit(text[i]); ++i) {
+        if (i < first + most_digits)
+            whole = whole * 10 + (text[i] - '0');
+        value = value * 10 + (text[i] - '0');
+    }
     if (i == text.size())
-        return ps_make_exact_int(ctx, static_cast<int64_t>(negative ? uint64_t{0} - whole : whole));
+        return i <= first + most_digits ? ps_make_exact_int(ctx, negative ? -whole : whole) : real(value);
     if (text.find_first_of("eE") != text.npos) {
         double number;
         static_cast<void>(option_number(ctx, text, &number));
         return ps_value::of_real(static_cast<float>(number));
     }
-    auto value = static_cast<double>(whole);
     size_t digits = 0;
     for (++i; i < text.size(); ++i) {
-        if (text[i] == '-')
+        if (text[i] == '-' || digits == most_digits) // More make no difference.
             continue;
         value = value * 10 + (text[i] - '0');
         ++digits;
     }
     value /= digits < std::size(powers_of_ten) ? powers_of_ten[digits] : std::pow(10.0, static_cast<double>(digits));
-    return ps_value::of_real(static_cast<float>(negative ? -value : value));
+    return real(value);
 }
 
 static ps_value pdf_keyword(rip_context* ctx, scan_state& state, std::string_view text) {

@@ -249,11 +249,13 @@ public:
         if (has_wide_indices)
             source.bits = grid.bits = 16;
         RETURN_IF_FAILED(choose_space());
-        if (placed.kind == image_kind::masked)
+        if (placed.kind == image_kind::masked) {
             choose_mask_treatment();
-        else if (!notices.rendered)
+            plan_coverage();
+        } else if (!notices.rendered) {
             resampler =
                 plan_downsampling(canvas, placed.matrix, class_options(), !is_indexed() && !is_two_level(), grid);
+        }
         for (xlat_writer& writer : canvas.writers)
             if (!writer.plate || !xlat_spares_plate(*conversion.to, *writer.plate, canvas.ctx->gs->overprint()))
                 add_stream(writer);
@@ -262,13 +264,13 @@ public:
 
     rip_status add_rows(const image_record& rows) override {
         if (mask && rows.has_mask_row)
-            mask->add_row(rows.mask_row_data);
+            add_mask_row(rows.mask_row_data);
         if (rows.has_row && rows_taken++ < source.height) {
             const uint8_t* row = placed.bits == 16 && !has_wide_indices ? narrow(rows.row_data) : rows.row_data;
             if (resampler) {
                 for (resampler->take(row, nullptr); resampler->ready();)
                     write_row(resampler->next());
-            } else if (treatment == mask_treatment::in_rows && mask->rows() < rows_taken) {
+            } else if ((treatment == mask_treatment::in_rows || coverer) && mask_rows() < rows_taken) {
                 early_rows.emplace_back(row, row + source.row_bytes());
             } else {
                 write_early_rows(grid.height);
@@ -276,7 +278,7 @@ public:
             }
         }
         if (mask)
-            write_early_rows(mask->rows());
+            write_early_rows(mask_rows());
         return streams.front().samples ? streams.front().samples->data.status() : rip_status::ok;
     }
 
@@ -422,12 +424,30 @@ private:
 
     uint8_t paper() const { return given->family == xlat_family::device && given->components() < 4 ? 255 : 0; }
 
+    // A mask that becomes a clip is also kept at the image's size, unless it is coarser. There a pixel shows if any
+    // part of it does.
+    void plan_coverage() {
+        if (treatment == mask_treatment::clip && given->family == xlat_family::device && !placed.decode &&
+            !is_two_level() && mask->grid.width >= grid.width && mask->grid.height >= grid.height)
+            coverer = downsampler_new(downsample_method::cover, mask->grid, grid.width, grid.height);
+    }
+
+    int32_t mask_rows() const { return coverer ? static_cast<int32_t>(coverage.size()) : mask->rows(); }
+
+    void add_mask_row(const uint8_t* row) {
+        mask->add_row(row);
+        if (!coverer)
+            return;
+        for (coverer->take(row, nullptr); coverer->ready();) {
+            const uint8_t* covered = coverer->next();
+            coverage.emplace_back(covered, covered + (grid.width + 7) / 8);
+        }
+    }
+
     // A clip lets through a fringe of what the mask hides. That gets the colour of the nearest pixel that shows in its
     // row, or in the row before it. Above the first of them it is paper.
     const uint8_t* without_hidden(const uint8_t* row) {
-        if (treatment != mask_treatment::clip || given->family != xlat_family::device || placed.decode ||
-            is_two_level() || mask->grid.width != grid.width || mask->grid.height != grid.height ||
-            mask->rows() <= rows_written)
+        if (std::ssize(coverage) <= rows_written)
             return row;
         const size_t size = given->components(), width = static_cast<size_t>(grid.width);
         if (visible.empty())
@@ -437,7 +457,7 @@ private:
                 std::copy_n(row + pixel * size, size, &visible[x * size]);
         };
         size_t last_end = 0;
-        xlat_for_each_run(mask->row(rows_written), width, [&](size_t start, size_t end) {
+        xlat_for_each_run(coverage[static_cast<size_t>(rows_written)].data(), width, [&](size_t start, size_t end) {
             const size_t middle = last_end ? (last_end + start) / 2 : 0;
             if (last_end)
                 repeat(last_end - 1, last_end, middle);
@@ -591,7 +611,8 @@ private:
     mask_treatment treatment = mask_treatment::none;
     xlat_row_layout layout = xlat_row_layout::plain; // of rows that hold the mask
 
-    std::unique_ptr<row_resampler> resampler;
+    std::unique_ptr<row_resampler> resampler, coverer;
+    std::vector<std::vector<uint8_t>> coverage; // the rows of the mask at the image's size, if the mask becomes a clip
     std::deque<plate_stream> streams;
     std::vector<uint8_t> narrowed, visible;
     std::deque<std::vector<uint8_t>> early_rows; // wait for the mask's

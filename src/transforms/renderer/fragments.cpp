@@ -393,7 +393,8 @@ private:
         for (size_t i = 0; i < regions.size(); ++i)
             addMarks(*page, m_regions[regions[i]], {int32_t(i) * swatchPixels, 0, swatchPixels, swatchPixels});
         const shared_ptr<IImageFrame> frame =
-            renderPicture(m_context, page, nullptr, {0, 1, int32_t(regions.size()) * swatchPixels, 1}, 1)
+            renderPicture(m_context, page, nullptr, {0, 1, int32_t(regions.size()) * swatchPixels, 1},
+                          uint32_t(regions.size()) * swatchPixels, 1)
                 .image->getImageFrame(m_factory);
         std::vector<uint8_t> row(frame->getRowBytes());
         frame->readScanLine(row.data(), row.size());
@@ -419,7 +420,7 @@ private:
         const bool cacheable = m_context.settings.imageBrushCacheBytes && hashWorkItem(m_context, *page, area, key);
         shared_ptr<IDOMImage> picture;
         if (!cacheable || !cache.contains(key, picture)) {
-            picture = renderPicture(m_context, page, nullptr, area, uint32_t(area.height)).image;
+            picture = renderPicture(m_context, page, nullptr, area, uint32_t(area.width), uint32_t(area.height)).image;
             if (cacheable)
                 cache.insert(key, picture,
                              uint64_t(area.width) * uint64_t(area.height) *

@@ -123,12 +123,13 @@ shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const C
 }
 
 CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<IDOMFixedPage>& content,
-                               const shared_ptr<IDOMFixedPage>& mask, const CDOMIntRect& area, uint32_t rows) {
+                               const shared_ptr<IDOMFixedPage>& mask, const CDOMIntRect& area, uint32_t columns,
+                               uint32_t rows) {
     const CRenderSettings& settings = context.settings;
     const CSpotChoice spots = chooseSpots(context, content);
     CRenderParameters parameters;
     parameters.rectangle = toPageUnits(area, settings.resolution);
-    parameters.width = uint32_t(area.width);
+    parameters.width = columns;
     parameters.height = rows;
     parameters.antiAliasing = 0;
     parameters.colorSpace = settings.targetColorSpace;
@@ -157,8 +158,13 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
     const CRenderSettings& settings = context.settings;
     const shared_ptr<IDOMFixedPage> mask =
         settings.restrictToAffectedAreas ? makeMaskPage(context.root, *content) : nullptr;
-    const double rowScale = double(settings.secondResolution) / settings.resolution;
-    const double mostRows = settings.maxBandPixels ? double(settings.maxBandPixels) / area.width / rowScale : HUGE_VAL;
+    // A damaged page can be miles wide, and then gets coarser pixels. These are enough for A0 at 1500 per inch.
+    constexpr double mostPixels = 4e9;
+    const double stretch = double(settings.secondResolution) / settings.resolution;
+    const double columnScale = std::min(1.0, std::sqrt(mostPixels / area.width / area.height / stretch));
+    const double rowScale = columnScale * stretch;
+    const auto columns = uint32_t(std::max(std::round(area.width * columnScale), 1.0));
+    const double mostRows = settings.maxBandPixels ? double(settings.maxBandPixels) / columns / rowScale : HUGE_VAL;
     const auto rows = int32_t(std::clamp(mostRows, 1.0, double(area.height)));
 
     std::vector<shared_ptr<IDOMPathNode>> paths;
@@ -169,8 +175,8 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
         CRenderedPicture picture;
         if (!cacheable || !context.caches.images.contains(key, picture)) {
             const auto pixelRows = uint32_t(std::max(std::round(strip.height * rowScale), 1.0));
-            picture = renderPicture(context, content, mask, strip, pixelRows);
-            const uint64_t bytes = uint64_t(strip.width) * pixelRows * settings.targetColorSpace->getNumComponents();
+            picture = renderPicture(context, content, mask, strip, columns, pixelRows);
+            const uint64_t bytes = uint64_t(columns) * pixelRows * settings.targetColorSpace->getNumComponents();
             if (cacheable)
                 context.caches.images.insert(key, picture, bytes);
         }

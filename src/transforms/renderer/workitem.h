@@ -45,10 +45,11 @@ std::vector<shared_ptr<DIZ::IDOMPathNode>> renderWorkItemAsImage(const CRenderCo
                                                                  const shared_ptr<DIZ::IDOMFixedPage>& content,
                                                                  const DIZ::CDOMIntRect& area);
 
-// The picture shows the area in so many rows of pixels. It is in the target space, or in a space with the inks that are
-// kept. The mask may be null.
+// The picture shows the area in so many columns and rows of pixels. It is in the target space, or in a space with the
+// inks that are kept. The mask may be null.
 CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<DIZ::IDOMFixedPage>& content,
-                               const shared_ptr<DIZ::IDOMFixedPage>& mask, const DIZ::CDOMIntRect& area, uint32_t rows);
+                               const shared_ptr<DIZ::IDOMFixedPage>& mask, const DIZ::CDOMIntRect& area,
+                               uint32_t columns, uint32_t rows);
 // Hashes an item's content and area, and the settings. It returns false if the result can't be cached.
 bool hashWorkItem(const CRenderContext& context, DIZ::IDOMFixedPage& content, const DIZ::CDOMIntRect& area,
                   uint64_t& key);
