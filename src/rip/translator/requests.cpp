@@ -58,7 +58,8 @@ rip_status dsc_mark(const request& r) {
     return r.clear_to_mark();
 }
 
-// mark [x0 y0 x1 y1] request -. The first one holds.
+// mark [x0 y0 x1 y1] request -. The first one holds. Programs that don't know the box declare an empty one, which must
+// not hide the page.
 template<std::optional<xlat_box> xlat_docinfo::*field> rip_status bounding_box(const request& r) {
     if (r.reads_comments() && r.job.options.preserve_bbox) {
         float box[4];
@@ -67,8 +68,9 @@ template<std::optional<xlat_box> xlat_docinfo::*field> rip_status bounding_box(c
             return rip_status::typecheck;
         if (!ps_get_float_array(*r.ctx->op, box, 4))
             return rip_status::rangecheck;
-        if (!(r.job.docinfo.*field))
-            r.job.docinfo.*field = xlat_box{box[0], box[1], box[2], box[3]};
+        const xlat_box given{box[0], box[1], box[2], box[3]};
+        if (!(r.job.docinfo.*field) && given.x0 < given.x1 && given.y0 < given.y1)
+            r.job.docinfo.*field = given;
     }
     return r.clear_to_mark();
 }
