@@ -12,6 +12,7 @@
 #include "dom/domclassid.h"
 #include "dom/documents/dommetadata.h"
 #include "dom/documents/domoutline.h"
+#include "dom/documents/domtarget.h"
 #include "dom/nodes/dompage.h"
 #include "dom/xmp/xmp.h"
 #include "platform/random.h"
