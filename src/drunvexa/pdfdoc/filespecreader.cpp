@@ -3,7 +3,6 @@
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
-#include "controller/text/textencoding.h"
 
 #include <algorithm>
 
@@ -28,15 +27,14 @@ struct CReader {
         const auto string = get<IPDFString>(dictionary, key);
         return string ? string->getValue() : CEDLString();
     }
-    // Returns relationshipNone if the specification has none, or one that doesn't exist.
-    IFileSpecAsEmbeddedData::Relationship getRelationship(const IPDFDictionary& specification) const {
-        const auto name = get<IPDFName>(specification, "AFRelationship");
-        for (int32_t i = 1; name && i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i) {
-            const auto known = IFileSpecAsEmbeddedData::Relationship(i);
-            if (name->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(known))
-                return known;
+    CEDLString getFileName(const IPDFDictionary& specification) const {
+        CEDLString name;
+        for (const char* key : fileNameKeys) {
+            if (name.empty())
+                name = key == fileNameKeys[0] ? readText(get<IPDFString>(specification, key))
+                                              : getBytes(specification, key);
         }
-        return IFileSpecAsEmbeddedData::relationshipNone;
+        return name;
     }
 };
 
@@ -45,17 +43,6 @@ struct CReader {
 CEDLString readText(const shared_ptr<IPDFObject>& object) {
     const auto string = dynamicCast<IPDFString>(object);
     return string ? string->getTextString() : CEDLString();
-}
-
-CEDLString readFileName(const IPDFDictionary& specification, const PDFResolver& resolve) {
-    for (const char* key : fileNameKeys) {
-        const auto string = CReader{resolve}.get<IPDFString>(specification, key);
-        // Only the first is a text string by right. Writers put UTF-8 in the others, too.
-        const bool isUtf8 = string && key != fileNameKeys[0] && dizIsValidUtf8(string->getValue());
-        if (const CEDLString name = isUtf8 ? string->getValue() : readText(string); !name.empty())
-            return name;
-    }
-    return {};
 }
 
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve) {
@@ -92,9 +79,15 @@ shared_ptr<IFileSpecAsEmbeddedData> readEmbeddedFile(IEDLClassFactory* factory, 
         return nullptr;
 
     IFileSpecAsEmbeddedData::Data data;
-    data.fileName = readFileName(*specification, resolve);
+    data.fileName = reader.getFileName(*specification);
     data.description = readText(reader.get<IPDFString>(*specification, "Desc"));
-    data.relationship = reader.getRelationship(*specification);
+    if (const auto relationship = reader.get<IPDFName>(*specification, "AFRelationship")) {
+        for (int32_t i = 1; i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i) {
+            const auto known = IFileSpecAsEmbeddedData::Relationship(i);
+            if (relationship->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(known))
+                data.relationship = known;
+        }
+    }
     if (const auto subtype = reader.get<IPDFName>(*file, "Subtype"))
         data.subtype = subtype->getValue();
     if (const auto parameters = reader.get<IPDFDictionary>(*file, "Params")) {
@@ -128,7 +121,7 @@ shared_ptr<IFileSpec> readFileSpec(IEDLClassFactory* factory, const shared_ptr<I
     if (specification->get("EF"))
         return readEmbeddedFile(factory, specification, resolve);
     IFileSpecAsFileReference::Data data;
-    data.fileName = readFileName(*specification, resolve);
+    data.fileName = reader.getFileName(*specification);
     return createInstance<IFileSpecAsFileReference>(factory, IFileSpecAsFileReference::classID, &data);
 }
 
@@ -145,13 +138,15 @@ bool completeFileSpecification(IEDLClassFactory* factory, IPDFDictionary& specif
         wasComplete = false;
     };
     const auto unicodeName = reader.get<IPDFString>(specification, "UF");
-    if (!reader.get<IPDFString>(specification, "F")) {
+    auto name = reader.get<IPDFString>(specification, "F");
+    if (!name) {
         const CEDLString text = readText(unicodeName);
         const bool isASCII = std::ranges::all_of(text, [](char c) { return uint8_t(c) < 128; });
-        complete(specification, "F", IPDFString::create(!text.empty() && isASCII ? text : "embeddedfile"));
+        name = IPDFString::create(!text.empty() && isASCII ? text : "embeddedfile");
+        complete(specification, "F", name);
     }
     if (!unicodeName)
-        complete(specification, "UF", IPDFString::createTextString(readFileName(specification, resolve)));
+        complete(specification, "UF", IPDFString::createTextString(name->getTextString()));
     for (const char* key : {"F", "UF"}) {
         if (!files->get(key))
             continue;
@@ -161,7 +156,13 @@ bool completeFileSpecification(IEDLClassFactory* factory, IPDFDictionary& specif
         if (!reader.get<IPDFName>(*file, "Subtype"))
             complete(*file, "Subtype", IPDFName::create(factory, "application/octet-stream"));
     }
-    if (reader.getRelationship(specification) == IFileSpecAsEmbeddedData::relationshipNone)
+    const auto relationship = reader.get<IPDFName>(specification, "AFRelationship");
+    bool isKnown = false;
+    for (int32_t i = 1; i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i)
+        isKnown =
+            isKnown || (relationship && relationship->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(
+                                                                        IFileSpecAsEmbeddedData::Relationship(i)));
+    if (!isKnown)
         complete(specification, "AFRelationship", IPDFName::create(factory, "Unspecified"));
     return !wasComplete;
 }
