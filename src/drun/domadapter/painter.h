@@ -213,6 +213,9 @@ private:
     bool isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const;
     // It is in outputspaces.cpp.
     CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made);
+    // Returns the space that the group names, or null. If colours can't be converted to that, it is the standard space
+    // with as many components.
+    shared_ptr<IDOMColorSpace> getBlendingSpace(const IDOMTransparencyGroup& group) const;
     // Makes the space the current one, for groups and masks.
     CPaintTask setColorSpace(const shared_ptr<IDOMColorSpace>& space);
 
