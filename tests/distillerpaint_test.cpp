@@ -241,6 +241,12 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "makepattern setcolor "
          "0 0 1 1 rectfill { 1 exch sub } settransfer 1 0 1 1 rectfill {} settransfer 2 0 2 1 rectfill",
          "#.##"},
+        {"/TransferFunctionInfo /Apply /PreserveHalftoneInfo true", // The halftone's function replaces the other one.
+         "<< /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction { pop } /TransferFunction { dup mul } >> "
+         "sethalftone " +
+             inverted,
+         "####",
+         {"/TransferFunction"}},
         {"/TransferFunctionInfo /Preserve", inverted, "....", {"/TR"}},
         {"/TransferFunctionInfo /Preserve",
          "<< /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction { pop } /TransferFunction { 1 exch sub } >> "
