@@ -174,7 +174,7 @@ private:
 
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
-    const CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
+    CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
     shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;

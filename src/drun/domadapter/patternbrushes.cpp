@@ -104,8 +104,11 @@ shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory,
     const Point from = circles.getStartCenter(), to = circles.getEndCenter();
     const double distance = std::hypot(to.x - from.x, to.y - from.y);
     const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
+    bool beforeStart, afterEnd;
+    circles.getExtend(beforeStart, afterEnd);
+    // A background also shows in the inner circle, unless the shading goes on there.
     if (!(distance + circles.getEndRadius() < 0.999 * circles.getStartRadius()) ||
-        !colorSpacesEqual(background->getColorSpace(), space))
+        (!afterEnd && circles.getEndRadius() > 0) || !colorSpacesEqual(background->getColorSpace(), space))
         return nullptr;
     float start, end;
     circles.getDomain(start, end);
@@ -115,8 +118,6 @@ shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory,
         if (std::abs(outermost[i] - background->getComponentValue(i)) > 1e-4F)
             return nullptr;
     const shared_ptr<IDOMShadingPatternType3Brush> extended = cloneObject(circles, factory);
-    bool beforeStart, afterEnd;
-    circles.getExtend(beforeStart, afterEnd);
     extended->setExtend(true, afterEnd);
     extended->setBackground(nullptr);
     return extended;
@@ -375,7 +376,7 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-const CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
+CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
     const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
     if (isNew) {
         known->second.hasMasks = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
@@ -394,8 +395,14 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         co_return;
     }
     const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
-    if (takesColor && brush.getPatternColor() && examineUncoloredCell(visual).hasColors) {
-        const shared_ptr<IDOMTilingPatternBrush> colored = brush.getColoredTilingBrush(m_page.factory);
+    if (const shared_ptr<IDOMColor> given = brush.getPatternColor(); given && examineUncoloredCell(visual).hasColors) {
+        // Marks that share a cell and a colour share the pattern, too.
+        shared_ptr<IDOMNode>& content = examineUncoloredCell(visual).colored[given->hashOrThrow()];
+        if (!content)
+            content = brush.getColoredTilingBrush(m_page.factory)->getVisual();
+        const shared_ptr<IDOMTilingPatternBrush> colored = cloneObject(brush, m_page.factory);
+        colored->setPaintType(IDOMTilingPatternBrush::eColored);
+        colored->setVisual(content);
         co_await setTiling(*colored, management, use);
         co_return;
     }

@@ -1,9 +1,10 @@
 #include "drunvexa/pdfdoc/filespecreader.h"
 
+#include "drunvexa/stringconversion.h"
+
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
-#include "controller/text/textencoding.h"
 
 #include <algorithm>
 
@@ -48,14 +49,13 @@ CEDLString readText(const shared_ptr<IPDFObject>& object) {
 }
 
 CEDLString readFileName(const IPDFDictionary& specification, const PDFResolver& resolve) {
-    for (const char* key : fileNameKeys) {
-        const auto string = CReader{resolve}.get<IPDFString>(specification, key);
-        // Only the first is a text string by right. Writers put UTF-8 in the others, too.
-        const bool isUtf8 = string && key != fileNameKeys[0] && dizIsValidUtf8(string->getValue());
-        if (const CEDLString name = isUtf8 ? string->getValue() : readText(string); !name.empty())
-            return name;
-    }
-    return {};
+    const CReader reader{resolve};
+    // Only the first is a text string by right. Writers put UTF-8 in the others, too.
+    CEDLString name = readText(reader.get<IPDFString>(specification, fileNameKeys[0]));
+    for (size_t i = 1; name.empty() && i < std::size(fileNameKeys); ++i)
+        name = U16StringToU8String(
+            EncodedStringToU16String(reader.getBytes(specification, fileNameKeys[i]), eEncodingPDFText));
+    return name;
 }
 
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve) {
