@@ -111,14 +111,21 @@ TEST_F(ColourPages, ColoursOfEverySpace) {
          "0.0722 0.9505] /Table [2 2 2 [<000000 0000FF 00FF00 00FFFF> <FF0000 FF00FF FFFF00 FFFFFF>]] >>]",
          "1 0 1",
          {255, 0, 255}},
+        {"[/CIEBasedDEFG << /WhitePoint [0.9505 1 1.0890] /MatrixABC [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
+         "0.0722 0.9505] /Table [2 2 2 2 [2 {[2 {<FFFF00 000000 FFFF00 000000>} repeat]} repeat]] >>]",
+         "0 0 0 0",
+         {255, 255, 0}},
         {"[/Indexed " + srgb + " 1 <0000008033CC>]", "1", {128, 51, 204}},
         {"[/Separation (Gold) /DeviceRGB {dup 0.5 mul 1 exch sub exch 1 exch sub 0}]", "0.4", {204, 153, 0}},
         {"[/Separation (Gold) " + srgb + " {1 exch sub 0.2 0.8}]", "0.5", {128, 51, 204}},
         {"[/DeviceN [(Gold) (Silver)] /DeviceRGB {1 index 3 1 roll}]", "0.2 0.4", {51, 51, 102}},
     };
-    for (const auto& c : cases)
-        expectNear(row(c.space + " setcolorspace " + c.values + " setcolor 0 0 8 2 rectfill")[0], c.expected,
-                   c.space + " " + c.values);
+    for (const auto& c : cases) {
+        const auto pixels = row(c.space + " setcolorspace " + c.values +
+                                " setcolor 0 0 4 2 rectfill true setoverprint 4 0 4 2 rectfill");
+        expectNear(pixels[0], c.expected, c.space + " " + c.values);
+        expectNear(pixels[4], c.expected, c.space + " " + c.values + " after setoverprint");
+    }
 }
 
 // The procedures for colours of another white take arrays beneath the value. A loop needs the interpreter.

@@ -236,11 +236,17 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
         {"/TransferFunctionInfo /Apply", inverted, "...."},
         {"/TransferFunctionInfo /Apply", "{ 1 exch sub } settransfer 4 1 8 [0 1] <00000000> row", "...."},
         {"/TransferFunctionInfo /Apply", // The same pattern is a different one under each function.
-         "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 4 "
-         "0] "
-         "/Function << /FunctionType 2 /Domain [0 1] /C0 [0] /C1 [0] /N 1 >> >> >> matrix makepattern setcolor "
+         "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray "
+         "/Coords [0 0 4 0] /Function << /FunctionType 2 /Domain [0 1] /C0 [0] /C1 [0] /N 1 >> >> >> matrix "
+         "makepattern setcolor "
          "0 0 1 1 rectfill { 1 exch sub } settransfer 1 0 1 1 rectfill {} settransfer 2 0 2 1 rectfill",
          "#.##"},
+        {"/TransferFunctionInfo /Apply /PreserveHalftoneInfo true", // The halftone's function replaces the other one.
+         "<< /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction { pop } /TransferFunction { dup mul } >> "
+         "sethalftone " +
+             inverted,
+         "####",
+         {"/TransferFunction"}},
         {"/TransferFunctionInfo /Preserve", inverted, "....", {"/TR"}},
         {"/TransferFunctionInfo /Preserve",
          "<< /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction { pop } /TransferFunction { 1 exch sub } >> "

@@ -278,10 +278,8 @@ TEST_F(PdfReader, damageDoesNotHideThatAFileIsEncrypted) {
     const struct {
         const char *name, *found, *damaged;
     } cases[] = {
-        {"aes-128", "trailer <<", "trXiler <<"},
-        {"aes-128", "trailer <<", "trXiler x["},
-        {"aes-128", "5 0 obj\n<< /CF", "5 0 oXj\n<< /CF"},
-        {"aes-256", "/Type /XRef", "/Txpe /XRef"},
+        {"aes-128", "trailer <<", "trXiler <<"},           {"aes-128", "trailer <<", "trXiler x["},
+        {"aes-128", "5 0 obj\n<< /CF", "5 0 oXj\n<< /CF"}, {"aes-256", "/Type /XRef", "/Txpe /XRef"},
         {"aes-256", "<< /Type /XRef", "X< /Type /XRef"},
     };
     for (const auto& c : cases) {
@@ -291,6 +289,14 @@ TEST_F(PdfReader, damageDoesNotHideThatAFileIsEncrypted) {
         text.replace(at, strlen(c.found), c.damaged);
         text.replace(text.rfind("startxref\n"), 10, "startxref\n9");
         EXPECT_EQ(draw(text), repaired + squarePicture) << c.damaged;
+    }
+    // Here all else is whole: the key itself is damaged, or leads nowhere.
+    for (const char* name : {"aes-128", "aes-256"}) {
+        std::string text = platform::read_bytes(std::string("tests/pdf/") + name + ".pdf");
+        text.replace(text.find("/Encrypt "), 9, "/Encrzpt ");
+        EXPECT_EQ(draw(text), squarePicture) << name;
+        text.replace(text.find("/Encrzpt "), 10, "/Encrypt 9");
+        EXPECT_EQ(draw(text), repaired + squarePicture) << name;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "common/libcmm/builtinprofiles.h"
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/resources/domiccprofile.h"
 
@@ -17,17 +18,13 @@ shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const sha
 }
 
 shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length) {
-    try {
+    return attempt([&]() -> shared_ptr<IDOMColorSpace> {
         auto stream = IInputStream::createFromMemory(factory, profile, length, true, false);
         auto space = IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream, length));
         // A link between two devices leads to no other space.
-        if (!IColorManager::create(factory)->getProfileForSpace(space)->isDeviceLink())
-            return space;
-    } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
-            throw;
-    }
-    return nullptr;
+        const bool isLink = IColorManager::create(factory)->getProfileForSpace(space)->isDeviceLink();
+        return isLink ? nullptr : space;
+    });
 }
 
 shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length,

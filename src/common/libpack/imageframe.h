@@ -178,7 +178,7 @@ private:
 // Returns the stream opened for random access. A stream that can't seek is copied to the temporary store first.
 shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
 
-// Returns null when the profile is damaged.
+// Returns null when the profile is damaged, or a link between two devices.
 shared_ptr<IDOMColorSpace> spaceOfProfile(IEDLClassFactory* factory, const void* profile, uint32_t length);
 // Returns the space of a file's profile, or the given space when the profile is damaged or has another number of
 // components.

@@ -1,13 +1,21 @@
-// What calculator programs compute: shared by their interpreter and their compiled form, which must agree to the last
-// bit.
+// What calculator programs compute, and how much of it: shared by their interpreter and their compiled form, which must
+// agree to the last bit.
 #pragma once
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <cstdint>
 #include <numbers>
 
 namespace DIZ::psarithmetic {
+
+// Programs that copy copies could fill any memory, for each pixel anew. The standard promises room for 100.
+constexpr size_t largestStack = 1000;
+
+// There are no loops, so a program runs each of its elements once at most. Only procedures that are copied on the stack
+// run again, and one that runs a copy of itself would never end.
+constexpr size_t mostRunsOfElement = 10;
 
 inline int32_t wrap(int64_t value) { return int32_t(uint32_t(value)); }
 inline int32_t clampToInteger(double value) {

@@ -19,13 +19,6 @@ constexpr const char* operatorNames[psOperatorCount + 1] = {
     "eq",    "ne",       "gt",   "ge",     "lt",  "le",   "and", "or",   "xor",   "not",     "bitshift",
     "true",  "false",    "if",   "ifelse", "pop", "exch", "dup", "copy", "index", "roll"};
 
-// Programs that copy copies could fill any memory, for each pixel anew. The standard promises room for 100.
-constexpr size_t largestStack = 1000;
-
-// There are no loops, so a program runs each of its elements once at most. Only procedures that are copied on the stack
-// run again, and one that runs a copy of itself would never end.
-constexpr size_t mostRunsOfElement = 10;
-
 [[noreturn, gnu::cold]] void throwOperatorError(PSOperator op) {
     throwError(errGeneral, "Error <" + CEDLString(getPSOperatorName(op)) + ">");
 }
@@ -154,7 +147,7 @@ CPSValue& CPSExecStack::at(int64_t depth) {
 }
 
 void CPSExecStack::push(const CPSValue& value) {
-    if (m_values.size() >= largestStack)
+    if (m_values.size() >= psarithmetic::largestStack)
         throwError(errGeneral, "Stack is full");
     m_values.push_back(value);
 }
@@ -208,7 +201,7 @@ static CEDLString textOf(const CPSValue& element) {
 
 void CPSObjectExec::run(const CPSProgram& program) {
     m_frames.assign(1, {program.begin(), program.end()});
-    size_t left = mostRunsOfElement * size_t(program.end() - program.begin());
+    size_t left = psarithmetic::mostRunsOfElement * size_t(program.end() - program.begin());
     while (!m_frames.empty()) {
         Frame& frame = m_frames.back();
         if (frame.next == frame.end) {

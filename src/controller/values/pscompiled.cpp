@@ -11,22 +11,16 @@
 
 namespace DIZ {
 
-// The names are those of the program's operators. The plain forms of the first three leave a sum or product as it is,
-// and the real ones round it to single precision.
+// The first are the program's operators, with the numbers that they have there.
 enum class CPSCompiledProgram::Op : uint8_t {
     load, // a constant
-    add,
+    add,  // This and the next two leave the sum or product as it is.
     sub,
     mul,
-    addReal,
-    subReal,
-    mulReal,
-    mulWide, // of integers whose product a double can't hold
-    wrap,    // to 32 bits
-    toReal,  // to single precision
-    div,     // This and the next two fail where they divide by zero.
+    div, // This and the next two fail where they divide by zero.
     idiv,
     mod,
+    neg,
     abs,
     ceiling,
     floor,
@@ -40,7 +34,7 @@ enum class CPSCompiledProgram::Op : uint8_t {
     ln,
     log,
     cvi,
-    whole, // fails for what isn't an integer
+    cvr,
     eq,
     ne,
     gt,
@@ -50,12 +44,18 @@ enum class CPSCompiledProgram::Op : uint8_t {
     and_,
     or_,
     xor_,
-    not_,
+    not_, // of an integer
     bitshift,
+    addReal, // This and the next two round to single precision.
+    subReal,
+    mulReal,
+    mulWide, // of integers whose product a double can't hold
     both,    // of two booleans
     butNot,  // the first and not the second
-    isFalse, // a boolean
     select,  // a or b, by the mask
+    wrap,    // to 32 bits
+    whole,   // fails for what isn't an integer
+    isFalse, // a boolean
     skip,    // to instruction `out` when the mask is false for all samples
 };
 
@@ -63,6 +63,8 @@ namespace {
 
 using Op = CPSCompiledProgram::Op;
 using Instruction = CPSCompiledProgram::Instruction;
+
+static_assert(int(Op::add) == int(PSOperator::add) && int(Op::bitshift) == int(PSOperator::bitshift));
 
 constexpr double mostInteger = 2147483648.0;
 // Integers up to here are the same in single precision.
@@ -155,9 +157,6 @@ template<uint32_t lanes>
         case Op::wrap:
             block.unary(i, [](double a) { return psarithmetic::wrap(toWide(a)); });
             break;
-        case Op::toReal:
-            block.unary(i, [](double a) { return double(float(a)); });
-            break;
         case Op::div:
             if (i.b >= 0)
                 block.fail(i, [](double, double b) { return float(b) == 0; });
@@ -176,6 +175,9 @@ template<uint32_t lanes>
                 const int64_t by = toWide(b);
                 return psarithmetic::wrap(by ? toWide(a) % by : 0);
             });
+            break;
+        case Op::neg:
+            block.unary(i, [](double a) { return -a; });
             break;
         case Op::abs:
             block.unary(i, [](double a) { return std::fabs(a); });
@@ -220,6 +222,9 @@ template<uint32_t lanes>
         case Op::whole:
             block.fail(i, [](double a, double) { return !psarithmetic::isWhole(a); });
             block.unary(i, [](double a) { return psarithmetic::isWhole(a) ? a + 0.0 : 0; });
+            break;
+        case Op::cvr:
+            block.unary(i, [](double a) { return double(float(a)); });
             break;
         case Op::eq:
             block.binary(i, [](double a, double b) { return a == b ? 1.0 : 0.0; });
@@ -295,7 +300,7 @@ public:
     struct CRefusal {};
 
     CPSCompiler(const CPSProgram& program, uint32_t inputs, CPSCompiledProgram& result)
-        : m_result(result), m_left(mostRunsOfElement * size_t(program.end() - program.begin())) {
+        : m_result(result), m_left(psarithmetic::mostRunsOfElement * size_t(program.end() - program.begin())) {
         for (uint32_t i = 0; i < inputs; ++i)
             m_stack.push_back({Kind::real, int32_t(m_registers++)});
         m_result.m_inputs = inputs;
@@ -326,7 +331,6 @@ private:
         bool isNumber() const { return kind <= Kind::number; }
         bool mayBeInteger() const { return kind == Kind::integer || kind == Kind::number; }
     };
-    static constexpr size_t mostRunsOfElement = 10, largestStack = 1000;
 
     static void require(bool condition) {
         if (!condition)
@@ -334,7 +338,7 @@ private:
     }
 
     void push(const Value& value) {
-        require(m_stack.size() < largestStack);
+        require(m_stack.size() < psarithmetic::largestStack);
         m_stack.push_back(value);
     }
     Value pop() {
@@ -415,48 +419,27 @@ private:
     }
 
     void compileArithmetic(PSOperator op) {
-        if (op == PSOperator::add || op == PSOperator::sub || op == PSOperator::mul)
+        require(op >= PSOperator::add); // Callers can make operators of any number.
+        if (op <= PSOperator::mul)
             return compileSum(op);
         if (op == PSOperator::div) {
             const Value b = popNumber(), a = popNumber();
             require(b.place >= 0 || float(m_result.m_constants[size_t(~b.place)]) != 0);
             return push({Kind::real, binary(Op::div, a, b)});
         }
-        if (op == PSOperator::idiv || op == PSOperator::mod) {
+        if (op <= PSOperator::mod) {
             const Value b = popInteger(), a = popInteger();
-            return push({Kind::integer, binary(op == PSOperator::idiv ? Op::idiv : Op::mod, a, b), mostInteger});
+            return push({Kind::integer, binary(Op(op), a, b), mostInteger});
         }
         const Value a = popNumber();
         if (a.kind == Kind::integer && op >= PSOperator::ceiling)
             return push(a);
         require(a.kind != Kind::number || a.most <= mostExact);
-        int32_t place = 0;
-        switch (op) {
-        case PSOperator::neg:
-            place = emit(Op::sub, constant(a.kind == Kind::real ? -0.0 : 0.0), inRegister(a));
-            break;
-        case PSOperator::abs:
-            place = emit(Op::abs, inRegister(a));
-            break;
-        case PSOperator::ceiling:
-            place = emit(Op::ceiling, inRegister(a));
-            break;
-        case PSOperator::floor:
-            place = emit(Op::floor, inRegister(a));
-            break;
-        case PSOperator::round:
-            place = emit(Op::round, inRegister(a));
-            break;
-        case PSOperator::truncate:
-            place = emit(Op::truncate, inRegister(a));
-            break;
-        default:
-            throw CRefusal();
-        }
+        int32_t place = emit(Op(op), inRegister(a));
         if (a.kind == Kind::integer)
             place = emit(Op::wrap, place);
         else if (op < PSOperator::ceiling)
-            place = emit(Op::toReal, place);
+            place = emit(Op::cvr, place);
         push({a.kind, place, a.most});
     }
 
@@ -472,42 +455,20 @@ private:
             return push({Kind::number, binary(realOf(op), a, b), most});
         }
         if (most < mostInteger)
-            return push({Kind::integer, binary(plainOf(op), a, b), most});
+            return push({Kind::integer, binary(Op(op), a, b), most});
         if (isProduct)
             return push({Kind::integer, binary(Op::mulWide, a, b), mostInteger});
-        push({Kind::integer, emit(Op::wrap, binary(plainOf(op), a, b)), mostInteger});
+        push({Kind::integer, emit(Op::wrap, binary(Op(op), a, b)), mostInteger});
     }
-    static Op realOf(PSOperator op) {
-        return op == PSOperator::add ? Op::addReal : op == PSOperator::sub ? Op::subReal : Op::mulReal;
-    }
-    static Op plainOf(PSOperator op) {
-        return op == PSOperator::add ? Op::add : op == PSOperator::sub ? Op::sub : Op::mul;
-    }
+    static Op realOf(PSOperator op) { return Op(int(Op::addReal) + int(op) - int(PSOperator::add)); }
 
     void compileRealFunction(PSOperator op) {
         if (op == PSOperator::atan || op == PSOperator::exp) {
             const Value b = popNumber(), a = popNumber();
-            return push({Kind::real, binary(op == PSOperator::atan ? Op::atan : Op::exp, a, b)});
+            return push({Kind::real, binary(Op(op), a, b)});
         }
-        const int32_t a = inRegister(popNumber());
-        switch (op) {
-        case PSOperator::sqrt:
-            return push({Kind::real, emit(Op::sqrt, a)});
-        case PSOperator::sin:
-            return push({Kind::real, emit(Op::sin, a)});
-        case PSOperator::cos:
-            return push({Kind::real, emit(Op::cos, a)});
-        case PSOperator::ln:
-            return push({Kind::real, emit(Op::ln, a)});
-        case PSOperator::log:
-            return push({Kind::real, emit(Op::log, a)});
-        case PSOperator::cvi:
-            return push({Kind::integer, emit(Op::cvi, a), mostInteger});
-        case PSOperator::cvr:
-            return push({Kind::real, emit(Op::toReal, a)});
-        default:
-            throw CRefusal();
-        }
+        const int32_t result = emit(Op(op), inRegister(popNumber()));
+        push(op == PSOperator::cvi ? Value{Kind::integer, result, mostInteger} : Value{Kind::real, result});
     }
 
     void compileLogic(PSOperator op) {
@@ -516,23 +477,21 @@ private:
         case PSOperator::ne: {
             const Value b = pop(), a = pop();
             require(a.isNumber() ? b.isNumber() : a.kind == Kind::boolean && b.kind == Kind::boolean);
-            return push({Kind::boolean, binary(op == PSOperator::eq ? Op::eq : Op::ne, a, b)});
+            return push({Kind::boolean, binary(Op(op), a, b)});
         }
         case PSOperator::gt:
         case PSOperator::ge:
         case PSOperator::lt:
         case PSOperator::le: {
-            constexpr Op ops[] = {Op::gt, Op::ge, Op::lt, Op::le};
             const Value b = popNumber(), a = popNumber();
-            return push({Kind::boolean, binary(ops[int(op) - int(PSOperator::gt)], a, b)});
+            return push({Kind::boolean, binary(Op(op), a, b)});
         }
         case PSOperator::and_:
         case PSOperator::or_:
         case PSOperator::xor_: {
-            constexpr Op ops[] = {Op::and_, Op::or_, Op::xor_};
             const Value b = pop(), a = pop();
             require(a.kind == b.kind && (a.kind == Kind::integer || a.kind == Kind::boolean));
-            return push({a.kind, binary(ops[int(op) - int(PSOperator::and_)], a, b), mostInteger});
+            return push({a.kind, binary(Op(op), a, b), mostInteger});
         }
         case PSOperator::not_: {
             const Value a = pop();
@@ -685,9 +644,8 @@ private:
         m_result.m_registers = uint32_t(count);
     }
     static bool isBinary(Op op) {
-        return op == Op::select || (op >= Op::add && op <= Op::mulWide) || (op >= Op::div && op <= Op::mod) ||
-               op == Op::atan || op == Op::exp || (op >= Op::eq && op <= Op::xor_) ||
-               (op >= Op::bitshift && op <= Op::butNot);
+        return (op >= Op::add && op <= Op::mod) || op == Op::atan || op == Op::exp ||
+               (op >= Op::eq && op <= Op::select && op != Op::not_);
     }
 
     CPSCompiledProgram& m_result;

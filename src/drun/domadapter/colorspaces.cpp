@@ -86,6 +86,15 @@ CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
     m_page.colorSpaces.emplace(space->hashOrThrow(), made);
 }
 
+shared_ptr<IDOMColorSpace> CPainter::getBlendingSpace(const IDOMTransparencyGroup& group) const {
+    const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
+    if (!space || space->getColorSpaceType() != eColorSpaceICCBased)
+        return space;
+    const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
+    return manager->getProfileForSpace(space)->isDestination() ? space
+                                                               : defaultSpaceWith(*manager, space->getNumComponents());
+}
+
 CPaintTask CPainter::setColorSpace(const shared_ptr<IDOMColorSpace>& space) {
     if (!findColorSpace(space))
         co_await makeColorSpace(space);

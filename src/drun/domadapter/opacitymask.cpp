@@ -223,7 +223,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
     tr_group_params params{-1, -1,
                            tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
                                (group->getKnockout() ? tr_group_knockout : 0)};
-    const shared_ptr<IDOMColorSpace> space = group->getColorSpace();
+    const shared_ptr<IDOMColorSpace> space = getBlendingSpace(*group);
     const bool ownSpace = luminosity && space && group->getIsolated();
     if (ownSpace) {
         co_await setColorSpace(space);

@@ -186,7 +186,7 @@ CPaintTask CPainter::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area
 CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id) {
     constexpr int32_t byLuminosity = 1, byAlpha = 2;
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
-    const shared_ptr<IDOMColorSpace> space = group->getColorSpace();
+    const shared_ptr<IDOMColorSpace> space = getBlendingSpace(*group);
     check(gs_push(m_ctx));
     co_await dropDeviceFunctions();
     // Without a space of its own the mask must still not inherit the pattern of an earlier mark.

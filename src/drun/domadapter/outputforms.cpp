@@ -215,7 +215,7 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
                                  dist_form*& written) {
     describeForm(entries, form, m_page.job_flags);
     if (group) {
-        const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? group->getColorSpace() : nullptr;
+        const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? getBlendingSpace(*group) : nullptr;
         if (space)
             co_await setColorSpace(space);
         entries.put("Group"_n, makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));

@@ -62,7 +62,7 @@ bool CPainter::isClipToPaper(const rip_path& path) const {
 
 // The distiller looks for it when the page ends.
 CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
-    const shared_ptr<IDOMColorSpace> space = group ? group->getColorSpace() : nullptr;
+    const shared_ptr<IDOMColorSpace> space = group ? getBlendingSpace(*group) : nullptr;
     ps_value attributes = ps_null;
     if (m_page.pageHasTransparency && (space || m_page.knockout)) {
         if (space)

@@ -105,6 +105,8 @@ struct CPageContext : rip::dom_globals {
     struct CUncoloredCell {
         bool hasMasks;  // Something in the cell has an opacity mask.
         bool hasColors; // It shows images or shadings, though it shouldn't.
+        // Such a cell is painted as it looks in the pattern's colour. The keys are the colours' hashes.
+        std::map<uint64_t, shared_ptr<IDOMNode>> colored;
     };
     std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells;
     // The procedures are counted.

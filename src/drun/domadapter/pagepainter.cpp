@@ -91,7 +91,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     ++m_page.drawingsBegun;
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
-    m_page.blendingSpace = group ? group->getColorSpace() : nullptr;
+    m_page.blendingSpace = group ? getBlendingSpace(*group) : nullptr;
     m_page.isInCell = false;
     m_page.hardEdges = false;
     m_page.softMaskDepth = 0;
@@ -323,7 +323,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         // ... and its content among itself.
         tr_group_params params{-1, -1,
                                (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
-        const shared_ptr<IDOMColorSpace> space = group.getColorSpace(), outerSpace = m_page.blendingSpace;
+        const shared_ptr<IDOMColorSpace> space = getBlendingSpace(group), outerSpace = m_page.blendingSpace;
         if (space && group.getIsolated()) {
             co_await setColorSpace(space);
             params.space = static_cast<int32_t>(state().colour.flags & 0xFF);

@@ -174,7 +174,7 @@ private:
 
     // ----- paint (brushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
-    const CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
+    CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
     shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;
@@ -213,6 +213,9 @@ private:
     bool isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const;
     // It is in outputspaces.cpp.
     CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made);
+    // Returns the space that the group names, or null. If colours can't be converted to that, it is the standard space
+    // with as many components.
+    shared_ptr<IDOMColorSpace> getBlendingSpace(const IDOMTransparencyGroup& group) const;
     // Makes the space the current one, for groups and masks.
     CPaintTask setColorSpace(const shared_ptr<IDOMColorSpace>& space);
 

@@ -375,7 +375,7 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-const CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
+CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
     const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
     if (isNew) {
         known->second.hasMasks = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
@@ -394,8 +394,14 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         co_return;
     }
     const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
-    if (takesColor && brush.getPatternColor() && examineUncoloredCell(visual).hasColors) {
-        const shared_ptr<IDOMTilingPatternBrush> colored = brush.getColoredTilingBrush(m_page.factory);
+    if (const shared_ptr<IDOMColor> given = brush.getPatternColor(); given && examineUncoloredCell(visual).hasColors) {
+        // Marks that share a cell and a colour share the pattern, too.
+        shared_ptr<IDOMNode>& content = examineUncoloredCell(visual).colored[given->hashOrThrow()];
+        if (!content)
+            content = brush.getColoredTilingBrush(m_page.factory)->getVisual();
+        const shared_ptr<IDOMTilingPatternBrush> colored = cloneObject(brush, m_page.factory);
+        colored->setPaintType(IDOMTilingPatternBrush::eColored);
+        colored->setVisual(content);
         co_await setTiling(*colored, management, use);
         co_return;
     }

@@ -298,7 +298,8 @@ TEST_F(DOMDeviceTest, nothingIsBlendedInASpaceThatColoursCannotBeConvertedTo) {
 
 TEST_F(DOMDeviceTest, paintsWithPatterns) {
     const std::vector<std::string> objects = {
-        "<</ColorSpace<</U[/Pattern/DeviceGray]>>/Pattern<</T 6 0 R/U 7 0 R/A 8 0 R/M 9 0 R>>/Shading<</S 10 0 "
+        "<</ColorSpace<</U[/Pattern/DeviceGray]>>/Pattern<</T 6 0 R/U 7 0 R/A 8 0 R/M 9 0 R/V 13 0 R>>/Shading<</S 10 "
+        "0 "
         "R>>/XObject"
         "<</F 11 0 R>>>>",
         "stream /PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 5/YStep 5.01/Matrix[1 0 0 1 3 "
@@ -312,6 +313,8 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
         "stream /ShadingType 4/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag "
         "8/Decode[0 9 0 9 0 1]\n" +
             std::string("\0\0\0\0\0\377\0\0\0\0\377\0", 12),
+        "stream /PatternType 1/PaintType 2/TilingType 1/BBox[0 0 5 5]/XStep 5/YStep 5/Resources<</Shading<</S 10 0 "
+        "R>>>>\n/S sh 0 0 2 2 re f",
     };
     const struct {
         const char *content, *expected;
@@ -319,6 +322,9 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
         {"2 0 0 2 0 0 cm /Pattern cs /T scn 0 0 9 9 re f",
          "fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 18,18"},
         {"/U cs 0.25 /U scn 0 0 9 9 re f", "fill tiles [1 0 0 1 0 0] Gray(0.25) {fill brush12 R0,0 2,2} R0,0 9,9"},
+        {"/U cs 0.25 /V scn 0 0 9 9 re f",
+         "fill tiles [1 0 0 1 0 0] Gray(0.25) {group mask {fill brush9[1 0 0 1 0 0] R-1.984,-1.984 6.984,6.984} "
+         "{fill brush12 R-1.984,-1.984 6.984,6.984} fill brush12 R0,0 2,2} R0,0 9,9"},
         {"/Pattern cs /A scn 0 0 9 9 re f 0 g 0 0 1 1 re f", "fill brush9[2 0 0 2 0 0] R0,0 9,9 fill Gray(0) R0,0 1,1"},
         {"3 0 0 3 0 0 cm 0 0 9 9 re W n /S sh", "clip R0,0 27,27 {fill brush9[3 0 0 3 0 0] R-2,-2 29,29}"},
         {"/Pattern cs /M scn 0 0 9 9 re f", "fill brush11[1 0 0 1 0 0] R0,0 9,9"},
@@ -376,8 +382,10 @@ TEST_F(DOMDeviceTest, showsText) {
         "stream \n1 beginbfchar <41> <00660069> endbfchar 3 beginbfrange <30> <31> <d800> <42> <44> <0058> "
         "<70> <72> <d7ff> endbfrange",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
-        "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 10]/Resources<<>>>>",
-        "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f",
+        "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 "
+        "10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
+        "/DeviceGray/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>>>>>",
+        "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f /S sh",
         "stream \n10 0 d0 1 0 0 rg 0 0 8 8 re f",
         "<</Type/Font/Subtype/Type0/Encoding/Identity-V/DescendantFonts[<</Subtype/CIDFontType0/BaseFont/Mincho"
         "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>",

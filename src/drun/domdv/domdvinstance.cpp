@@ -176,6 +176,7 @@ void CDomDvInstance::setPath(rip::rip_path* path, rip::fill_rule rule) {
 void CDomDvInstance::fillPath() {
     if (!m_path.hasPath() || m_states.empty())
         throwError(errUndefined);
+    const shared_ptr<IDOMBrush> shading = std::exchange(m_shadingOfStencil, nullptr);
     if (m_paintsNothing)
         return;
     const CPath path = m_path.convert(m_factory, m_inverseDefaultMatrix);
@@ -184,6 +185,10 @@ void CDomDvInstance::fillPath() {
     applyPathTransparency(*node);
     applyOverprint(*node);
     applyGraphicsStateParameters(*node);
+    if (shading) {
+        getTarget().appendChild(cutToShading(node, shading));
+        return;
+    }
     getTarget().appendChild(node);
     m_lastFill = node.get();
 }

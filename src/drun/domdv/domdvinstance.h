@@ -173,6 +173,10 @@ protected:
     // Returns the brush itself if it has that opacity, or else a copy that has.
     shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;
     shared_ptr<DIZ::IDOMBrush> getAdjustedSoftMask(const Matrix& nodeMatrix) const;
+    shared_ptr<DIZ::IDOMBrush> makePatternBrush(const rip::pattern_record& pattern) const;
+    shared_ptr<DIZ::IDOMBrush> makeStencil(const rip::pattern_record& shading) const;
+    shared_ptr<DIZ::IDOMNode> cutToShading(const shared_ptr<DIZ::IDOMPathNode>& fill,
+                                           const shared_ptr<DIZ::IDOMBrush>& shading) const;
 
     const shared_ptr<CDomDevice> m_device;
     rip::rip_context* const m_context;
@@ -188,6 +192,7 @@ protected:
     shared_ptr<DIZ::IDOMBrush> m_brush;
     bool m_paintsNothing = false; // The current paint is a pattern that marks nothing.
     bool m_uncoloured = false;
+    shared_ptr<DIZ::IDOMBrush> m_shadingOfStencil; // The next fill is cut to what this paints, unless it is null.
     // This is the node of the last fill, which may be grouped with the stroke of the same path. The pointer is only
     // compared.
     const DIZ::IDOMNode* m_lastFill = nullptr;

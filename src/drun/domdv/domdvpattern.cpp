@@ -5,8 +5,11 @@
 #include "controller/losses.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
@@ -29,44 +32,64 @@ using rip::operator""_n;
 // ----- painting with one
 
 void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
-    if (ignoresColours())
+    if (ignoresColours()) {
+        m_shadingOfStencil = pattern && pattern->shading ? makeStencil(*pattern) : nullptr;
         return;
+    }
     const bool isEmpty = pattern && pattern->shading && is_empty_mesh(*pattern->shading);
     if (isEmpty && pattern->shading->background)
         return setColour(pattern->shading->colour);
-    m_paintsNothing = !pattern || isEmpty;
-    if (m_paintsNothing)
-        return;
+    const shared_ptr<IDOMBrush> brush = pattern && !isEmpty ? makePatternBrush(*pattern) : nullptr;
+    m_paintsNothing = !brush;
+    if (brush)
+        m_brush = brush;
+}
+
+// Returns null if the pattern has shrunk to nothing.
+shared_ptr<IDOMBrush> CDomDvInstance::makePatternBrush(const rip::pattern_record& pattern) const {
     shared_ptr<IDOMTransformableBrush> brush;
-    Matrix transform = toMatrix(pattern->matrix);
-    if (pattern->pattern_type == 1) {
-        if (pattern->tiling && pattern->tiling->cell)
-            brush = dynamicCast<IDOMTransformableBrush>(getCaptured(*pattern->tiling->cell));
+    Matrix transform = toMatrix(pattern.matrix);
+    if (pattern.pattern_type == 1) {
+        if (pattern.tiling && pattern.tiling->cell)
+            brush = dynamicCast<IDOMTransformableBrush>(getCaptured(*pattern.tiling->cell));
         if (!brush)
             throwError(errUndefined);
         transform = brush->getTransform();
     } else {
-        brush = m_device->getShadingBrush(*pattern);
+        brush = m_device->getShadingBrush(pattern);
         if (!brush) {
             const float grey = 0.5F;
-            m_brush = IDOMSolidColorBrush::createFromValues(m_factory, m_device->getSpaceOfComponents(1), 1, &grey);
-            return;
+            return IDOMSolidColorBrush::createFromValues(m_factory, m_device->getSpaceOfComponents(1), 1, &grey);
         }
     }
     // From what the pattern was made relative to, through device space, to the marks.
-    transform = concat(concat(transform, toMatrix(pattern->base)), m_inverseDefaultMatrix);
-    if (!(transform.determinant() != 0)) {
-        m_paintsNothing = true;
-        return;
-    }
+    transform = concat(concat(transform, toMatrix(pattern.base)), m_inverseDefaultMatrix);
+    if (!(transform.determinant() != 0))
+        return nullptr;
     brush = cloneObject(*brush, m_factory);
     brush->setTransform(transform);
-    if (pattern->pattern_type == 1 && pattern->tiling->paint_type == 2) {
+    if (pattern.pattern_type == 1 && pattern.tiling->paint_type == 2) {
         rip::colour_record plain = m_context->gs->colour; // borrowed
         plain.flags &= ~uint32_t{rip::cspace_pattern};
         dynamicCast<IDOMTilingPatternBrush>(brush)->setPatternColor(m_device->getBrush(plain)->getColor());
     }
-    m_brush = brush;
+    return brush;
+}
+
+// What `sh` covers counts even where its colours don't.
+shared_ptr<IDOMBrush> CDomDvInstance::makeStencil(const rip::pattern_record& shading) const {
+    const shared_ptr<IDOMBrush> brush = is_empty_mesh(*shading.shading) ? nullptr : makePatternBrush(shading);
+    return brush ? brush : shared_ptr<IDOMBrush>(IDOMNullBrush::create(m_factory));
+}
+
+// A fill without colour gets a mask that is opaque where the shading paints.
+shared_ptr<IDOMNode> CDomDvInstance::cutToShading(const shared_ptr<IDOMPathNode>& fill,
+                                                  const shared_ptr<IDOMBrush>& shading) const {
+    const shared_ptr<IDOMTransparencyGroup> painted = createPlainGroup(false), result = createPlainGroup(false);
+    painted->appendChild(IDOMPathNode::create(m_factory, fill->getGeometry(), shading));
+    result->setOpacityMask(IDOMSoftMaskBrush::create(m_factory, painted, IDOMSoftMaskBrush::eAlpha));
+    result->appendChild(fill);
+    return result;
 }
 
 // ----- the cells of tiling patterns

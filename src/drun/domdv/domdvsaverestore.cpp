@@ -41,6 +41,7 @@ void CDomDvInstance::popState() {
 }
 
 void CDomDvInstance::grestore() {
+    m_shadingOfStencil = nullptr;
     const rip::gstate& gs = *m_context->gs;
     size_t i = m_states.size();
     while (i > 0 &&

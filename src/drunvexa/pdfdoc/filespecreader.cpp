@@ -1,5 +1,7 @@
 #include "drunvexa/pdfdoc/filespecreader.h"
 
+#include "drunvexa/stringconversion.h"
+
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
@@ -27,14 +29,15 @@ struct CReader {
         const auto string = get<IPDFString>(dictionary, key);
         return string ? string->getValue() : CEDLString();
     }
-    CEDLString getFileName(const IPDFDictionary& specification) const {
-        CEDLString name;
-        for (const char* key : fileNameKeys) {
-            if (name.empty())
-                name = key == fileNameKeys[0] ? readText(get<IPDFString>(specification, key))
-                                              : getBytes(specification, key);
+    // Returns relationshipNone if the specification has none, or one that doesn't exist.
+    IFileSpecAsEmbeddedData::Relationship getRelationship(const IPDFDictionary& specification) const {
+        const auto name = get<IPDFName>(specification, "AFRelationship");
+        for (int32_t i = 1; name && i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i) {
+            const auto known = IFileSpecAsEmbeddedData::Relationship(i);
+            if (name->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(known))
+                return known;
         }
-        return name;
+        return IFileSpecAsEmbeddedData::relationshipNone;
     }
 };
 
@@ -43,6 +46,16 @@ struct CReader {
 CEDLString readText(const shared_ptr<IPDFObject>& object) {
     const auto string = dynamicCast<IPDFString>(object);
     return string ? string->getTextString() : CEDLString();
+}
+
+CEDLString readFileName(const IPDFDictionary& specification, const PDFResolver& resolve) {
+    const CReader reader{resolve};
+    // Only the first is a text string by right. Writers put UTF-8 in the others, too.
+    CEDLString name = readText(reader.get<IPDFString>(specification, fileNameKeys[0]));
+    for (size_t i = 1; name.empty() && i < std::size(fileNameKeys); ++i)
+        name = U16StringToU8String(
+            EncodedStringToU16String(reader.getBytes(specification, fileNameKeys[i]), eEncodingPDFText));
+    return name;
 }
 
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve) {
@@ -79,15 +92,9 @@ shared_ptr<IFileSpecAsEmbeddedData> readEmbeddedFile(IEDLClassFactory* factory, 
         return nullptr;
 
     IFileSpecAsEmbeddedData::Data data;
-    data.fileName = reader.getFileName(*specification);
+    data.fileName = readFileName(*specification, resolve);
     data.description = readText(reader.get<IPDFString>(*specification, "Desc"));
-    if (const auto relationship = reader.get<IPDFName>(*specification, "AFRelationship")) {
-        for (int32_t i = 1; i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i) {
-            const auto known = IFileSpecAsEmbeddedData::Relationship(i);
-            if (relationship->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(known))
-                data.relationship = known;
-        }
-    }
+    data.relationship = reader.getRelationship(*specification);
     if (const auto subtype = reader.get<IPDFName>(*file, "Subtype"))
         data.subtype = subtype->getValue();
     if (const auto parameters = reader.get<IPDFDictionary>(*file, "Params")) {
@@ -121,7 +128,7 @@ shared_ptr<IFileSpec> readFileSpec(IEDLClassFactory* factory, const shared_ptr<I
     if (specification->get("EF"))
         return readEmbeddedFile(factory, specification, resolve);
     IFileSpecAsFileReference::Data data;
-    data.fileName = reader.getFileName(*specification);
+    data.fileName = readFileName(*specification, resolve);
     return createInstance<IFileSpecAsFileReference>(factory, IFileSpecAsFileReference::classID, &data);
 }
 
@@ -138,15 +145,13 @@ bool completeFileSpecification(IEDLClassFactory* factory, IPDFDictionary& specif
         wasComplete = false;
     };
     const auto unicodeName = reader.get<IPDFString>(specification, "UF");
-    auto name = reader.get<IPDFString>(specification, "F");
-    if (!name) {
+    if (!reader.get<IPDFString>(specification, "F")) {
         const CEDLString text = readText(unicodeName);
         const bool isASCII = std::ranges::all_of(text, [](char c) { return uint8_t(c) < 128; });
-        name = IPDFString::create(!text.empty() && isASCII ? text : "embeddedfile");
-        complete(specification, "F", name);
+        complete(specification, "F", IPDFString::create(!text.empty() && isASCII ? text : "embeddedfile"));
     }
     if (!unicodeName)
-        complete(specification, "UF", IPDFString::createTextString(name->getTextString()));
+        complete(specification, "UF", IPDFString::createTextString(readFileName(specification, resolve)));
     for (const char* key : {"F", "UF"}) {
         if (!files->get(key))
             continue;
@@ -156,13 +161,7 @@ bool completeFileSpecification(IEDLClassFactory* factory, IPDFDictionary& specif
         if (!reader.get<IPDFName>(*file, "Subtype"))
             complete(*file, "Subtype", IPDFName::create(factory, "application/octet-stream"));
     }
-    const auto relationship = reader.get<IPDFName>(specification, "AFRelationship");
-    bool isKnown = false;
-    for (int32_t i = 1; i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i)
-        isKnown =
-            isKnown || (relationship && relationship->getValue() == IFileSpecAsEmbeddedData::getRelationshipName(
-                                                                        IFileSpecAsEmbeddedData::Relationship(i)));
-    if (!isKnown)
+    if (reader.getRelationship(specification) == IFileSpecAsEmbeddedData::relationshipNone)
         complete(specification, "AFRelationship", IPDFName::create(factory, "Unspecified"));
     return !wasComplete;
 }

@@ -18,6 +18,8 @@ shared_ptr<DIZ::IFileSpec> readFileSpec(DIZ::IEDLClassFactory* factory, const sh
 // Returns the holder itself if it names a file. Otherwise it searches the dictionaries under the keys for file names
 // (/UF, /F and so on), and returns the first that names a file, or null.
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve);
+// Returns the name in UTF-8, or an empty text. The dictionary may also be an action that holds the names itself.
+CEDLString readFileName(const IPDFDictionary& specification, const PDFResolver& resolve);
 // Returns null if no file is embedded. The file's name may be empty.
 shared_ptr<DIZ::IFileSpecAsEmbeddedData>
 readEmbeddedFile(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);

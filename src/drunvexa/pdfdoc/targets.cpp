@@ -156,12 +156,8 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
     } else if (type->getValue() == "Launch" || type->getValue() == "GoToR") {
         // A file that is named by a plain string has its names in the action itself.
         const auto specification = m_source->get<IPDFDictionary>(action, "F");
-        const IPDFDictionary& file = specification ? *specification : action;
-        CEDLString name = readText(m_source->get(file, "UF"));
-        // Writers put UTF-8 here as well as what a text string may hold.
-        if (const auto plain = m_source->get<IPDFString>(file, "F"); name.empty() && plain)
-            name = dizIsValidUtf8(plain->getValue()) ? plain->getValue() : readText(plain);
-        uri = getLaunchURI(name);
+        uri = getLaunchURI(readFileName(specification ? *specification : action,
+                                        [this](const auto& object) { return m_source->resolve(object); }));
     }
     if (uri.empty())
         return nullptr;

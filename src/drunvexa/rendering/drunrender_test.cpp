@@ -10,6 +10,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
@@ -275,6 +276,38 @@ TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
         EXPECT_GT(planes[alternate[3] > 0 ? 6 : 2], 200);
         for (size_t plane = 0; plane < planes.size(); plane += 2)
             EXPECT_EQ(planes[plane], planes[plane + 1]) << plane / 2;
+    }
+}
+
+// A scanner's profile leads out of its space, but no colour can be converted to it.
+TEST_F(Renderer, groupsWithAOneWayProfileBlendInTheDeviceSpace) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    const shared_ptr<IDOMColorSpace> oneWay =
+        IDOMColorSpaceICCBased::create(factory, createWhiteInkProfile(factory, cmsSigAToB0Tag));
+    enum ePlace { ofPage, ofMarks, ofMask };
+    const auto draw = [&](ePlace place, const shared_ptr<IDOMColorSpace>& space) {
+        page = IDOMFixedPage::create(factory, 12, 6);
+        fill({0, 0, 12, 6}, IDOMColorSpaceDeviceRGB::create(factory), {0, 0.5F, 1}, 0.75F);
+        const shared_ptr<IDOMNode> mark = page->getFirstChild();
+        const auto group = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, place == ofMarks ? 0.75F : 1,
+                                                         nullptr, eBlendNormal, space, true, false);
+        if (place == ofPage) {
+            page->setPageGroup(group);
+        } else if (place == ofMarks) {
+            group->appendChild(page->extractChild(mark));
+            page->appendChild(group);
+        } else {
+            group->appendChild(mark->cloneNode(factory));
+            dynamicCast<IDOMPathNode>(mark)->setOpacityMask(
+                IDOMSoftMaskBrush::create(factory, group, IDOMSoftMaskBrush::eLuminosity));
+        }
+        return renderPixels(IDOMColorSpaceDeviceRGB::create(factory), {0, 0, 12, 6}, 1, 1);
+    };
+    for (const ePlace place : {ofPage, ofMarks, ofMask}) {
+        const std::vector<uint8_t> expected = draw(place, cmyk);
+        EXPECT_LT(expected[0], 240) << place;
+        EXPECT_EQ(draw(place, oneWay), expected) << place;
     }
 }
 

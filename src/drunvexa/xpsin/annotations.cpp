@@ -1,6 +1,7 @@
 // The elements of the annotations part.
 #include "drunvexa/xpsin/annotations.h"
 
+#include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include "common/support/base64.h"
@@ -100,7 +101,8 @@ struct Reading {
         files->put("F", storage().addObject(stream));
         file->put("Type", makeName("Filespec"));
         file->put("F", IPDFString::create(findFileName(name)));
-        file->put("UF", IPDFString::createTextString(findFileName(name)));
+        const auto resolve = [this](const Object& any) { return storage().resolve(any); };
+        file->put("UF", IPDFString::createTextString(readFileName(*file, resolve)));
         file->put("EF", files);
         for (const char* key : {"UF", "Desc", "AFRelationship"})
             if (const Object detail = details.get(key))

@@ -2,6 +2,7 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
+#include "drunvexa/stringconversion.h"
 #include "drunvexa/xpsout/resources.h"
 
 #include "common/support/base64.h"
@@ -68,8 +69,7 @@ shared_ptr<IInputStream> makeWavFile(const CPDFDocumentStorage& storage, IPDFStr
 } // namespace
 
 CEDLString getPDFNameText(const CEDLString& name) {
-    CEDLU32String characters;
-    return dizUtf8ToUtf32(name, characters) ? name : readText(IPDFString::create(name));
+    return U16StringToU8String(EncodedStringToU16String(name, eEncodingPDFText));
 }
 
 CMetadataSerializer::CMetadataSerializer(CXMLWriter& xml, const shared_ptr<CPDFDocumentStorage>& storage,

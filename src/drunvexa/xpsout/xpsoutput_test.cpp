@@ -462,7 +462,8 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         {10, "<</Subtype/Link/Rect[9 9 36 18]/QuadPoints[9 9 36 9 36 18 9 18]/Dest[3 0 R/Fit]>>"},
         {11, "<</Subtype/Text/Rect[36 72 72 144]/Contents(&<\"\\351)/RC 23 0 R/Popup 12 0 R/AP<</N 20 0 R>>>>"},
         {12, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 11 0 R>>"},
-        {13, "<</Subtype/FileAttachment/Rect[0 36 9 45]/FS<</Type/Filespec/F(a b/&c.)/Desc(text)/EF<</F 21 0 R>>>>>>"},
+        {13,
+         "<</Subtype/FileAttachment/Rect[0 36 9 45]/FS<</Type/Filespec/F(a b/&\\351.)/Desc(text)/EF<</F 21 0 R>>>>>>"},
         {14, "<</Subtype/Widget/Rect[0 108 18 144]/Parent 15 0 R/F 2/AP<</N 20 0 R>>>>"},
         {15, "<</FT/Tx/T(name)/V(value)/Kids[14 0 R]>>"},
         {16, "<</Subtype/Sound/Rect[0 0 9 9]/F 2/Sound 22 0 R>>"},
@@ -476,7 +477,7 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     EXPECT_EQ(flattened.at(70, 20), 0xffffffu);
     EXPECT_EQ(flattened.at(10, 40), 0xffffffu); // hidden
 
-    EXPECT_PRED_FORMAT2(testing::IsSubstring, "-a%20b_%26c_\"",
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "-a%20b_%26%C3%A9_\"",
                         getPart(write(source, {{"generateannotations", "true"}}),
                                 CEDLString(xpsAnnotationsFolder) + "annotations_1.xml"));
     EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "text/a b",
@@ -514,7 +515,7 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         CEDLString attached;
         IInputStream::readAllToString(dynamicCast<IInputStream>(file->getStream()), attached);
         EXPECT_EQ(attached, "attached");
-        EXPECT_EQ(file->getFileName(), "a b/&c.");
+        EXPECT_EQ(file->getFileName(), "a b/&\u00e9.");
         EXPECT_EQ(file->getDescription(), "text");
         EXPECT_EQ(file->getModDate(), "D:2020");
 
@@ -666,6 +667,11 @@ TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
                         "<Field name='NM' type='b64string' value='d'>w\n==</Field>"
                         "<Field name='Kids' type='array'><Field type='string' value='w'/></Field></Annotation>"),
               1u);
+    package.parts["/attachment1-%E9.xml"] = "named in another encoding than UTF-8";
+    EXPECT_EQ(countWith(square +
+                        "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "
+                        "value='pack://application:,,,/attachment1-%E9.xml'/></Annotation>"),
+              2u);
     CEDLString deep;
     for (int i = 0; i < 10'000; ++i)
         deep += "<Field type='array'>";

@@ -689,15 +689,6 @@ rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int3
 
 // ----- the levels of one colour
 
-int32_t cie_rendered_components(rip_context* ctx) {
-    profile_query xyz{0, 0, -1};
-    if (failed(dev_control(ctx, control::xyz_profile, &xyz)) || xyz.index > 0)
-        return 3;
-    const ps_value dict = ctx->gs->colour_rendering;
-    const ps_object* known = ps_is_dict(dict) ? dict.as<ps_dict>()->represents : nullptr;
-    return known && known->type == type_crd ? static_cast<const cie_rendering*>(known)->data->components() : 3;
-}
-
 namespace {
 
 // Goes on when the procedures have been sampled.

@@ -18,8 +18,6 @@ rip_status cie_check_space(rip_context* ctx, ps_value space, int code);
 // run first.
 rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<const float> values, int code,
                              ps_value space, bool overprint, bool overprint_mode);
-// Returns how many levels such a colour gets: 4 when the rendering dictionary leads to CMYK inks, and otherwise 3.
-int32_t cie_rendered_components(rip_context* ctx);
 // Fills `ranges` with the minimum and the maximum of each component that the colour has, after an Indexed space's
 // lookup. They are 0 and 1 but for CIE-based spaces.
 void colour_component_ranges(rip_context* ctx, const colour_record& colour, std::span<float> ranges);

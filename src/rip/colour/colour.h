@@ -101,7 +101,8 @@ struct colour_record {
     float values[4];                          // the components as they were set, or a Separation's tint
     uint8_t dn_not_rendered;                  // Some colorant has no plate, so the alternate space is used.
     uint8_t dn_borrowed;                      // The block below belongs to another record.
-    uint8_t reserved[2];
+    uint8_t family;                           // cspace_gray, cspace_rgb or cspace_cmyk, as `levels` are
+    uint8_t reserved;
     // These arrays have dn_count entries each. They lie in one block of memory, which starts at dn_names.
     uint16_t* dn_levels_out; // the levels after the colorants' transfer functions
     uint16_t* dn_levels;
@@ -171,6 +172,8 @@ rip_status colour_set_values(rip_context* ctx, colour_record& colour, std::span<
                              bool overprint_mode);
 rip_status colour_derive_levels(rip_context* ctx, colour_record& colour, uint32_t kind, bool overprint,
                                 bool overprint_mode);
+// Derives a colour anew from the levels that it has, because something on their way to the devices has changed.
+rip_status colour_derive_again(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 // Call this when a transfer function, black generation or undercolour removal has changed. It rebuilds what follows
 // from them and gives the current colour to the device chain again.
 rip_status colour_chain_setup(rip_context* ctx);

@@ -1,6 +1,5 @@
 #include "rip/colour/planes.h"
 
-#include "rip/colour/cie.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
@@ -530,7 +529,7 @@ void colour_derive_from_tables(rip_context* ctx, colour_record& c) {
         derive(c, &ink, c.colorant, model_devicen, c.sep_level);
     }
     colour_record plain{};
-    plain.flags = c.flags & cspace_cie ? static_cast<uint32_t>(cie_rendered_components(ctx)) : c.flags & cspace_ncomps;
+    plain.flags = c.family;
     uint8_t sample[4];
     for (size_t i = 0; i < std::size(sample); ++i)
         sample[i] = static_cast<uint8_t>(plain.flags == cspace_cmyk ? 255 - byte_of_level(c.levels[i])

@@ -299,10 +299,11 @@ rip_status colour_announce(rip_context* ctx, const colour_record& colour) {
 rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kind, bool overprint,
                                 bool overprint_mode) {
     const gstate* gs = ctx->gs;
+    const uint32_t family = kind & cspace_ncomps;
+    c.family = static_cast<uint8_t>(family);
     if (!gs->process_models)
         return rip_status::ok;
     const bool trivial = gs->state_flags & state_default_transfer;
-    const uint32_t family = kind & cspace_ncomps;
     const int black = derive(gs, c, family, !trivial && !(kind & colour_derive_only));
     if (kind & colour_derive_only)
         return rip_status::ok;
@@ -327,6 +328,10 @@ rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kin
             only_black || (family == cspace_gray && !(c.colorant == "All"_n));
     }
     return status;
+}
+
+rip_status colour_derive_again(rip_context* ctx, colour_record& c, bool overprint, bool overprint_mode) {
+    return colour_derive_levels(ctx, c, c.family, overprint, overprint_mode);
 }
 
 rip_status colour_push_separated(rip_context* ctx, colour_record& c) {
@@ -406,7 +411,7 @@ rip_status colour_chain_setup(rip_context* ctx) {
         return halftone_transfer_for_colorant(*gs, name) != ps_no_value;
     });
     const auto derive_again = [ctx, gs] {
-        return colour_derive_levels(ctx, gs->colour, gs->colour.flags, gs->overprint(), gs->overprint_mode());
+        return colour_derive_again(ctx, gs->colour, gs->overprint(), gs->overprint_mode());
     };
     if (!moves) {
         const rip_status status = derive_again(), told = dev_fwd_slot3_current(ctx, reason_setup);

@@ -178,7 +178,7 @@ rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode) {
     }
     // The levels of the inks that were left alone have to be found again, through their transfer functions.
     RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
-    return colour_derive_levels(ctx, gs->colour, gs->colour.flags, overprint, mode);
+    return colour_derive_again(ctx, gs->colour, overprint, mode);
 }
 
 namespace {

@@ -685,10 +685,17 @@ bool stroker::dashed(const piece& p) {
         snapped_away.clear();
         if (pieces.empty())
             point = from;
-        const bool whole = from == p.from && to == p.to;
-        const bool continues = p.continues && !pieces.empty();
-        piece part = whole ? p : straight_piece(from, to, from, to, continues);
-        part.continues = continues;
+        piece part = straight_piece(from, to, from, to, p.continues && !pieces.empty());
+        if (from == p.from) {
+            part.raw_from = p.raw_from;
+            part.start = p.start;
+            part.raw_start = p.raw_start;
+        }
+        if (to == p.to) {
+            part.raw_to = p.raw_to;
+            part.end = p.end;
+            part.raw_end = p.raw_end;
+        }
         return add(part);
     };
     const vec delta = p.to - p.from;

@@ -168,6 +168,19 @@ TEST_F(Stroke, aMiterFollowsTheTangentOfACurve) {
     }
 }
 
+// Dashes begin and end within the last straight piece of a curve, and have its corners all the same.
+TEST_F(Stroke, theMiterOfADashFollowsTheTangentOfACurve) {
+    style(8, line_cap::butt, line_join::miter);
+    for (const float flatness : {0.1F, 1.0F, 3.0F}) {
+        dashes({20, 20}, 28);
+        ctx->gs->flatness = flatness;
+        EXPECT_EQ(paint("m 29 19 l 58 19 c 58 24 29 24 34 28 h", 70, 70).find('#') / 71, 26U) << flatness;
+        const std::string painted = paint("m 60 30 c 40 30 20 31 10 20 c 20 31 30 40 60 50", 70, 70);
+        for (size_t row = 0; row < 70; ++row)
+            EXPECT_EQ(painted.substr(row * 71, 7), ".......") << flatness << "\n" << painted;
+    }
+}
+
 // Coarse pieces of the two flat curves lie on one line, which would be too sharp for a miter.
 TEST_F(Stroke, flatteningCutsNoMiterOff) {
     style(8, line_cap::butt, line_join::miter);

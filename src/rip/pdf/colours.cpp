@@ -2,7 +2,6 @@
 //
 // Content keeps a fill and a stroke colour of its own. Only when something is painted does one of them become the
 // current colour, so that the device chain hears of colours that are used.
-#include "rip/colour/cie.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -32,13 +31,9 @@ bool pdf_colours_differ(const colour_record& a, const colour_record& b) {
 
 rip_status pdf_colour_derive_again(rip_context* ctx, const pdf_gstate& gs, pdf_colour& paint) {
     // An uncoloured pattern has a colour beneath it, and any other none.
-    uint32_t beneath = paint.colour.flags & ~uint32_t{cspace_pattern};
-    if (paint.colour.is_pattern() && !(beneath & cspace_ncomps))
+    if (paint.colour.is_pattern() && !(paint.colour.flags & cspace_ncomps))
         return rip_status::ok;
-    // The levels of a CIE-based colour are what it was rendered to, and those may be more than its own components.
-    if (beneath & cspace_cie)
-        beneath = (beneath & ~uint32_t{cspace_ncomps}) | static_cast<uint32_t>(cie_rendered_components(ctx));
-    return colour_derive_levels(ctx, paint.colour, beneath, paint.overprint, gs.overprint_mode);
+    return colour_derive_again(ctx, paint.colour, paint.overprint, gs.overprint_mode);
 }
 
 static bool same_overprint(const gstate& gs, const pdf_gstate& own, const pdf_colour& paint) {

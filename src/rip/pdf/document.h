@@ -272,6 +272,9 @@ rip_status pdf_xref_rebuild(rip_context* ctx, ps_file* file, pdf_xref_result& re
 // Reads the text of classic entries around `number`.
 rip_status pdf_xref_load_block(rip_context* ctx, pdf_document* doc, int32_t number);
 
+bool pdf_is_encryption(const ps_dict* dict);
+// Returns a new reference to the encryption dictionary that the trailer refers to, or ps_no_value.
+ps_value pdf_encryption_of(rip_context* ctx, pdf_document* doc, const ps_dict* trailer);
 // Fills the record and calls the security handler. If `encrypt` is null or missing, it succeeds without a handler.
 rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value encrypt, ps_value id,
                               ps_value password, ps_value certificate);

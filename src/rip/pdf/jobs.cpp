@@ -167,7 +167,11 @@ private:
         if (!make_dict(doc.page_resources))
             return rip_status::VMerror;
         {
-            const ps_holder encrypt(ctx, get(doc, doc.trailer, "Encrypt"_n));
+            const ps_holder encrypt(ctx, pdf_encryption_of(ctx, &doc, doc.trailer.as<ps_dict>()));
+            // Repair may find the dictionary. Without it an encrypted file would be read as garbage.
+            if (ctx->params.repair_broken_pdf && !(doc.flags & pdf_repaired) &&
+                pdf_is_dangling(&doc, ps_dict_get(doc.trailer, "Encrypt"_n), encrypt.get()))
+                return rip_status::ioerror;
             const ps_holder id(ctx, get(doc, doc.trailer, "ID"_n));
             status = pdf_security_setup(ctx, doc.security, encrypt.get(), id.get(), password, certificate);
             if (failed(status))

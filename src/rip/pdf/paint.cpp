@@ -345,7 +345,8 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
         ps_pop(ctx);
         return rip_status::ok;
     }
-    if (pdf_is_clear(*state, pdf_paints::fill)) {
+    // A shading is nothing but colour, and a d1 glyph has none of its own.
+    if (state->flags & exec_captures_glyph || pdf_is_clear(*state, pdf_paints::fill)) {
         ps_pop(ctx);
         return rip_status::ok;
     }

@@ -44,7 +44,7 @@ public:
         doc->file = ps_ref(ps_value(file));
         doc->flags = pdf_repaired;
         doc->xref = result.table;
-        const ps_holder encrypt(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Encrypt"_n));
+        const ps_holder encrypt(ctx, pdf_encryption_of(ctx, doc, trailer.as<ps_dict>()));
         const ps_holder id(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "ID"_n));
         if (rip_status status = pdf_security_setup(ctx, doc->security, encrypt.get(), id.get(), password, certificate);
             failed(status))
@@ -176,7 +176,7 @@ private:
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
                     catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation)};
-                else if (is_encryption(dict))
+                else if (pdf_is_encryption(dict))
                     ps_replace(ctx, encryption,
                                pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
             }
@@ -197,11 +197,6 @@ private:
     static bool is_trailer(const ps_dict* dict) {
         return pdf_is_ref(ps_dict_get(dict, "Root"_n)) && ps_dict_get(dict, "Size"_n).is_number();
     }
-    static bool is_encryption(const ps_dict* dict) {
-        const auto has = [dict](ps_value key) { return ps_dict_get(dict, key) != ps_no_value; };
-        return ps_dict_get(dict, "Filter"_n).is_name() && ps_dict_get(dict, "V"_n).is_int() &&
-               ((has("O"_n) && has("U"_n)) || has("Recipients"_n) || has("CF"_n));
-    }
 
     // A dictionary outside the objects is one whose word `trailer` or whose object's header is damaged.
     void found_stray_dictionary(int64_t start) {
@@ -214,7 +209,7 @@ private:
         const auto* dict = found.get().as<ps_dict>();
         if (is_trailer(dict))
             found_trailer(ps_ref(found.get()));
-        else if (is_encryption(dict))
+        else if (pdf_is_encryption(dict))
             ps_replace(ctx, encryption, ps_ref(found.get()));
     }
 

@@ -8,6 +8,27 @@
 
 namespace rip {
 
+bool pdf_is_encryption(const ps_dict* dict) {
+    const auto has = [dict](ps_value key) { return ps_dict_get(dict, key) != ps_no_value; };
+    return ps_dict_get(dict, "Filter"_n).is_name() && ps_dict_get(dict, "V"_n).is_int() &&
+           ((has("O"_n) && has("U"_n)) || has("Recipients"_n) || has("CF"_n));
+}
+
+ps_value pdf_encryption_of(rip_context* ctx, pdf_document* doc, const ps_dict* trailer) {
+    if (ps_dict_get(trailer, "Encrypt"_n) != ps_no_value || !ctx->params.repair_broken_pdf)
+        return pdf_dict_get_resolved(ctx, doc, trailer, "Encrypt"_n);
+    // The key itself may be damaged. The objects behind other keys are left alone: they may need decryption.
+    for (const dict_entry& entry : *trailer) {
+        const bool is_known = !entry.used() || entry.key == "Root"_n || entry.key == "Info"_n || entry.key == "ID"_n;
+        if (is_known || !(pdf_is_ref(entry.value) || ps_is_dict(entry.value)))
+            continue;
+        ps_holder value(ctx, pdf_resolve(ctx, doc, entry.value, false));
+        if (ps_is_dict(value.get()) && pdf_is_encryption(value.get().as<ps_dict>()))
+            return value.release();
+    }
+    return ps_no_value;
+}
+
 rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value encrypt, ps_value id,
                               ps_value password, ps_value certificate) {
     if (encrypt == ps_no_value || encrypt.is_null())

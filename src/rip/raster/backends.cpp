@@ -324,9 +324,9 @@ rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string
             name += digits;
             page_used = true;
         } else if (kind == 's') {
-            if (info.plate) // Documents name their inks; that must not lead to another folder.
+            if (info.plate) // Documents name their inks; that must not lead to another folder or device.
                 for (const char letter : ps_name_chars(ctx, info.plate))
-                    name += letter == '/' ? '_' : letter;
+                    name += letter == '/' || letter == 0 || (letter == '%' && name.empty()) ? '_' : letter;
         } else {
             return rip_status::rangecheck;
         }

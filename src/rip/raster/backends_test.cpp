@@ -133,10 +133,14 @@ TEST_F(BackendTest, fileNamesComeFromPatterns) {
         if (c.name)
             EXPECT_EQ(name, c.name);
     }
-    std::string name;
-    const ps_value plate = ps_name_intern(ctx, "../Rose/2");
-    EXPECT_EQ(plane_file_name(ctx, {"plates/%s", 7, plate, 1, 1, 8, 72, 72}, name), rip_status::ok);
-    EXPECT_EQ(name, "plates/.._Rose_2") << "the file stays in its folder";
+    // The files stay in their folder.
+    for (const auto& [pattern, plate, file] :
+         {std::tuple{"plates/%s", "../Rose/2", "plates/.._Rose_2"}, {"%s", "%ram%Rose", "_ram%Rose"}}) {
+        std::string name;
+        EXPECT_EQ(plane_file_name(ctx, {pattern, 7, ps_name_intern(ctx, plate), 1, 1, 8, 72, 72}, name),
+                  rip_status::ok);
+        EXPECT_EQ(name, file);
+    }
 }
 
 } // namespace

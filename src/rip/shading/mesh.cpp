@@ -87,6 +87,9 @@ private:
         by_function = !shading.functions.empty();
         if (shading.data->values > max_values || maker.comps > max_values)
             return rip_status::limitcheck;
+        leave_out_empty_margins();
+        if (visible.x0 >= visible.x1 || visible.y0 >= visible.y1)
+            return rip_status::handled;
         values = by_function ? 1 : maker.comps;
         if (by_function) {
             // The parameter runs over the functions' common domain.
@@ -97,7 +100,6 @@ private:
             if (const rip_status status = indexed_lookup_read(ctx, shading.colour, lookup); status != rip_status::ok)
                 return status;
         }
-        leave_out_empty_margins();
         const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size() + mask_bytes();
         strip_rows = static_cast<int32_t>(std::clamp<size_t>((size_t{8} << 20) / std::max<size_t>(row, 1), 1, 4096));
         return rip_status::ok;
@@ -109,11 +111,8 @@ private:
         measured = &marks;
         const rip_status status = draw_mesh();
         measured = nullptr;
-        if (failed(status)) // The strips tell of it again.
-            return;
-        const pixel_box reached = shading_reach(visible, marks);
-        const bool is_empty = reached.x0 >= reached.x1 || reached.y0 >= reached.y1;
-        visible = is_empty ? pixel_box{visible.x0, visible.x0 + 1, visible.y0, visible.y0 + 1} : reached;
+        if (!failed(status)) // The strips tell of it again.
+            visible = shading_reach(visible, marks);
     }
 
     size_t mask_bytes() const { return static_cast<size_t>(visible.x1 - visible.x0) / 8 + 1; }

@@ -141,10 +141,11 @@ rip_status shading_rows::send_row() {
 
 rip_status shading_rows::run() {
     if (at == stage::begin) {
-        if (const rip_status status = prepare(); status != rip_status::ok)
-            return status;
-        at = stage::rows;
-        const rip_status status = begin_image();
+        rip_status status = prepare();
+        if (status == rip_status::ok) {
+            at = stage::rows;
+            status = begin_image();
+        }
         if (status == rip_status::handled) {
             at = stage::finished;
             return rip_status::ok;

@@ -54,7 +54,8 @@ public:
     rip_status run(); // After `again` a device has pushed a frame, and this is called once more after it.
 
 protected:
-    // This comes before the first row. It is called once more after `again`.
+    // This comes before the first row. It is called once more after `again`, and answers `handled` if there is nothing
+    // to paint.
     virtual rip_status prepare() { return rip_status::ok; }
     // Fills the pixels of device row y from visible.x0 to visible.x1, and sets their bits in `mask`, which comes clear.
     virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;

@@ -75,12 +75,8 @@ rip_status write_page_file(xlat_job& job, const xlat_page& page, const xlat_uses
     if (page.plate && place.file_pattern.find("%s") == std::string::npos) // Only the number tells the plates apart.
         place.page = job.options.first_page + job.plates_ended;
     job.plates_ended += page.plate != nullptr;
-    if (page.plate) { // A colorant's name must not lead to another folder or device.
-        std::string plate = page.plate->name;
-        std::ranges::replace_if(
-            plate, [](char c) { return c == '/' || c == '\\' || c == '%' || c == '.' || c == 0; }, '_');
-        place.plate = ps_name_intern(job.ctx, plate);
-    }
+    if (page.plate)
+        place.plate = ps_name_intern(job.ctx, page.plate->name);
     std::string name;
     RETURN_IF_FAILED(place.plate.is_error() ? place.plate.status() : plane_file_name(job.ctx, place, name));
     const std::string prefix = job.options.eps ? job.options.eps_directory.value_or("") : "";

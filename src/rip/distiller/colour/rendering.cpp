@@ -149,11 +149,14 @@ rip_status rendering_store::capture_entries(const rendering_source& from, dist_d
 }
 
 rip_status rendering_store::sample_transfers(rendering_result& result) {
+    const std::array<ps_value, 4>& transfer = result.source.transfer;
+    const std::array<ps_value, 4> in_force = halftone_transfers_in_force(*state.ctx->gs);
     dist_applied_transfer tables;
     bool changes = false;
     for (size_t i = 0; i < tables.lights.size(); ++i) {
         dist_sampled_function table{{{0, 1}}, {{0, 1}}};
-        RETURN_UNLESS_OK(sample_procedure(state, result.source.transfer[i], table));
+        // They differ where a halftone that is written has its own function. That one counts alone.
+        RETURN_UNLESS_OK(sample_procedure(state, transfer[i] == in_force[i] ? transfer[i] : ps_no_value, table));
         std::ranges::copy(table.samples, tables.lights[i].begin());
         changes |= !is_identity(table.samples);
     }

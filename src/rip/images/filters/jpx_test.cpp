@@ -235,10 +235,19 @@ TEST_F(OpenJPEG, tilesMayBeginBetweenTwoSamplesOfAComponent) {
     const auto image = [&](const char* tiles) {
         return decoded(packed_planes(samples, "-mct 0" + std::string(tiles), "8,6,3,8,u@1x1:2x2:2x2"));
     };
-    const bytes whole = image("");
+    const auto opacity = [&](const char* tiles) {
+        bytes mask;
+        decoded(packed_planes(samples.substr(0, 8 * 6 + 4 * 3), "-mct 0" + std::string(tiles), "8,6,2,8,u@1x1:2x2"),
+                nullptr, 0, &mask);
+        return mask;
+    };
+    const bytes whole = image(""), whole_mask = opacity("");
     EXPECT_EQ(whole.size(), 3U * 8 * 6);
-    for (const char* tiles : {" -t 3,8", " -t 8,3", " -t 3,3", " -t 1,1"})
+    EXPECT_EQ(whole_mask.size(), 8U * 6);
+    for (const char* tiles : {" -t 3,8", " -t 8,3", " -t 3,3", " -t 1,1"}) {
         EXPECT_EQ(image(tiles), whole) << tiles;
+        EXPECT_EQ(opacity(tiles), whole_mask) << tiles;
+    }
     // When all components are as coarse, so is the image, and every other of these tiles has no pixel.
     bytes coarse = packed_planes(std::string(size_t{3 * 8 * 6}, 'x'), "-mct 0 -t 8,1", "8,6,3,8,u");
     const uint8_t size_marker[] = {0xff, 0x51};

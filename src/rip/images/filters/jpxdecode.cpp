@@ -248,8 +248,8 @@ private:
                     const size_t at = static_cast<size_t>(y - top) * width + static_cast<size_t>(x - whole.x0);
                     put(rows.data() + at * pixel + c * sample_bytes, value, channels[c]);
                 });
-                if (const jpx_component coarse = component(from); coarse.dx > 1 || coarse.dy > 1)
-                    repeat_neighbours(strip, tile.area(from), coarse, c);
+                repeat_neighbours(strip, tile.area(from), component(from), rows.data() + c * sample_bytes, pixel,
+                                  last_row.empty() ? nullptr : last_row.data() + c * sample_bytes);
             }
             if (!in_parts)
                 tiles.clear();
@@ -267,21 +267,22 @@ private:
     }
 
     // A sample of a coarse component covers several pixels. Where a tile begins between two of its samples, the first
-    // pixels show that of the tile beside or above it.
-    void repeat_neighbours(const jpx_rect& strip, const jpx_rect& samples, const jpx_component& coarse,
-                           size_t channel) {
+    // pixels show that of the tile beside or above it. `line` is the channel's first sample in the strip's first row,
+    // across the whole image, and `above` that in the row before, if there is one.
+    void repeat_neighbours(const jpx_rect& strip, const jpx_rect& samples, const jpx_component& coarse, uint8_t* line,
+                           size_t pixel, const uint8_t* above) const {
+        if (coarse.dx == 1 && coarse.dy == 1)
+            return;
         const auto first_pixel = [](int32_t sample, int step, int32_t end) {
             return static_cast<int32_t>(std::min<int64_t>(int64_t{sample} * step, end));
         };
         const int32_t first_x = first_pixel(samples.x0, coarse.dx, strip.x1), left = image_area().x0;
         const int32_t first_y = first_pixel(samples.y0, coarse.dy, strip.y1);
-        const size_t pixel = colours() * sample_bytes, row = static_cast<size_t>(image_area().width()) * pixel;
-        uint8_t* line = rows.data();
-        const uint8_t* above = last_row.empty() ? nullptr : last_row.data();
+        const size_t row = static_cast<size_t>(image_area().width()) * pixel;
         for (int32_t y = strip.y0; y < strip.y1; ++y, above = line, line += row) {
             const bool is_above = above && y < first_y;
             for (int32_t x = strip.x0; x < (is_above ? strip.x1 : first_x); ++x) {
-                const size_t at = static_cast<size_t>(x - left) * pixel + channel * sample_bytes;
+                const size_t at = static_cast<size_t>(x - left) * pixel;
                 if (is_above)
                     std::copy_n(above + at, sample_bytes, line + at);
                 else if (x > left)
@@ -433,6 +434,10 @@ private:
                     const size_t at = static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0);
                     put(samples->bytes + at * sample_bytes, value, mask);
                 });
+                const size_t row = width * sample_bytes;
+                uint8_t* const line = samples->bytes + static_cast<size_t>(strip.y0 - whole.y0) * row;
+                repeat_neighbours(strip, tile.area(from), component(from), line, sample_bytes,
+                                  strip.y0 > whole.y0 ? line - row : nullptr);
             }
         }
         make.put(dict, "Subtype"_n, "Image"_n);
