@@ -216,7 +216,10 @@ TEST(Library, cornersOfTheKernel) {
           "invalidrestore"},
          {"{ << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function 5 >> shfill } fails "
           "$error /errorinfo get 0 get =",
-          "typecheck Function"}},
+          "typecheck Function"},
+         {"{ << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function << /FunctionType 0 /Size [2] "
+          "/Domain [0 1] /Range [0 1] /BitsPerSample 8 /DataSource (a) >> >> shfill } fails",
+          "ioerror"}},
         "/fails { stopped { $error /errorname get = } if clear } def");
 }
 

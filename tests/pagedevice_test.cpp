@@ -588,6 +588,16 @@ TEST_F(PageDevice, GrayMarksPaintOnlyBlackUnderInvertingTransferFunctions) {
     }
 }
 
+TEST_F(PageDevice, PaperErasedUnderAnInvertingTransferFunctionLooksAsIfFilledWithWhite) {
+    const std::string inverted = "{ 1 exch sub } settransfer ";
+    for (const char* white : {"erasepage ", "1 setgray 0 0 8 4 rectfill "}) {
+        EXPECT_EQ(run(device("fileband;bits=32;format=vexaraw") + inverted + white + "showpage"), "");
+        EXPECT_EQ(file("All").substr(rawHeader, 4), "\xFF\0\0\0"s) << white;
+        EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + white + "showpage"), "");
+        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........########") << white;
+    }
+}
+
 TEST_F(PageDevice, ListedInksHaveTheirPlatesAlsoWhenTheyAreCalledLikeLights) {
     for (const char* mark : {"0.6 setcolor 0 0 8 4 rectfill ",
                              "8 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /ImageMatrix matrix "
@@ -649,6 +659,47 @@ TEST_F(PageDevice, LaterErrorsDontTellOfARefusedRequest) {
     EXPECT_EQ(run("/info { stopped clear $error /errorinfo get == } def "
                   "{ << /OutputDevice (nosuch) >> setpagedevice } info { 1 (a) add } info"),
               "[ /OutputDevice (nosuch) ] \n-null- \n");
+}
+
+// A host may ask for the pixels in its own memory. They are those that other pages of this depth have in their files,
+// except that single bits count light there, and ink in files.
+TEST_F(PageDevice, PixelsInMemoryOfTheHostAreThoseOfFiles) {
+    constexpr size_t width = 40, height = 300;
+    const std::string size = ";dpi=72;width=40p;height=300p;bits=";
+    const std::string art =
+        " 0 0.3 1 setrgbcolor 3 3 30 290 rectfill 0 1 0.2 0 setcmykcolor 20 100 moveto 40 300 lineto 40 0 lineto fill "
+        "0.5 setgray 0 150 9 60 rectfill 0 setgray 0 299 1 1 rectfill showpage";
+    const struct {
+        size_t bits, pixelStride;
+        bool reversed;
+    } cases[] = {{1, 1, false}, {8, 1, false},  {8, 3, false}, {24, 3, false}, {24, 3, true},
+                 {24, 4, true}, {32, 4, false}, {32, 4, true}, {32, 5, false}};
+    for (const auto& c : cases) {
+        const size_t components = std::max<size_t>(c.bits / 8, 1), row = width * c.bits / 8;
+        const size_t stride = width * c.pixelStride + 7;
+        std::vector<uint8_t> memory(stride * height, 0x5A);
+        char buffer[40];
+        snprintf(buffer, sizeof buffer, ";buffer=%p", static_cast<void*>(memory.data()));
+        EXPECT_EQ(run("<< /OutputDevice (filebanddirect" + size + std::to_string(c.bits) + buffer +
+                      ";stride=" + std::to_string(stride) + ";pixelstride=" + std::to_string(c.pixelStride) +
+                      (c.reversed ? ";reversecomponents=1" : "") + ") >> setpagedevice" + art +
+                      " << /OutputDevice (fileband;format=vexaraw;filename=%%ram%%page" + size +
+                      std::to_string(c.bits) + ") >> setpagedevice" + art),
+                  "");
+        const std::string wanted = instance.readFile("%ram%page");
+        ASSERT_EQ(wanted.size(), rawHeader + row * height) << c.bits;
+        size_t wrong = 0;
+        for (size_t y = 0; y < height; ++y)
+            for (size_t i = 0; i < row; ++i) {
+                const size_t component = i % components;
+                const size_t at =
+                    i / components * c.pixelStride + (c.reversed ? components - 1 - component : component);
+                const uint8_t flip = c.bits == 1 ? 0xFF : 0;
+                wrong += (memory[y * stride + at] ^ flip) != static_cast<uint8_t>(wanted[rawHeader + y * row + i]);
+            }
+        EXPECT_EQ(wrong, 0U) << c.bits << ' ' << c.pixelStride << ' ' << c.reversed;
+        EXPECT_EQ(memory[stride - 1], 0x5A) << "what follows a row is the host's";
+    }
 }
 
 TEST_F(PageDevice, StrangersCannotNameMemory) {

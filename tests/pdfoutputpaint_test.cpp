@@ -195,6 +195,12 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
               grayRamp + inverse + " 5 0 R] >> >>",
           {stream("/FunctionType 4 /Domain [0 1] /Range [0 1]", "{ dup mul }")}},
          {"/AntiAlias true", "/FunctionType 4", "/C0 [ 1 ] /C1 [ 0 ]"}},
+        {"a ring has its background within, too",
+         {"/Pattern cs /P scn 0 0 8 2 re f",
+          "/Pattern << /P << /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray /Coords [4 1 4 4 1 2] "
+          "/Background [0] /Function " +
+              grayRamp + " >> >> >>"},
+         {"/Background [ 0 ]"}},
         {"two spots stay two, and overprint",
          {"/A gs /X cs 1 scn 0 0 4 2 re f /Y cs 1 scn 4 0 4 2 re f",
           "/ExtGState << /A << /op true /OPM 1 >> >> /ColorSpace << /X [/Separation /Gold /DeviceGray " + grayRamp +

@@ -104,8 +104,11 @@ shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory,
     const Point from = circles.getStartCenter(), to = circles.getEndCenter();
     const double distance = std::hypot(to.x - from.x, to.y - from.y);
     const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
+    bool beforeStart, afterEnd;
+    circles.getExtend(beforeStart, afterEnd);
+    // A background also shows in the inner circle, unless the shading goes on there.
     if (!(distance + circles.getEndRadius() < 0.999 * circles.getStartRadius()) ||
-        !colorSpacesEqual(background->getColorSpace(), space))
+        (!afterEnd && circles.getEndRadius() > 0) || !colorSpacesEqual(background->getColorSpace(), space))
         return nullptr;
     float start, end;
     circles.getDomain(start, end);
@@ -115,8 +118,6 @@ shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory,
         if (std::abs(outermost[i] - background->getComponentValue(i)) > 1e-4F)
             return nullptr;
     const shared_ptr<IDOMShadingPatternType3Brush> extended = cloneObject(circles, factory);
-    bool beforeStart, afterEnd;
-    circles.getExtend(beforeStart, afterEnd);
     extended->setExtend(true, afterEnd);
     extended->setBackground(nullptr);
     return extended;

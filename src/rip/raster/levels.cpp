@@ -70,6 +70,17 @@ uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name) {
     return level_full_light;
 }
 
+namespace {
+
+// Paper is erased with white, a gray colour: the functions of cyan, magenta and yellow don't apply to it.
+uint16_t erased_value(const rip_context* ctx, ps_value name) {
+    const int index = colorant_process_index(name);
+    const bool spared = index >= colorant_cyan && index <= colorant_yellow;
+    return spared ? level_full_light : colorant_value_by_name(ctx, name);
+}
+
+} // namespace
+
 uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     const gstate& gs = *ctx->gs;
     const colour_record& c = gs.colour;
@@ -78,7 +89,7 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     if (c.colorant == "All"_n)
         return c.sep_level;
     if (gs.erasing())
-        return colorant_value_by_name(ctx, name);
+        return erased_value(ctx, name);
 
     const bool process_plane = k >= 0 && k < process_colorant_count;
     const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
@@ -160,11 +171,14 @@ template<class Channel> struct pixel_channels {
         const bool merging = gs.paint_flags & paint_merge;
         for (int i = 0; merging && i < 4; ++i)
             merged[i] = c.flags & colour_cyan_untouched << i;
-        if (gs.erasing() || c.flags & (cspace_separation | cspace_devicen))
+        if (gs.erasing()) {
+            for (int i = 0; i < 4; ++i)
+                values[i] = unit(erased_value(ctx, process_colorant_names[colorant_cyan + i]));
+            return true;
+        }
+        if (c.flags & (cspace_separation | cspace_devicen))
             for (int i = 0; i < 4; ++i)
                 values[i] = unit(colorant_value_by_name(ctx, process_colorant_names[colorant_cyan + i]));
-        if (gs.erasing())
-            return true;
         if (c.flags & cspace_devicen && !c.dn_not_rendered) {
             take_devicen(gs, colorant_cyan, 4, false);
             return true;

@@ -45,19 +45,20 @@ rip_status read_functions(rip_context* ctx, const ps_dict* dict, shading_record&
     const int inputs = s.type == 1 ? 2 : 1;
     const auto take = [&](ps_value source, int outputs) {
         std::shared_ptr<const function> made;
-        if (failed(function_create(ctx, source, made)) || made->inputs() != inputs || made->outputs != outputs)
-            return false;
+        if (const rip_status status = function_create(ctx, source, made); failed(status))
+            return given.wrong(status);
+        if (made->inputs() != inputs || made->outputs != outputs)
+            return given.wrong();
         s.functions.push_back(std::move(made));
-        return true;
+        return rip_status::ok;
     };
     if (!ps_is_array(given.value))
-        return take(given.value, s.ncomps) ? rip_status::ok : given.wrong();
+        return take(given.value, s.ncomps);
     const auto* all = given.value.as<ps_array>();
     if (all->length != static_cast<uint32_t>(s.ncomps))
         return given.wrong();
     for (const ps_value one : *all)
-        if (!take(one, 1))
-            return given.wrong();
+        RETURN_IF_FAILED(take(one, 1));
     return rip_status::ok;
 }
 

@@ -57,6 +57,19 @@ std::unique_ptr<row_resampler> plan_downsampling(const xlat_canvas& canvas, cons
     return downsampler_new(method, std::exchange(grid, reduced), reduced.width, reduced.height);
 }
 
+// The engine paints shadings pixel by pixel. A job that asks for no page size has a medium of several square metres,
+// and may fill it with one shading.
+std::unique_ptr<row_resampler> limit_shading(const xlat_canvas& canvas, sample_grid& grid) {
+    constexpr double most_pixels = 32e6;
+    const double pixels = static_cast<double>(grid.width) * grid.height;
+    if (pixels <= most_pixels || !canvas.ctx->gs->device_chain->dev.is("@pattern"))
+        return nullptr;
+    const double factor = std::sqrt(pixels / most_pixels);
+    const auto reduce = [factor](int32_t size) { return std::max(static_cast<int32_t>(size / factor), 1); };
+    const sample_grid reduced = grid.resized(reduce(grid.width), reduce(grid.height));
+    return downsampler_new(downsample_method::subsample, std::exchange(grid, reduced), reduced.width, reduced.height);
+}
+
 xlat_row_layout layout_without_mask(const xlat_canvas& canvas, const xlat_sample_format& format) {
     constexpr int64_t worth_deltas = 4096;
     const bool takes_deltas = canvas.job.options.level == 1 && !canvas.is_captured() && format.bytes() > worth_deltas &&
@@ -255,6 +268,8 @@ public:
         } else if (!notices.rendered) {
             resampler =
                 plan_downsampling(canvas, placed.matrix, class_options(), !is_indexed() && !is_two_level(), grid);
+            if (!resampler)
+                resampler = limit_shading(canvas, grid);
         }
         for (xlat_writer& writer : canvas.writers)
             if (!writer.plate || !xlat_spares_plate(*conversion.to, *writer.plate, canvas.ctx->gs->overprint()))
