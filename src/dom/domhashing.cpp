@@ -12,6 +12,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/nodes/contentdetails.h"
@@ -243,7 +244,7 @@ private:
         try {
             bounds = form.getBounds(true, true);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return false;
         }

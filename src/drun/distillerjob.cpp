@@ -182,12 +182,12 @@ private:
     void send(std::string_view text) {
         if (m_record.pageRangeFinished)
             return;
-        rip::rip_feed(m_engine.getContext(), text.data(), text.size());
+        m_engine.send(text);
         throwFailure();
     }
 
     void finish() {
-        rip::rip_end_input(m_engine.getContext());
+        m_engine.endInput();
         throwFailure();
     }
 

@@ -2,6 +2,7 @@
 
 #include "drun/druninstance.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "rip/distiller/state.h"
 #include "rip/kernel/vm.h"
@@ -48,7 +49,7 @@ template<class F> rip_status callHandler(rip_context* ctx, F&& call) {
     try {
         return call(*getRecord(ctx).commentHandler);
     } catch (const std::exception& error) {
-        if (const auto* own = dynamic_cast<const IEDLError*>(&error); own && own->getErrorCode() == errPanic)
+        if (const auto* own = dynamic_cast<const IEDLError*>(&error); own && isFatal(*own))
             throw;
         rip::rip_printf(ctx, "%s\n", error.what());
         return rip_status::undefined;

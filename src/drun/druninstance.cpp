@@ -80,6 +80,15 @@ rip::fs_device layOver(const CEDLString& folder, const char* name) {
     return {.name = name, .mount = rip::emulated_mount, .parameter = folder.c_str(), .data = &builtIn};
 }
 
+// Callers go by the SDK's error, and drop the engine: it can't be used any more.
+template<class F> auto withMemory(F&& callEngine) {
+    try {
+        return callEngine();
+    } catch (const std::bad_alloc&) {
+        throwError(errOutOfMemory);
+    }
+}
+
 // The engine starts with the first instance and ends with the process.
 void startEngine() {
     static std::once_flag once;
@@ -95,8 +104,8 @@ CDrunInstance::CDrunInstance(const shared_ptr<ISession>& session)
     : m_session(session), m_files(session), m_fontFiles(session) {
     startEngine();
     m_context = rip::rip_instance_new(configureDrun, this);
-    if (!m_context)
-        throwExplained(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create child process!");
+    if (!m_context) // The engine can't reserve its memory.
+        throwExplained(errOutOfMemory, "DIZ::DrunProcessTracker::createNewProcess", "Could not create child process!");
 }
 
 CDrunInstance::~CDrunInstance() {
@@ -126,6 +135,14 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
     config.raster_memory = getRasterMemorySize;
 }
 
+void CDrunInstance::send(std::string_view text) {
+    withMemory([&] { rip::rip_feed(m_context, text.data(), text.size()); });
+}
+
+void CDrunInstance::endInput() {
+    withMemory([&] { rip::rip_end_input(m_context); });
+}
+
 void* CDrunInstance::getJob(rip::rip_context* ctx) { return instanceOf(ctx).m_start.job; }
 
 void CDrunInstance::startDrun(const CDrunStart& start) {
@@ -152,10 +169,10 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
     m_started = true;
     m_context->dom = start.pageContext;
     m_context->capture = start.hostRecord;
-    const bool starts = rip::rip_start(m_context, m_devices.data()) == 0;
+    const bool starts = withMemory([&] { return rip::rip_start(m_context, m_devices.data()) == 0; });
     if (!starts || failed(registerDOMOperators(m_context))) {
         m_running = false;
-        throwExplained(errUndefined, "DIZ::CDrunInstance::startDrun",
+        throwExplained(errOutOfMemory, "DIZ::CDrunInstance::startDrun",
                        starts ? "Could not initialise DIZ operators!" : "Could not start drun!");
     }
     runPostScript("");
@@ -165,7 +182,7 @@ void CDrunInstance::endJob() {
     if (!m_running)
         throwError(errUndefined);
     m_lastEngineError = 0;
-    rip::rip_end_input(m_context);
+    endInput();
     releaseFonts(m_context);
     if (m_start.hostRecord)
         DrunVexa::unregisterDOMDevices(m_context);
@@ -176,7 +193,7 @@ void CDrunInstance::endJob() {
 }
 
 void CDrunInstance::runPostScript(std::string_view text) {
-    rip::rip_feed(m_context, text.data(), text.size());
+    send(text);
     checkForErrors(false);
 }
 

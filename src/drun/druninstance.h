@@ -25,7 +25,7 @@ struct CDrunStart {
     CEDLString fontDirectory{}, resourceDirectory{};
 };
 
-// One thread at a time uses an instance. Drop it after an error of the engine (errRIP, errAborted).
+// One thread at a time uses an instance. Drop it after an error of the engine (errRIP), or one that isFatal.
 //
 // idle -> running   startDrun
 // running -> idle   endJob
@@ -42,6 +42,9 @@ public:
 
     // Runs the text. It must end with white space, or the scanner still waits for the rest of its last token.
     void runPostScript(std::string_view text);
+    // These two leave it to the caller to look for errors of the engine.
+    void send(std::string_view text);
+    void endInput();
     // Throws when the engine has given up the job. With strict, errors that the job itself dealt with count, too.
     void checkForErrors(bool strict);
     // Throws errAborted when the monitor has asked for it. The engine's state needn't tell of that: a program may catch

@@ -1,5 +1,6 @@
 #include "drun/edlfs.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "drun/druninstance.h"
@@ -22,7 +23,7 @@ template<class R, class F> R guarded(CEDLString& failure, R failed, F&& call) {
     try {
         return call();
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         failure = error.what();
     } catch (const std::exception& error) {
@@ -77,18 +78,18 @@ public:
     const char* failure_text() const override { return m_failure.empty() ? nullptr : m_failure.c_str(); }
 
 private:
+    // This never throws: the engine also writes when it closes the files of a job that is given up.
     template<class F> bool guardedWrite(F&& call) {
-        return guarded(m_failure, false, [&] {
-            try {
-                if (call())
-                    return true;
-                throwError(errWrite, "The data could not be written; the disk may be full");
-            } catch (...) {
-                if (m_writeFailure && !*m_writeFailure)
-                    *m_writeFailure = std::current_exception();
-                throw;
-            }
-        });
+        try {
+            if (call())
+                return true;
+            throwError(errWrite, "The data could not be written; the disk may be full");
+        } catch (const std::exception& error) {
+            if (m_writeFailure && !*m_writeFailure)
+                *m_writeFailure = std::current_exception();
+            m_failure = error.what();
+            return false;
+        }
     }
 
     shared_ptr<IInputStream> m_input;

@@ -3,6 +3,7 @@
 #include "drun/distillersettings.h"
 
 #include "controller/values/edlbuffer.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 
@@ -144,7 +145,9 @@ std::vector<uint8_t> CHostFonts::read_font(const std::string& name) {
             own > offsets && own + size <= std::ssize(bytes))
             std::copy_n(bytes.begin() + own, size, bytes.begin() + offsets);
         return bytes;
-    } catch (const IEDLError&) { // another font is taken
+    } catch (const IEDLError& error) { // another font is taken
+        if (isFatal(error))
+            throw;
         return {};
     }
 }

@@ -1,6 +1,7 @@
 #include "common/libcmm/complexcolor.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
@@ -60,7 +61,9 @@ private:
         try {
             if (image)
                 addSpace(image->getColorSpace(m_factory));
-        } catch (const IEDLError&) {
+        } catch (const IEDLError& error) {
+            if (isFatal(error))
+                throw;
             // An image that can't be read has no inks; drawing it tells what is wrong.
         }
     }

@@ -1,6 +1,7 @@
 #include "common/libfont/fontnames.h"
 
 #include "common/libfont/face.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
 
@@ -51,7 +52,7 @@ std::vector<CFontNames> readFontNames(const CEDLString& path) {
         try {
             all.push_back(readFontNames(face));
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             break;
         }

@@ -236,8 +236,8 @@ private:
     // The image is read as far as it is sound. readScanLine complains of the rows behind the damage.
     void readImage() {
         m_image.reset(static_cast<uint8_t*>(std::calloc(m_info.height, m_fileRowBytes)));
-        if (!m_image)
-            throwError(errOutOfMemory);
+        if (!m_image) // A small file can claim any size. That costs the picture and not the page.
+            throwError(errImageDecode, "The image is too large");
         std::vector<png_bytep> rows(m_info.height);
         for (uint32_t y = 0; y < m_info.height; ++y)
             rows[y] = m_image.get() + size_t(y) * m_fileRowBytes;

@@ -20,7 +20,7 @@ bool IEDLStream::tryOpen() {
         open();
         return true;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         return false;
     }

@@ -29,7 +29,7 @@ public:
     virtual void close() = 0;
     virtual int64_t tell() = 0;
 
-    // Opens the stream and returns false instead of throwing. Only errPanic is still thrown.
+    // Opens the stream and returns false instead of throwing. Fatal errors (see isFatal) are still thrown.
     bool tryOpen();
 };
 

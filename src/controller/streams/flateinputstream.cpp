@@ -44,7 +44,7 @@ public:
         m_inflater = {};
         if (inflateInit2(&m_inflater, m_params.raw ? -MAX_WBITS : MAX_WBITS) != Z_OK) {
             m_source->close();
-            throwError(errOpenForRead, "Failed to create flate context");
+            throwError(errOutOfMemory, "Failed to create flate context");
         }
         m_inflating = true;
         // Adding up a checksum takes time: that is worth it only when somebody hears of it.
@@ -122,6 +122,8 @@ private:
             if (status == Z_BUF_ERROR && m_params.ignoreChecksum && lacksOnlyChecksum())
                 status = Z_STREAM_END;
         } while (status == Z_OK && m_inflater.avail_out);
+        if (status == Z_MEM_ERROR)
+            throwError(errOutOfMemory);
         m_atEnd = status == Z_STREAM_END;
         m_failed = status != Z_OK && !m_atEnd; // Z_BUF_ERROR means that the source ended before the data did.
         int32_t delivered = count - int32_t(m_inflater.avail_out);

@@ -169,8 +169,8 @@ private:
     // Rows start at byte 1, behind the place of PNG's filter byte.
     Row makeRow() const {
         Row row(static_cast<uint8_t*>(std::calloc(size_t(m_rowBytes) + 1, 1)));
-        if (!row)
-            throwError(errOutOfMemory);
+        if (!row) // Damaged data can claim rows of any length.
+            throwError(errDeflate);
         return row;
     }
 

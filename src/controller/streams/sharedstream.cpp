@@ -1,6 +1,7 @@
 // Several readers share one source here, and each may run on a thread of its own. Each has its own position. The
 // arbitrator opens the source for the first of them, closes it after the last, and lets one read at a time.
 #include "controller/values/edlbuffer.h"
+#include "controller/attempt.h"
 #include "controller/edllock.h"
 #include "controller/streams/sourcestream.h"
 
@@ -42,7 +43,7 @@ public:
         try {
             return m_source->seek(position) && m_source->completeRead(buffer, count);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return false;
         }

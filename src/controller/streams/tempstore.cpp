@@ -36,7 +36,7 @@ TempBlocks::Block* TempBlocks::allocate() {
         if (!block->bytes) {
             std::lock_guard list(m_listLock);
             --m_inMemory;
-            return nullptr;
+            throwError(errOutOfMemory);
         }
     } else {
         // The new block takes over the memory of one that goes to the disk.

@@ -12,6 +12,8 @@ CZipOutputStream::CZipOutputStream(const CZipOutputStreamParams& params) : m_tar
     auto deflater = std::make_unique<z_stream>();
     int status = deflateInit2(deflater.get(), params.level, Z_DEFLATED, params.raw ? -MAX_WBITS : MAX_WBITS, 8,
                               Z_DEFAULT_STRATEGY);
+    if (status == Z_MEM_ERROR)
+        throwError(errOutOfMemory);
     if (status != Z_OK)
         throwError(errCompression, status);
     m_deflater = std::move(deflater);

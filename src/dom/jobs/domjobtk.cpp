@@ -4,6 +4,7 @@
 #include "dom/domrecord.h"
 #include "dom/domregister.h"
 
+#include "controller/attempt.h"
 #include "controller/text/textencoding.h"
 
 #include <atomic>
@@ -204,7 +205,7 @@ public:
         try {
             addNamespace(ns);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return nullptr;
         }

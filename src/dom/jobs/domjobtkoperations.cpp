@@ -4,6 +4,7 @@
 #include "dom/domclassid.h"
 
 #include "controller/edlclassfactory.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
 
@@ -231,7 +232,7 @@ bool mergeContents(shared_ptr<IDOMJobTkContent>& merged, const shared_ptr<IDOMJo
         merged = result;
         return true;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         return false;
     }

@@ -4,6 +4,7 @@
 
 #include "common/support/xmlparser.h"
 #include "controller/edlclassfactory.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/text/numbertext.h"
@@ -244,7 +245,7 @@ bool IDOMJobTkContent::readFromStream(const shared_ptr<IRAInputStream>& stream) 
         stream->close();
         CJobTkReader(*scratch, true).read(stream, "print ticket");
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         complete = false;
     }

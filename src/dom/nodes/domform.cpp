@@ -6,6 +6,7 @@
 #include "dom/domrecord.h"
 #include "dom/domregister.h"
 
+#include "controller/attempt.h"
 #include "controller/edllock.h"
 #include "controller/uniqueid.h"
 #include "dom/nodes/contentdetails.h"
@@ -35,7 +36,7 @@ public:
         try {
             form->m_data.sourceObject = copySource(m_data.sourceObject);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             copy.reset();
             return false;

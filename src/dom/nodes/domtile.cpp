@@ -4,6 +4,8 @@
 #include "dom/domrecord.h"
 #include "dom/domregister.h"
 
+#include "controller/attempt.h"
+
 #include <limits>
 
 namespace DIZ {
@@ -47,7 +49,7 @@ public:
         try {
             bounds = node->getBounds(true, true);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return false;
         }

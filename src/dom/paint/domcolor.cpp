@@ -1,6 +1,7 @@
 #include "dom/paint/domcolor.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclassid.h"
@@ -99,7 +100,7 @@ public:
             colors->convertColors(1, false, from, space, intent, blackPointCompensation, values.data(),
                                   converted.data());
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             throwError(errColorConversion);
         }

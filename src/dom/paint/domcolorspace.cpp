@@ -6,6 +6,8 @@
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
 
+#include "controller/attempt.h"
+
 #include <cstring>
 #include <cmath>
 #include <vector>
@@ -162,7 +164,7 @@ public:
         try {
             setProfile(record->profile);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return false;
         }

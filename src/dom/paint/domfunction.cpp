@@ -1,5 +1,6 @@
 #include "dom/paint/domfunction.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "controller/values/edlhash.h"
@@ -62,7 +63,7 @@ bool functionsSampleEqual(const shared_ptr<IDOMFunction>& a, const shared_ptr<ID
         }
         return true;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         return false;
     }
@@ -570,7 +571,7 @@ private:
                 for (uint32_t k = 0; k < m_data.numOutputs; ++k)
                     outputs[k] = float(machine.stack().at(m_data.numOutputs - 1 - k).number);
             } catch (const IEDLError& error) {
-                if (error.getErrorCode() == errPanic)
+                if (isFatal(error))
                     throw;
                 failed[i] = true;
             }

@@ -1,6 +1,7 @@
 // Images made from other images, and images in memory.
 #include "dom/resources/domimageimpl.h"
 
+#include "controller/attempt.h"
 #include "common/libpack/derivedimages.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimagefilter.h"
@@ -137,7 +138,7 @@ private:
             for (const auto& filter : m_data.filters)
                 hashes.addValue(filter->getHash());
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return false;
         }

@@ -8,6 +8,7 @@
 
 #include "common/font/otffont.h"
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "controller/values/byteorder.h"
 #include "controller/values/edlhash.h"
 #include "controller/edllock.h"
@@ -309,7 +310,7 @@ private:
         try {
             IFontLibrary::create(factory)->getFontNames(this, faceIndex, names.first, names.second);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return {};
         }

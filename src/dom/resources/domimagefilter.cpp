@@ -1,6 +1,7 @@
 #include "dom/resources/domimagefilter.h"
 
 #include "common/libpack/imagefilters.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclassid.h"
@@ -106,7 +107,7 @@ public:
         try {
             return createFilterFrame(factory, frame, m_data);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             throwError(errImageDecode, "The image can't be filtered so");
         }

@@ -1,5 +1,6 @@
 #include "dom/xmp/xmpimpl.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
@@ -68,7 +69,7 @@ CXMPNode CXmp::load(const shared_ptr<IInputStream>& packet) {
     try {
         return parseXMPPacket(packet, m_prefixes);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
     }
     reportLoss({"Some metadata is damaged and was left out", nullptr});

@@ -3,6 +3,7 @@
 #include "common/pdfobjects/pdfobjecttraits.h"
 #include "drun/domadapter/sdkobject.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/streams/flateinputstream.h"
 #include "controller/losses.h"
@@ -235,7 +236,7 @@ template<class F> rip_status CDistillerHost::guarded(F&& action) {
     } catch (const domadapter::CEngineFailure& failure) {
         return failure.status;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         m_failure = std::current_exception();
         return rip_status::undefined;

@@ -1,5 +1,6 @@
 #include "drun/domadapter/functions.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
@@ -33,7 +34,7 @@ protected:
         try {
             m_source->evaluateSamples(uint32_t(count), in, out);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
             return rip_status::undefinedresult;
         }

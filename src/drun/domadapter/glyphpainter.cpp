@@ -69,7 +69,7 @@ public:
             drawElements(getSimpleElements(*outline, true), out);
             return true;
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errPanic)
+            if (isFatal(error))
                 throw;
         }
         // The engine makes something of more damaged glyphs.

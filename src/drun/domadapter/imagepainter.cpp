@@ -4,6 +4,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/componentrange.h"
@@ -48,7 +49,7 @@ shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage
             if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, false))
                 frame = cached->getImageFrame(factory);
         } catch (const IEDLError& error) { // damaged: its first rows may do
-            if (error.getErrorCode() == errAborted)
+            if (isFatal(error))
                 throw;
         }
     if (!frame)
@@ -122,7 +123,7 @@ private:
             call();
             m_damaged = countReportedLosses(lossImageInPart) != before;
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() == errAborted)
+            if (isFatal(error))
                 throw;
             m_damaged = true;
             reportLossOf(lossImageInPart, m_image);
@@ -573,7 +574,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     try {
         parts.open(m_page, brush);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted)
+        if (isFatal(error))
             throw;
         reportLossOf(lossImageLeftOut, originOf(brush.getImageSource()));
         co_return;

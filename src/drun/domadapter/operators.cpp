@@ -1,4 +1,5 @@
 // The operators behind the procedures that draw pages, and the frame that painting runs in.
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/domcolorspace.h"
@@ -36,7 +37,7 @@ template<class F> rip_status guarded(rip_context* ctx, F&& action) {
     } catch (const CEngineFailure& failure) {
         return failure.status;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic)
+        if (isFatal(error))
             throw;
         const std::string text = std::string(error.what()) + "\n";
         rip_host_message(ctx, text.data(), text.size());

@@ -149,7 +149,7 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
     try {
         opened.emplace(m_page, brush, mayCopy);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted)
+        if (isFatal(error))
             throw;
         reportLossOf(lossImageLeftOut, originOf(brush->getImageSource()));
         co_return;

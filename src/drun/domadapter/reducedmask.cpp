@@ -1,6 +1,7 @@
 #include "drun/domadapter/reducedmask.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
@@ -21,7 +22,7 @@ bool readMaskRow(IImageFrame& mask, const IDOMImage& source, std::vector<uint64_
     try {
         mask.readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size() * sizeof(uint64_t));
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted)
+        if (isFatal(error))
             throw;
         reportLossOf(lossImageInPart, &source);
     }

@@ -44,9 +44,16 @@ template<class F> rip_status guarded(rip_context* ctx, F&& run) {
         }
     } catch (const IEDLError& error) {
         keep();
-        if (error.getErrorCode() == errAborted)
+        switch (error.getErrorCode()) {
+        case errAborted:
             return rip_status::interrupt;
-        return error.getErrorCode() == errIO ? rip_status::ioerror : rip_status::undefined;
+        case errOutOfMemory:
+            return rip_status::VMerror;
+        case errIO:
+            return rip_status::ioerror;
+        default:
+            return rip_status::undefined;
+        }
     } catch (const std::bad_alloc&) {
         return rip_status::VMerror;
     } catch (const std::exception&) {

@@ -740,7 +740,7 @@ uint64_t CDomDevice::hashColour(const rip::colour_record& colour) {
                 throwError(errUndefined);
             hashBytes(values.values, values.count * uint32_t(sizeof(float)), state);
         } catch (const IEDLError& error) { // A colour that can't be converted paints nothing, whatever it is.
-            if (error.getErrorCode() == errAborted || error.getErrorCode() == errIO)
+            if (isFatal(error) || error.getErrorCode() == errIO)
                 throw;
         }
     }

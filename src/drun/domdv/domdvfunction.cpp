@@ -341,6 +341,8 @@ ps_value CDomDevice::readStream(ps_value stream) const {
         throwError(errUndefined);
     const ps_value data =
         rip::pdf_stream_read_all(m_context, document, stream.as<rip::pdf_stream>(), 0, rip::attr_global);
+    if (data == rip::rip_status::VMerror)
+        throwError(errOutOfMemory);
     if (!rip::ps_is_string(data))
         throwError(errGeneral, "Damaged stream");
     return data;

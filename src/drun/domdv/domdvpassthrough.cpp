@@ -458,7 +458,7 @@ bool CDomDvInstance::passthroughImage(const rip::pdf_stream& stream) {
     try {
         brush = image.makeBrush(stream, matrix);
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errAborted || !m_context->params.repair_broken_pdf)
+        if (isFatal(error) || !m_context->params.repair_broken_pdf)
             throw;
         rip::rip_printf(m_context, "%%%%[ Warning: damaged image %d left out: %s ]%%%%\n", stream.number, error.what());
         reportLoss(lossImageLeftOut);

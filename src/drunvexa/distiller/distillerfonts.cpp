@@ -1,6 +1,7 @@
 #include "drunvexa/distiller/distillerfonts.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "drun/fontloaders.h"
@@ -34,7 +35,9 @@ constexpr std::string_view builtInFonts[] = {
 CDistillerFontMap::eFontKind getFontKind(const shared_ptr<IInputStream>& stream) {
     try {
         stream->open();
-    } catch (const IEDLError&) {
+    } catch (const IEDLError& error) {
+        if (isFatal(error))
+            throw;
         throwError(errIO, "Error creating font stream from file");
     }
     char start[4];
@@ -59,7 +62,7 @@ void addFontFile(IEDLClassFactory* factory, const CEDLString& path, CDistillerFo
             library->getFontNames(source, uint32_t(face), postScriptName, fullName);
         } catch (const IEDLError& error) {
             // The library tells in this way that there are no more faces. A file without any is no font.
-            if (error.getErrorCode() == errPanic || face == 0)
+            if (isFatal(error) || face == 0)
                 throw;
         }
         stripLineBreaks(postScriptName);

@@ -7,6 +7,7 @@
 #include "drunvexa/pdfdoc/storeobjectsource.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
+#include "controller/attempt.h"
 #include "controller/messages/litemessage.h"
 #include "controller/values/pvalue.h"
 #include "controller/uniqueid.h"
@@ -213,7 +214,7 @@ void CPageModeSource::complete() {
             m_documents[document].fixedDocument->setPageCount(pages);
         }
     } catch (const IEDLError& error) {
-        if (document == 0 || error.getErrorCode() == errAborted || error.getErrorCode() == errPanic)
+        if (document == 0 || isFatal(error))
             throw;
         m_inputError = std::current_exception();
     }

@@ -4,6 +4,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 
+#include "controller/attempt.h"
 #include "controller/losses.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/uniqueid.h"
@@ -52,7 +53,7 @@ std::exception_ptr CPrintJobSource::attempt(const std::function<void()>& read) {
         read();
         return nullptr;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() == errPanic || error.getErrorCode() == errAborted)
+        if (isFatal(error))
             throw;
         if (m_inputError)
             reportLoss(furtherError);

@@ -4,6 +4,7 @@
 #include "drunvexa/drunvexa.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/geometry/domgeometry.h"
@@ -157,7 +158,7 @@ private:
             operation(page, own);
         } catch (const IEDLError& error) {
             // After an error of its own the engine only skips input.
-            if (error.getErrorCode() == errRIP || error.getErrorCode() == errAborted)
+            if (error.getErrorCode() == errRIP || isFatal(error))
                 dropInstance();
             throw;
         }

@@ -3,6 +3,7 @@
 #include "drunvexa/xpsin/resources.h"
 
 #include "common/support/glyphsclusters.h"
+#include "controller/attempt.h"
 #include "controller/hostservices.h"
 #include "dom/resources/domfont.h"
 #include "dom/nodes/domglyphs.h"
@@ -52,7 +53,9 @@ bool hasSoundIndices(const IDOMGlyphs::Data& data) {
                 return false;
         }
         return true;
-    } catch (const IEDLError&) {
+    } catch (const IEDLError& error) {
+        if (isFatal(error))
+            throw;
         return false;
     }
 }

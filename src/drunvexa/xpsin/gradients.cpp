@@ -5,6 +5,8 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domgradient.h"
 
+#include "controller/attempt.h"
+
 namespace DIZ {
 
 namespace {
@@ -97,7 +99,7 @@ XPSContext startGradientStop(CXPSProcessor& processor, CAttributeReader& attribu
     const shared_ptr<IDOMSolidColorBrush> brush = convert_color_str(color, processor);
     return brush ? finishedWith(IDOMGradientStop::create(processor.job.factory, brush->getColor(), offset)) : nullptr;
 } catch (const IEDLError& error) {
-    if (error.getErrorCode() == errPanic)
+    if (isFatal(error))
         throw;
     return nullptr;
 }

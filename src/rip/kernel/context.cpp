@@ -176,7 +176,16 @@ void rip_context_run(rip_context* ctx) {
         ctx->config->activated(ctx);
     ctx->user_ms_start = rip_user_time_ms(ctx);
     ctx->result = run_result::running;
-    switch (ps_exec_loop(ctx)) {
+    rip_status status;
+    try {
+        status = ps_exec_loop(ctx);
+    } catch (...) {
+        // A lack of memory, or what the host throws, has left things half done, and nothing may run on with them.
+        ctx->result = run_result::expired;
+        rip_set_job_state(ctx, job_state::expired);
+        throw;
+    }
+    switch (status) {
     case rip_status::process_wait:
         ctx->result = run_result::process_wait;
         rip_set_job_state(ctx, job_state::waiting);

@@ -162,7 +162,9 @@ private:
         shared_ptr<IImageFrame> frame;
         try {
             frame = image->getImageFrame(m_factory);
-        } catch (const CEDLError&) {
+        } catch (const IEDLError& error) {
+            if (isFatal(error))
+                throw;
             return {}; // Whoever draws or writes it tells what is wrong.
         }
         const eExtraChannelType extra = frame->getExtraChannelType();
