@@ -141,6 +141,10 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%DocumentMedia: A3 842 1190 0 () ()\n0 0 7 7 rectfill grestoreall 800 0 7 7 rectfill showpage",
          "qpdf --qdf $F - | grep -A3 ' re$' | tr '\n' ' '",
          "0 0 7 7 re f 800 0 7 7 re f"},
+        {{{"croptobbox", "true"}}, // It may reach beyond the other edges, too.
+         "%%BoundingBox: -9 -8 9 900\n-9 -8 1 1 rectfill showpage",
+         "pdfinfo -box $F | grep 'Media\\|Crop' | tr -s ' \n' ' '; qpdf --qdf $F - | grep ' re$'",
+         "MediaBox: 0.00 0.00 621.00 908.00 CropBox: 0.00 0.00 18.00 908.00 0 0 1 1 re"},
         {{}, // The sheet holds for what follows the server's loop, too.
          "%%DocumentMedia: A3 842 1190 0 () ()\nserverdict begin 0 exitserver /s save def 800 0 7 7 rectfill "
          "grestoreall 0 0 7 7 rectfill showpage",
