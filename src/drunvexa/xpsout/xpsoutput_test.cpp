@@ -433,7 +433,7 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
 TEST_F(XPSOutput, signaturesStayBehind) {
     TestPackage package = TestPackage::ofPage("");
     package.relate("/", xpsrelationship::signatureOrigin, "origin.sigs");
-    package.parts["/origin.sigs"] = "";
+    package.parts["/origin.sigs"] = " ";
     package.relate("/origin.sigs", CEDLString(xpsnamespace::relationships) + "/digital-signature/signature", "a.sig");
     package.parts["/a.sig"] = "<Signature xmlns='http://www.w3.org/2000/09/xmldsig#'/>";
     CLossReport losses;
