@@ -319,6 +319,17 @@ TEST(Translator, spotsKeepTheirColoursWithoutTheirAlternateSpace) {
               colour("1 0 0 0 setcmykcolor 0 0 700 900 rectfill showpage"));
 }
 
+// At level 1 these have no spaces of their own, and a mark may still be on the plate of its ink.
+TEST(Translator, spotsOfOneNameKeepTheirOwnColoursAtLevel1) {
+    const std::string job = R"(/gold { [/Separation /Gold /DeviceCMYK 5 -1 roll] setcolorspace } def
+        {0 exch dup 0} gold 0 0 30 100 rectfill {dup 0 0} gold 30 0 30 100 rectfill
+        60 0 translate 40 100 scale 1 1 8 matrix {<ff>} image showpage)";
+    const std::string program = translate("level1", job);
+    expectAlike(drawnByGhostscript(program), drawnByGhostscript(job), "Ghostscript");
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n%%DocumentCustomColors: (Gold)\n%%CMYKCustomColor: 0 1 1 0 (Gold)\n%%Document",
+                        program);
+}
+
 // The pattern is made before the job sets its functions, and is still the colour when the image comes.
 TEST(Translator, transferFunctionsOfPatternsAreNotThoseOfImages) {
     const std::string job = R"(
