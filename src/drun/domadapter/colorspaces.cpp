@@ -4,6 +4,7 @@
 #include "common/libcmm/colormanager.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/edlstream.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"

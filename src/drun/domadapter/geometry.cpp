@@ -14,6 +14,9 @@ CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMP
     concatTransform(transform);
     if (clipGeometry) {
         rip_path* path = makePath(*clipGeometry, true);
+        // The display list flattens all clips alike. This one has the same edges as marks with its own flatness.
+        if (path && !m_page.output && state().flatness != m_usualFlatness)
+            path = flattened(path);
         const ps_holder held(m_ctx, path);
         if (!path || clipChanges(*path)) {
             check(gs_push(m_ctx));
@@ -22,6 +25,15 @@ CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMP
         }
     }
     return place;
+}
+
+// Takes over the reference.
+rip_path* CPainter::flattened(rip_path* path) const {
+    const ps_holder held(m_ctx, path);
+    rip_path* const result = path_flattened(m_ctx, path, state().flatness);
+    if (!result)
+        throw CEngineFailure{rip_status::VMerror};
+    return result;
 }
 
 CPaintTask CPainter::leave(CPlace place) {

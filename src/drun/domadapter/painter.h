@@ -227,6 +227,7 @@ private:
         bool saved = false;
     };
     CPlace enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry);
+    rip_path* flattened(rip_path* path) const;
     CPaintTask leave(CPlace place);
     // Puts a matrix in front of the current transformation. setTransform brings the old one back.
     void concatTransform(const Matrix& matrix);

@@ -3,6 +3,7 @@
 #include "drun/domdv/domdvinstance.h"
 
 #include "dom/resources/domfont.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domglyphs.h"
 #include "rip/graphics/gstate.h"
 
@@ -62,21 +63,30 @@ CDomDvGState::CDomDvGState(CDomDvInstance& instance, const rip::gstate& gs, eDom
 
 CDomDvClipState::CDomDvClipState(CDomDvInstance& instance, const rip::gstate& gs, CPath path,
                                  const shared_ptr<IDOMNode>& clipped)
-    : CDomDvGState(instance, gs, eStateClip), m_path(std::move(path)), m_engineClip(gs.clip), m_target(clipped) {
+    : CDomDvGState(instance, gs, eStateClip), m_path(std::move(path)), m_flatness(gs.flatness), m_engineClip(gs.clip),
+      m_target(clipped) {
     rip::ps_ref(m_engineClip);
 }
 
 CDomDvClipState::~CDomDvClipState() { rip::ps_unref(m_instance.getDevice()->getEngineContext(), m_engineClip); }
 
+shared_ptr<IDOMGroup> CDomDvClipState::makeGroup() const {
+    const shared_ptr<IDOMGroup> group =
+        IDOMGroup::create(m_instance.getDevice()->getClassFactory(), Matrix(), m_path.geometry);
+    if (m_flatness != 1 && !m_path.isRectangle)
+        group->setProperty("Flatness", PValue(double(m_flatness)));
+    return group;
+}
+
 IDOMNode* CDomDvClipState::findNode() {
     // What an empty clip hides isn't kept.
     if (!m_target && m_path.isEmpty)
-        m_target = IDOMGroup::create(m_instance.getDevice()->getClassFactory(), Matrix(), m_path.geometry);
+        m_target = makeGroup();
     return m_target.get();
 }
 
 IDOMNode& CDomDvClipState::makeNode(IDOMNode& below) {
-    m_target = IDOMGroup::create(m_instance.getDevice()->getClassFactory(), Matrix(), m_path.geometry);
+    m_target = makeGroup();
     below.appendChild(m_target);
     return *m_target;
 }

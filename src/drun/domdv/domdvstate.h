@@ -96,7 +96,10 @@ protected:
     DIZ::IDOMNode& makeNode(DIZ::IDOMNode& below) override;
 
 private:
+    shared_ptr<DIZ::IDOMGroup> makeGroup() const;
+
     CPath m_path;
+    const float m_flatness;            // for the path's curves
     rip::rip_path* const m_engineClip; // The state holds a reference to it.
     shared_ptr<DIZ::IDOMNode> m_target;
 };

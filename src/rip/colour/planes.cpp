@@ -366,7 +366,7 @@ uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& col
     switch (colour.flags & cspace_ncomps) {
     case cspace_gray:
         each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
-            for (int c = 0; c < 3; ++c) // Drivers invert images and transfer functions alike.
+            for (int c = 0; c < 3; ++c) // These stay without ink, whatever their functions make of white.
                 at(pixel, c)[lane] = 255;
             at(pixel, 3)[lane] = through(ink[3], v[lane]);
         });

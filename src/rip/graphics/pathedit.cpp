@@ -159,21 +159,28 @@ struct flattener : path_builder {
 
 } // namespace
 
+rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness) {
+    rip_path* flat = path_new(ctx, path->count);
+    if (!flat)
+        return nullptr;
+    flattener walker{{ctx, flat}, flatness};
+    if (!path_walk(path, open_subpaths::stay_open, walker)) {
+        ps_unref(ctx, flat);
+        return nullptr;
+    }
+    path_stroke_outline(ctx, flat);
+    flat->flags |= path->flags & path_box_pending;
+    return flat;
+}
+
 rip_status path_flatten_current(rip_context* ctx) {
     gstate* gs = ctx->gs;
     const rip_path* old = gs->path;
     if (std::find(old->ops, old->ops + old->count, path_op::curve) == old->ops + old->count)
         return rip_status::ok;
-    rip_path* path = path_new(ctx, old->count);
+    rip_path* path = path_flattened(ctx, old, gs->flatness);
     if (!path)
         return rip_status::VMerror;
-    flattener flat{{ctx, path}, gs->flatness};
-    if (!path_walk(old, open_subpaths::stay_open, flat)) {
-        ps_unref(ctx, path);
-        return rip_status::VMerror;
-    }
-    path_stroke_outline(ctx, path);
-    path->flags |= old->flags & path_box_pending;
     ps_unref(ctx, gs->path);
     gs->path = path;
     return rip_status::ok;

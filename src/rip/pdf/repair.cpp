@@ -105,10 +105,12 @@ private:
         if (line.size() > longest_header) // Files may have millions of lines with numbers alone.
             line.erase(0, line.size() - longest_header);
         const size_t numbers = line.find_last_not_of("0123456789 \t") + 1;
-        if (numbers == line.size() || (numbers && !std::string_view(line).substr(0, numbers).ends_with("endobj")))
+        if (numbers == line.size() || (numbers && !std::string_view(line).substr(0, numbers).ends_with("endobj"))) {
             line.clear();
-        else
-            line.replace(0, numbers, "").push_back(' ');
+            return;
+        }
+        line.erase(0, numbers);
+        line += ' ';
     }
 
     // What the scanner makes of the text, without what it leaves on the stack.

@@ -105,8 +105,12 @@ private:
         return rip_status::ok;
     }
 
-    // Drawings are made of many meshes that each cover a small part of the page.
+    // Drawings are made of many meshes that each cover a small part of the page. But to read a large one once more
+    // takes longer than to leave its margins empty.
     void leave_out_empty_margins() {
+        const int64_t pixels = int64_t{visible.x1 - visible.x0} * (visible.y1 - visible.y0);
+        if (std::ssize(shading.data->bytes) + std::ssize(shading.data->numbers) > pixels)
+            return;
         device_box marks{1e9F, -1e9F, 1e9F, -1e9F};
         measured = &marks;
         const rip_status status = draw_mesh();
