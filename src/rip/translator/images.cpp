@@ -531,7 +531,7 @@ private:
                 is_hifi() ? xlat_hifi_resource(job, *written) : xlat_spot_resource(job, *written);
             if (ink) {
                 uses.need(*ink);
-                *spot = ink->custom_colours[0].name;
+                *spot = ink->colour_key;
                 return;
             }
         }
