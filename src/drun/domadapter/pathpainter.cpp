@@ -9,6 +9,7 @@
 #include "drun/domadapter/painter.h"
 
 #include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
 #include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
@@ -114,7 +115,8 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         const bool hardEdges = m_page.hardEdges;
         const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
             setHardEdges(hardEdges && brush.getBrushType() != eVisualBrush);
-            m_hardensShape = hardEdges && !m_page.isInCell && brush.getBrushType() != eSolidColorBrush;
+            m_hardensShape =
+                hardEdges && !m_page.isInCell && brush.getBrushType() != eSolidColorBrush && state().ctm_inv_det != 0;
         };
         if (fill) {
             co_await splitBrush(fill, bounds);
@@ -208,10 +210,20 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
+        // A written page also keeps what lies around it, but a dashed line may go on for ever. What is being captured
+        // may be placed elsewhere, too.
+        constexpr double pagesAround = 10;
         const rip_path* clip = state().clip;
-        const bool isBounded =
-            clip && clip->flags & path_box_valid && state().ctm_inv_det != 0 && !m_page.retain_clipped_content;
-        const Rect seen = clipBounds();
+        const bool isBounded = state().ctm_inv_det != 0 && (m_page.output ? m_paper && m_page.output->captures.empty()
+                                                                          : clip && clip->flags & path_box_valid);
+        Rect seen;
+        if (isBounded && m_page.output) {
+            const double marginX = pagesAround * m_paper->width, marginY = pagesAround * m_paper->height;
+            seen = boundsInUserSpace({m_paper->x - marginX, m_paper->y - marginY, m_paper->width + 2 * marginX,
+                                      m_paper->height + 2 * marginY});
+        } else if (isBounded) {
+            seen = clipBounds();
+        }
         area = strokeGeometry(m_page.factory, geometry, toMatrix(state().ctm), getStrokeStyle(path),
                               isBounded ? &seen : nullptr);
         if (!area)
