@@ -595,6 +595,9 @@ TEST_F(PageDevice, PaperErasedUnderAnInvertingTransferFunctionLooksAsIfFilledWit
         EXPECT_EQ(file("All").substr(rawHeader, 4), "\xFF\0\0\0"s) << white;
         EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + white + "showpage"), "");
         EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........########") << white;
+        const std::string listed = "/ProcessColorModel /DeviceN /SeparationColorNames [/Cyan /Black]";
+        EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw", listed) + inverted + white + "showpage"), "");
+        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "################") << white;
     }
 }
 

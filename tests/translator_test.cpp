@@ -627,6 +627,7 @@ TEST(TranslatorComments, tellOfTheJob) {
          "[/DeviceN [/Ink /Other] /DeviceCMYK {0 0} << /Colorants << /Ink [/Separation /Ink /DeviceCMYK "
          "{dup 0 exch 0.5 mul 0}] >> >>] setcolorspace 0 0 9 9 rectfill",
          "%%CMYKCustomColor: 1 0 0.5 0 (Ink)\n%%CMYKCustomColor: 0 1 0 0 (Other)\n"},
+        {"level2", "<< /ImagingBBox [20 30 80 60] >> setpagedevice 0 0 99 99 rectfill", "20 30 80 60 rea W\n"},
         {"level2", "<< /NumCopies 2 >> setpagedevice", "pr\n/#copies 2 def\nshpg\n"},
         {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},
         {"level1;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "{ 50 30\n{pop}bind \n setscreen }"},

@@ -185,8 +185,12 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
-        const rip_matrix& m = state().ctm;
-        area = strokeGeometry(m_page.factory, geometry, toMatrix(m), getStrokeStyle(path));
+        const rip_path* clip = state().clip;
+        const bool isBounded =
+            clip && clip->flags & path_box_valid && state().ctm_inv_det != 0 && !m_page.retain_clipped_content;
+        const Rect seen = clipBounds();
+        area = strokeGeometry(m_page.factory, geometry, toMatrix(state().ctm), getStrokeStyle(path),
+                              isBounded ? &seen : nullptr);
         if (!area)
             co_return;
     }

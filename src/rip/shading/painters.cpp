@@ -2,6 +2,7 @@
 #include "rip/colour/blend.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/rows.h"
 
@@ -124,7 +125,7 @@ rip_status shading_rows::begin_image() {
 
 rip_status shading_rows::send_row() {
     std::fill(mask.begin(), mask.end(), uint8_t{0});
-    RETURN_IF_FAILED(fill_row(visible.y0 + next, samples.data(), mask.data()));
+    RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next, samples.data(), mask.data())));
     image.width = image.width0;
     image.has_row = true;
     image.row = image.row_count = next;
@@ -141,7 +142,7 @@ rip_status shading_rows::send_row() {
 
 rip_status shading_rows::run() {
     if (at == stage::begin) {
-        rip_status status = prepare();
+        rip_status status = shading_tolerate(ctx, prepare(), rip_status::handled);
         if (status == rip_status::ok) {
             at = stage::rows;
             status = begin_image();
@@ -491,6 +492,24 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
 }
 
 } // namespace
+
+rip_status shading_tolerate(rip_context* ctx, rip_status status, rip_status otherwise) {
+    constexpr rip_loss loss{"A shading is damaged and was drawn in part", nullptr};
+    switch (status) {
+    case rip_status::ioerror:
+    case rip_status::limitcheck:
+    case rip_status::rangecheck:
+    case rip_status::stackoverflow:
+    case rip_status::stackunderflow:
+    case rip_status::typecheck:
+    case rip_status::undefined:
+    case rip_status::undefinedresult:
+        rip_report_loss(ctx, loss);
+        return otherwise;
+    default:
+        return status;
+    }
+}
 
 pixel_box shading_reach(const pixel_box& box, const device_box& marks) {
     constexpr float margin = 8; // pixels, for thin rings, rounding, and cells of several pixels

@@ -72,24 +72,11 @@ rip_status dist_page_dict_fill(dist_state& state) {
 
 // What lies outside the ImagingBBox of a page is not part of it. Answers the operators that make this a clip.
 std::string imaging_clip(dist_content& content) {
-    const gstate& gs = *content.ctx->gs;
-    const page_params& device = *gs.page_device;
-    float box[4];
-    if (!ps_get_float_array(dist_ps_get(content.ctx, gs.page_dict, "ImagingBBox"), box, 4) ||
-        !mtx_transform_rect(device.default_matrix, box[0], box[1], box[2], box[3]))
-        return {};
-    const float width = device.page_size[0] * device.resolution[0] / 72,
-                height = device.page_size[1] * device.resolution[1] / 72;
-    if (device.pd_flags & PD_MIRROR) {
-        const float left = box[0];
-        box[0] = width - box[2];
-        box[2] = width - left;
-    }
-    if ((box[0] <= 0 && box[1] <= 0 && box[2] >= width && box[3] >= height) ||
-        !mtx_transform_rect(content.from_device, box[0], box[1], box[2], box[3]))
+    device_box box;
+    if (!pd_imaging_box(*content.ctx, box) || !mtx_transform_rect(content.from_device, box.x0, box.y0, box.x1, box.y1))
         return {};
     std::string text;
-    for (const float number : {box[0], box[1], box[2] - box[0], box[3] - box[1]}) {
+    for (const float number : {box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0}) {
         dist_format_number(content.state, text, number);
         text += ' ';
     }
