@@ -382,7 +382,7 @@ bool stroker::miter_allowed(const piece& a, const piece& b) const {
 }
 
 stroker::tangent_corner stroker::corner_of_tangents(const piece& a, const piece& b, bool has_miter) const {
-    constexpr float close = 0.1F; // radians
+    constexpr float close = 0.02F; // radians
     const vec straight_a = a.to - a.from, straight_b = b.to - b.from;
     const auto differs = [](vec tangent, vec straight) {
         const float along = rip::dot(tangent, straight);
