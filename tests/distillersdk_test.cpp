@@ -330,6 +330,10 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     distiller->getFontNames("", names);
     EXPECT_EQ(names, (std::vector<CEDLString>{"DejaVu Serif", "DejaVuSerif"}));
     EXPECT_EQ(convert(job).messages, "");
+    // Under both names it is one font.
+    EXPECT_EQ(convert("9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn] { 9 selectfont (a) show } forall showpage")
+                  .run("pdffonts $F | grep -c DejaVu"),
+              "1\n");
     EXPECT_THROW(distiller->addFont("/etc/passwd"), IEDLError);
 
     distiller->setFontDevice(folder);

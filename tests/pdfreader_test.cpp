@@ -499,6 +499,18 @@ TEST_F(PdfReader, patternsLieInTheirContentsSpace) {
     }
 }
 
+TEST_F(PdfReader, anUncolouredCellTakesTheShapeOfAShading) {
+    const std::string shading =
+        "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 2 0] /Function << /FunctionType 2 "
+        "/Domain [0 1] /C0 [1 1 1] /C1 [1 1 0] /N 1 >> >>";
+    const std::string cell = stream("/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
+                                    "/Resources << /Shading << /S 5 0 R >> >>",
+                                    "q 0 0 4 2 re W n /S sh Q 3 3 1 1 re f");
+    const std::string resources = "/ColorSpace << /U [/Pattern /DeviceGray] >> /Pattern << /P 6 0 R >>";
+    EXPECT_EQ(draw(PdfText(onePage("/U cs 0 /P scn 0 0 8 4 re f", resources, "", {shading, cell})).withTable()),
+              "...#...#\n........\n##..##..\n##..##..\n");
+}
+
 // Shadings are painted when the page comes out, long after their operator.
 TEST_F(PdfReader, aShadingThatFailsCostsNeitherThePageNorWhatFollows) {
     const std::string failing = stream("/FunctionType 4 /Domain [0 8] /Range [0 1]", "{ pop pop }");

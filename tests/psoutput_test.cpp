@@ -139,6 +139,16 @@ TEST_F(PSOutput, imagesOfEachKindHaveTheirOwnResolution) {
               "32\n16\n8\n");
 }
 
+TEST_F(PSOutput, missingRowsOfAnImageLeaveWhatIsBeneath) {
+    Objects objects = document("0 1 0 rg 0 0 1 4 re f 1 0 0 4 0 0 cm /Short Do", 1,
+                               "/MediaBox [0 0 1 4] /Resources << /XObject << /Short 20 0 R >> >>");
+    objects[20] = stream(
+        "z00", "/Subtype /Image /Width 1 /Height 4 /BitsPerComponent 8 /ColorSpace /DeviceRGB /Decode [1 1 0 0 0 0]");
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    write(objects);
+    EXPECT_EQ(pictureOf(), "R/G/G/G");
+}
+
 TEST_F(PSOutput, anEllipseWithoutWidthLeavesTheLastColour) {
     IDOMRadialGradientBrush::Data gradient;
     gradient.radiusY = 1;

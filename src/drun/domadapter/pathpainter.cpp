@@ -10,6 +10,7 @@
 
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/printerpixels.h"
+#include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>
@@ -113,6 +114,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         const bool hardEdges = m_page.hardEdges;
         const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
             setHardEdges(hardEdges && brush.getBrushType() != eVisualBrush);
+            m_hardensShape = hardEdges && !m_page.isInCell && brush.getBrushType() != eSolidColorBrush;
         };
         if (fill) {
             co_await splitBrush(fill, bounds);
@@ -127,6 +129,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
             co_await strokePath(path, *stroke, *geometry);
         }
         setHardEdges(hardEdges);
+        m_hardensShape = false;
         if (grouped)
             co_await endGroup();
         restoreTransparency(outside);
@@ -150,6 +153,11 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
+    if (std::exchange(m_hardensShape, false) && !enclosesImage(*outline, brush)) {
+        co_await fillHardShape(path, brush, outline,
+                               geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero);
+        co_return;
+    }
     if (showsOnce(brush)) { // it is drawn into the shape
         if (isDegenerate(brush))
             co_return;
@@ -181,6 +189,21 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
 }
 
+CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
+    // A picture may end where its shape does. It must not be cut, or neighbours would part.
+    rip_path* const shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
+    if (!shape)
+        throw CEngineFailure{rip_status::VMerror};
+    const ps_holder held(m_ctx, shape);
+    const device_box& box = shape->box;
+    const Rect covered = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
+    check(gs_push(m_ctx));
+    clip(shape, eFillNonZero);
+    if (!clipIsEmpty())
+        co_await fillPath(path, brush, *IDOMPathGeometry::createFromRect(m_page.factory, covered));
+    co_await engine(gs_pop(m_ctx));
+}
+
 CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
@@ -198,6 +221,11 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
+    if (std::exchange(m_hardensShape, false)) {
+        setStrokeParameters(m_ctx, path);
+        co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
+        co_return;
+    }
     if (byEngine) {
         co_await strokeOutline(path, brush, outline);
         co_return;

@@ -429,6 +429,21 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
     }
 }
 
+// The copy has other relationships, so readers would call its signature broken.
+TEST_F(XPSOutput, signaturesStayBehind) {
+    TestPackage package = TestPackage::ofPage("");
+    package.relate("/", xpsrelationship::signatureOrigin, "origin.sigs");
+    package.parts["/origin.sigs"] = " ";
+    package.relate("/origin.sigs", CEDLString(xpsnamespace::relationships) + "/digital-signature/signature", "a.sig");
+    package.parts["/a.sig"] = "<Signature xmlns='http://www.w3.org/2000/09/xmldsig#'/>";
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const CEDLString bytes = write(open(package));
+    EXPECT_EQ(getPart(bytes, "/1/1.fpage"), package.parts["/1/1.fpage"]);
+    EXPECT_EQ(bytes.find(".sig"), bytes.npos);
+    EXPECT_EQ(losses.describe().size(), 1u);
+}
+
 TEST_F(XPSOutput, partsWithBlanksInTheirNamesAreCopied) {
     TestPackage package = TestPackage::ofPage("");
     for (const auto& [owner, name] :

@@ -118,6 +118,15 @@ rip_status shading_rows::begin_image() {
     }
     RETURN_IF_FAILED(
         path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(width), static_cast<float>(height), image.outline));
+    if (ctx->gs->device_flags & dev_no_transfer) { // An uncoloured cell takes the shape alone.
+        image.kind = image_kind::stencil;
+        image.bits = image.source_bits = 1;
+        image.ncomps = 0;
+        image.mask_width = image.mask_width0 = width;
+        image.mask_height = image.mask_height0 = height;
+        image.decode = nullptr;
+        image.colour = nullptr;
+    }
     samples.resize(static_cast<size_t>(width) * maker.size() + 8);
     mask.resize(static_cast<size_t>(width) / 8 + 9);
     return dev_fwd_slot10(ctx, &image, node);
@@ -127,10 +136,13 @@ rip_status shading_rows::send_row() {
     std::fill(mask.begin(), mask.end(), uint8_t{0});
     RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next, samples.data(), mask.data())));
     image.width = image.width0;
-    image.has_row = true;
+    const bool is_stencil = image.kind == image_kind::stencil;
+    if (is_stencil && covers_all)
+        paint_run(mask.data(), 0, image.width0);
+    image.has_row = !is_stencil;
     image.row = image.row_count = next;
     image.row_data = samples.data();
-    if (!covers_all) {
+    if (is_stencil || !covers_all) {
         image.has_mask_row = true;
         image.mask_width = image.mask_width0;
         image.mask_row = image.mask_row_count = next;
