@@ -128,7 +128,7 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     if (paintsLetter())
         path->flags |= path_glyph_outline;
     // Those who read what is written can't calculate with much larger numbers.
-    constexpr float farthest = 1 << 23;
+    constexpr float farthest = 1 << 21;
     const device_box& box = path->box;
     if (!m_page.output || std::max({-box.x0, box.x1, -box.y0, box.y1}) <= farthest) {
         ps_ref(path);
