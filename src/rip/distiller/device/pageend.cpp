@@ -60,8 +60,11 @@ rip_status dist_page_dict_fill(dist_state& state) {
     };
     const dist_box media{0, 0, device.page_size[0], device.page_size[1]};
     page["MediaBox"] = placed(media);
-    if (!state.crop_box.empty() && state.crop_box != media)
-        page["CropBox"] = placed(state.crop_box);
+    // The job may have changed the sheet since, so that nothing of the box is left on it.
+    const dist_box& crop = state.crop_box;
+    const bool meets_sheet = crop.x0 < media.x1 && crop.y0 < media.y1 && crop.x1 > 0 && crop.y1 > 0;
+    if (!crop.empty() && crop != media && meets_sheet)
+        page["CropBox"] = placed(crop);
     if (state.user_unit > 1)
         page["UserUnit"] = state.user_unit;
     if (const int32_t rotation = dist_page_rotation(state, device))
