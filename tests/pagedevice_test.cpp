@@ -585,6 +585,10 @@ TEST_F(PageDevice, GrayMarksPaintOnlyBlackUnderInvertingTransferFunctions) {
         EXPECT_EQ(file("All").substr(rawHeader, 4), "\xCC\0\0\0"s) << mark;
         EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + mark + "showpage"), "");
         EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........88888888") << mark;
+        EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw", "/SeparationColorNames [/Rose]") + inverted +
+                      mark + "showpage"),
+                  "");
+        EXPECT_EQ(picture("Rose").substr(0, 8), "########") << mark; // It inverts white there, as behind the mark.
     }
 }
 

@@ -185,6 +185,18 @@ TEST_F(PSOutput, marksMayReachAsFarAsNumbersGo) {
     EXPECT_TRUE(pictureOf().starts_with("#."));
 }
 
+TEST_F(PSOutput, linesThatEndFarAwayKeepTheirSlopes) {
+    const auto picture = [this](const char* outline) {
+        open(document(""));
+        m_assembly->getDocument(0)->getPage(0)->editContent()->appendChild(
+            IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromAbbreviatedString(root.get(), outline),
+                                 IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0))));
+        output->writeAssembly(m_assembly, sink());
+        return pictureOf();
+    };
+    EXPECT_EQ(picture("M 0,0 L 8e12,4e12 0,4e12 Z"), picture("M 0,0 L 80,40 0,40 Z"));
+}
+
 TEST_F(PSOutput, coloursAreConvertedAsAsked) {
     const Objects page = document("1 0 0 rg 0 0 1 1 re f 0.5 g 1 0 1 1 re f");
     EXPECT_EQ(countOf(write(page), " k\n"), 1);

@@ -613,7 +613,8 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
     const uint8_t* values = pixels.data();
     switch (use) {
     case plate_use::knock_out:
-        std::fill(pixels.begin(), pixels.end(), uint8_t{255});
+        std::fill(pixels.begin(), pixels.end(),
+                  static_cast<uint8_t>(colorant_value_by_name(ctx, w->colorant) >> 8)); // as fills do
         break;
     case plate_use::convert:
         switch (colour_to_device_values(ctx, colour, samples, width, pixels.data(), w->colorant, w->model, bits)) {
