@@ -241,6 +241,13 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "makepattern setcolor "
          "0 0 1 1 rectfill { 1 exch sub } settransfer 1 0 1 1 rectfill {} settransfer 2 0 2 1 rectfill",
          "#.##"},
+        // An erased page has the colour that white has become, and is still no page of its own.
+        {"/TransferFunctionInfo /Apply", "{ 1 exch sub } settransfer erasepage 0 setgray 1 0 2 1 rectfill", "#..#"},
+        {"/TransferFunctionInfo /Remove", "{ 1 exch sub } settransfer erasepage 0 setgray 1 0 2 1 rectfill", ".##."},
+        {"/TransferFunctionInfo /Apply", // The colours of an Indexed mesh are in its palette.
+         "{ 1 exch sub } settransfer << /ShadingType 4 /ColorSpace [/Indexed /DeviceRGB 0 <00FFFF>] "
+         "/DataSource [0 0 0 0  0 9 0 0  0 0 9 0] >> shfill",
+         "RRRR"},
         {"/TransferFunctionInfo /Apply /PreserveHalftoneInfo true", // The halftone's function replaces the other one.
          "<< /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction { pop } /TransferFunction { dup mul } >> "
          "sethalftone " +

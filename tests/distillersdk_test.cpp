@@ -141,14 +141,27 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%DocumentMedia: A3 842 1190 0 () ()\n0 0 7 7 rectfill grestoreall 800 0 7 7 rectfill showpage",
          "qpdf --qdf $F - | grep -A3 ' re$' | tr '\n' ' '",
          "0 0 7 7 re f 800 0 7 7 re f"},
-        {{},
-         "%%DocumentMedia: A3 842 1190 0 () ()\nserverdict begin 0 exitserver 0 0 7 7 rectfill showpage",
-         "qpdf --qdf $F -",
-         "0 0 7 7 re"},
+        {{{"croptobbox", "true"}}, // It may reach beyond the other edges, too.
+         "%%BoundingBox: -9 -8 9 900\n-9 -8 1 1 rectfill showpage",
+         "pdfinfo -box $F | grep 'Media\\|Crop' | tr -s ' \n' ' '; qpdf --qdf $F - | grep ' re$'",
+         "MediaBox: 0.00 0.00 621.00 908.00 CropBox: 0.00 0.00 18.00 908.00 0 0 1 1 re"},
+        {{{"trimtobbox", "true"}}, // No page can be as wide.
+         "%%BoundingBox: -1000000 0 9 9\n1 1 1 1 rectfill showpage",
+         "pdfinfo $F",
+         "612 x 792"},
+        {{{"croptobbox", "true"}}, // The job's own sheet doesn't reach to the box.
+         "%%BoundingBox: 500 700 600 800\na5 1 1 1 1 rectfill showpage",
+         "pdfinfo -box $F | grep Crop | tr -s ' '",
+         "CropBox: 0.00 0.00 421.00 595.00"},
+        {{}, // The sheet holds for what follows the server's loop, too.
+         "%%DocumentMedia: A3 842 1190 0 () ()\nserverdict begin 0 exitserver /s save def 800 0 7 7 rectfill "
+         "grestoreall 0 0 7 7 rectfill showpage",
+         "qpdf --qdf $F - | grep ' re$' | tr '\n' ' '; pdfinfo $F | grep -o 842.*1190",
+         "800 0 7 7 re 0 0 7 7 re 842 x 1190"},
         {{{"trimtobbox", "true"}},
-         "%%BoundingBox: 0 0 9 9\nserverdict begin 0 exitserver 0 0 7 7 rectfill showpage",
-         "qpdf --qdf $F -",
-         "0 0 7 7 re"},
+         "%%BoundingBox: 2 2 11 11\nserverdict begin 0 exitserver a4 2 2 7 7 rectfill showpage",
+         "qpdf --qdf $F - | grep ' re$' | tr '\n' ' '; pdfinfo $F | grep -o '9 x 9'",
+         "0 0 7 7 re 9 x 9"},
         {{{"resolution", "600"}},
          "currentpagedevice /HWResolution get 0 get 600 eq { 0 0 7 7 rectfill } if grestoreall showpage",
          "qpdf --qdf $F -",
@@ -325,6 +338,10 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     distiller->getFontNames("", names);
     EXPECT_EQ(names, (std::vector<CEDLString>{"DejaVu Serif", "DejaVuSerif"}));
     EXPECT_EQ(convert(job).messages, "");
+    // Under both names it is one font.
+    EXPECT_EQ(convert("9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn] { 9 selectfont (a) show } forall showpage")
+                  .run("pdffonts $F | grep -c DejaVu"),
+              "1\n");
     EXPECT_THROW(distiller->addFont("/etc/passwd"), IEDLError);
 
     distiller->setFontDevice(folder);

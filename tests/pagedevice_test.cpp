@@ -585,6 +585,10 @@ TEST_F(PageDevice, GrayMarksPaintOnlyBlackUnderInvertingTransferFunctions) {
         EXPECT_EQ(file("All").substr(rawHeader, 4), "\xCC\0\0\0"s) << mark;
         EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + mark + "showpage"), "");
         EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........88888888") << mark;
+        EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw", "/SeparationColorNames [/Rose]") + inverted +
+                      mark + "showpage"),
+                  "");
+        EXPECT_EQ(picture("Rose").substr(0, 8), "########") << mark; // It inverts white there, as behind the mark.
     }
 }
 
@@ -595,18 +599,25 @@ TEST_F(PageDevice, PaperErasedUnderAnInvertingTransferFunctionLooksAsIfFilledWit
         EXPECT_EQ(file("All").substr(rawHeader, 4), "\xFF\0\0\0"s) << white;
         EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + white + "showpage"), "");
         EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........########") << white;
+        const std::string listed = "/ProcessColorModel /DeviceN /SeparationColorNames [/Cyan /Black]";
+        EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw", listed) + inverted + white + "showpage"), "");
+        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "################") << white;
     }
 }
 
-TEST_F(PageDevice, ListedInksHaveTheirPlatesAlsoWhenTheyAreCalledLikeLights) {
+// An ink that is called like a light is a colour like others, unless the page lists it.
+TEST_F(PageDevice, InksCalledLikeLightsHavePlatesWhereTheyAreListed) {
     for (const char* mark : {"0.6 setcolor 0 0 8 4 rectfill ",
                              "8 4 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /ImageMatrix matrix "
-                             "/Decode [0 1] /DataSource <99> >> image "}) {
-        run(device("filebandseparation;bits=8;format=vexaraw",
-                   "/ProcessColorModel /DeviceRGB /SeparationColorNames [/Red]") +
-            "[/Separation /Red /DeviceRGB { 1 exch sub 1 exch dup }] setcolorspace " + mark + "showpage");
-        EXPECT_EQ(picture("Red").substr(0, 8) + picture("Green").substr(0, 8), "66666666........") << mark;
-    }
+                             "/Decode [0 1] /DataSource <99> >> image "})
+        for (const bool listed : {false, true}) {
+            run(device("filebandseparation;bits=8;format=vexaraw",
+                       std::string("/ProcessColorModel /DeviceRGB ") + (listed ? "/SeparationColorNames [/Red]" : "")) +
+                "[/Separation /Red /DeviceRGB { 1 exch sub 1 exch dup }] setcolorspace " + mark + "showpage");
+            EXPECT_EQ(picture("Red").substr(0, 8) + picture("Green").substr(0, 8),
+                      listed ? "66666666........" : "........66666666")
+                << mark;
+        }
 }
 
 // Images, masks and shadings do as fills do.

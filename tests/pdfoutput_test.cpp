@@ -298,6 +298,19 @@ TEST_F(PDFOutput, informationKeepsItsNumbersWhereItMay) {
     }
 }
 
+// Neither names nor XMP packets can hold a zero.
+TEST_F(PDFOutput, informationLosesItsZeros) {
+    std::string source = Source{}.bytes();
+    source.insert(source.rfind("/Root"), "/Info << /Ti#00tle (T) /Author (A\\000nn) /My (1) /My#00 (2) >> ");
+    for (const char* preset : {"PDF/A-1b", "PDF/X-4"}) {
+        const PDFFile file = write(open(source), {{"preset", preset}});
+        EXPECT_EQ(file.complaints(), "") << preset;
+        EXPECT_HAS(file.run("pdfinfo -custom $F"), "Title:           T\n");
+        EXPECT_HAS(file.run("pdfinfo -custom $F"), "My:              1\n");
+    }
+    EXPECT_HAS(write(open(source), {{"preset", "PDF/A-1b"}}).text(), "/Author (Ann)");
+}
+
 TEST_F(PDFOutput, bookmarksOfAllDocumentsAreWritten) {
     const auto titled = [this](const std::string& title) {
         return open(Source{.catalog = "/Outlines << /First 6 0 R /Last 6 0 R >>",

@@ -499,6 +499,52 @@ TEST_F(PdfReader, patternsLieInTheirContentsSpace) {
     }
 }
 
+TEST_F(PdfReader, anUncolouredCellTakesTheShapeOfAShading) {
+    const std::string shading =
+        "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 2 0] /Function << /FunctionType 2 "
+        "/Domain [0 1] /C0 [1 1 1] /C1 [1 1 0] /N 1 >> >>";
+    const std::string cell = stream("/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
+                                    "/Resources << /Shading << /S 5 0 R >> >>",
+                                    "q 0 0 4 2 re W n /S sh Q 3 3 1 1 re f");
+    const std::string resources = "/ColorSpace << /U [/Pattern /DeviceGray] >> /Pattern << /P 6 0 R >>";
+    EXPECT_EQ(draw(PdfText(onePage("/U cs 0 /P scn 0 0 8 4 re f", resources, "", {shading, cell})).withTable()),
+              "...#...#\n........\n##..##..\n##..##..\n");
+}
+
+// Shadings are painted when the page comes out, long after their operator.
+TEST_F(PdfReader, aShadingThatFailsCostsNeitherThePageNorWhatFollows) {
+    const std::string failing = stream("/FunctionType 4 /Domain [0 8] /Range [0 1]", "{ pop pop }");
+    const std::string mesh = "/ShadingType 4 /BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8 ";
+    const std::string triangle("\0\0\0\x80\0\xFF\0\xFF\0\0\xFF\x80", 12);
+    const std::string full = "########\n########\n########\n########\n";
+    const struct {
+        std::string shading, picture;
+    } cases[] = {
+        {"<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 8 0] /Function 6 0 R >>", squarePicture},
+        {stream(mesh + "/ColorSpace /DeviceGray /Decode [-9 9 -9 99 0 1] /Function 6 0 R", triangle), squarePicture},
+        // Indices beyond the table count as its last one.
+        {stream(mesh + "/ColorSpace [/Indexed /DeviceGray 1 <FF00>] /Decode [-9 20 -9 99 2 255]", triangle), full},
+        {stream(mesh + "/ColorSpace /DeviceGray /Decode [-9e9 9e9 -9 99 0 0.1]", triangle), full},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(
+            draw(PdfText(onePage("/S sh " + square, "/Shading << /S 5 0 R >>", "", {c.shading, failing})).withTable()),
+            c.picture)
+            << c.shading;
+}
+
+TEST_F(PdfReader, aTransferFunctionThatFailsIsIgnored) {
+    for (const char* entry : {"/TR 5 0 R", "/TR2 [5 0 R 5 0 R 5 0 R 5 0 R]",
+                              "/HT << /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction /Round "
+                              "/TransferFunction 5 0 R >>"}) {
+        const std::string pdf = PdfText(onePage("/G gs 0.9 g 0 0 8 4 re f 0.1 g " + square,
+                                                "/ExtGState << /G << " + std::string(entry) + " >> >>", "",
+                                                {stream("/FunctionType 4 /Domain [0 1] /Range [0 1]", "{ pop pop }")}))
+                                    .withTable();
+        EXPECT_EQ(draw(pdf), squarePicture) << entry;
+    }
+}
+
 TEST_F(PdfReader, drawsAnnotationsThatPrint) {
     for (const char* flags : {"4", "6", "0"}) {
         auto objects = onePage("n", "", "/Annots [5 0 R]");

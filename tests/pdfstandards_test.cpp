@@ -363,9 +363,9 @@ TEST_F(PDFStandards, annotationsThatVanishAreTold) {
         const Source& source;
         const char *level, *loss;
     } cases[] = {
-        {ink, "PDF/A-2b", "1 annotation has no appearance and was left out"},
+        {ink, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
         {ink, "PDF/X-4", "1 annotation lies on the printed page"},
-        {fieldWithoutType, "PDF/A-2b", "1 annotation is damaged and was left out"},
+        {fieldWithoutType, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
     };
     for (const auto& c : cases) {
         CLossReport losses;

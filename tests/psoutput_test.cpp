@@ -9,11 +9,14 @@
 #include "controller/values/edlbuffer.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
+#include "dom/paint/domimagebrush.h"
+#include "drun/storedimage.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -136,6 +139,16 @@ TEST_F(PSOutput, imagesOfEachKindHaveTheirOwnResolution) {
               "32\n16\n8\n");
 }
 
+TEST_F(PSOutput, missingRowsOfAnImageLeaveWhatIsBeneath) {
+    Objects objects = document("0 1 0 rg 0 0 1 4 re f 1 0 0 4 0 0 cm /Short Do", 1,
+                               "/MediaBox [0 0 1 4] /Resources << /XObject << /Short 20 0 R >> >>");
+    objects[20] = stream(
+        "z00", "/Subtype /Image /Width 1 /Height 4 /BitsPerComponent 8 /ColorSpace /DeviceRGB /Decode [1 1 0 0 0 0]");
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    write(objects);
+    EXPECT_EQ(pictureOf(), "R/G/G/G");
+}
+
 TEST_F(PSOutput, anEllipseWithoutWidthLeavesTheLastColour) {
     IDOMRadialGradientBrush::Data gradient;
     gradient.radiusY = 1;
@@ -151,6 +164,37 @@ TEST_F(PSOutput, anEllipseWithoutWidthLeavesTheLastColour) {
     output->setParameter("TargetColorSpace", "DeviceRGB");
     output->writeAssembly(m_assembly, sink());
     EXPECT_EQ(pictureOf(), "RRRR/RRRR");
+}
+
+TEST_F(PSOutput, marksMayReachAsFarAsNumbersGo) {
+    const Rect area{2, 0, 1e38, 1e38};
+    CStoredImageWriter writer(*root, IDOMColorSpacesRGB::create(root.get()), 2, 1, 8);
+    writer.writeRow(std::array<uint8_t, 6>{255, 0, 0, 0, 255, 0}.data());
+    const shared_ptr<IDOMGroup> huge = IDOMGroup::create(root.get(), {-3e38, 0, 0, 3e38, 1, 0});
+    huge->appendChild(
+        IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 1, 1}),
+                             IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0))));
+    open(document(""));
+    const auto content = m_assembly->getDocument(0)->getPage(0)->editContent();
+    content->appendChild(huge);
+    content->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), area),
+                                              IDOMImageBrush::create(root.get(), writer.finish(), emptyRect, area)));
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    output->writeAssembly(m_assembly, sink());
+    EXPECT_PRED_FORMAT2(IsSubstring, "[2147483647 0 0 -2147483647 1.5 2 ]rm", written);
+    EXPECT_TRUE(pictureOf().starts_with("#."));
+}
+
+TEST_F(PSOutput, linesThatEndFarAwayKeepTheirSlopes) {
+    const auto picture = [this](const char* outline) {
+        open(document(""));
+        m_assembly->getDocument(0)->getPage(0)->editContent()->appendChild(
+            IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromAbbreviatedString(root.get(), outline),
+                                 IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0))));
+        output->writeAssembly(m_assembly, sink());
+        return pictureOf();
+    };
+    EXPECT_EQ(picture("M 0,0 L 8e12,4e12 0,4e12 Z"), picture("M 0,0 L 80,40 0,40 Z"));
 }
 
 TEST_F(PSOutput, coloursAreConvertedAsAsked) {

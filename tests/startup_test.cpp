@@ -71,6 +71,12 @@ const struct {
     {"foo", "%%[ Error: undefined; OffendingCommand: foo ]%%\n%%[ Flushing: rest of job (to end-of-file) will be "
             "ignored ]%%\n"},
     {"(a) = quit (b) =", "a\n"},
+    // Such a job may leave a save open, too.
+    {"serverdict begin 0 exitserver userdict /before 2 put userdict /mine save put userdict /after 2 put",
+     "%%[ exitserver: permanent state may be changed ]%%\n"},
+    {"userdict /before known = userdict /after known = vmstatus pop pop =", "true\nfalse\n1\n"},
+    {"serverdict begin 0 exitserver save", "%%[ exitserver: permanent state may be changed ]%%\n"},
+    {"vmstatus pop pop =", "1\n"},
     {"(a) = stop (b) =", "a\n"},
     {"serverdict begin 0 exitserver userdict /mine 2 put", "%%[ exitserver: permanent state may be changed ]%%\n"},
     {"mine = mark 1 2 3 count =", "2\n4\n"},

@@ -319,6 +319,17 @@ TEST(Translator, spotsKeepTheirColoursWithoutTheirAlternateSpace) {
               colour("1 0 0 0 setcmykcolor 0 0 700 900 rectfill showpage"));
 }
 
+// At level 1 these have no spaces of their own, and a mark may still be on the plate of its ink.
+TEST(Translator, spotsOfOneNameKeepTheirOwnColoursAtLevel1) {
+    const std::string job = R"(/gold { [/Separation /Gold /DeviceCMYK 5 -1 roll] setcolorspace } def
+        {0 exch dup 0} gold 0 0 30 100 rectfill {dup 0 0} gold 30 0 30 100 rectfill
+        60 0 translate 40 100 scale 1 1 8 matrix {<ff>} image showpage)";
+    const std::string program = translate("level1", job);
+    expectAlike(drawnByGhostscript(program), drawnByGhostscript(job), "Ghostscript");
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n%%DocumentCustomColors: (Gold)\n%%CMYKCustomColor: 0 1 1 0 (Gold)\n%%Document",
+                        program);
+}
+
 // The pattern is made before the job sets its functions, and is still the colour when the image comes.
 TEST(Translator, transferFunctionsOfPatternsAreNotThoseOfImages) {
     const std::string job = R"(
@@ -627,6 +638,7 @@ TEST(TranslatorComments, tellOfTheJob) {
          "[/DeviceN [/Ink /Other] /DeviceCMYK {0 0} << /Colorants << /Ink [/Separation /Ink /DeviceCMYK "
          "{dup 0 exch 0.5 mul 0}] >> >>] setcolorspace 0 0 9 9 rectfill",
          "%%CMYKCustomColor: 1 0 0.5 0 (Ink)\n%%CMYKCustomColor: 0 1 0 0 (Other)\n"},
+        {"level2", "<< /ImagingBBox [20 30 80 60] >> setpagedevice 0 0 99 99 rectfill", "20 30 80 60 rea W\n"},
         {"level2", "<< /NumCopies 2 >> setpagedevice", "pr\n/#copies 2 def\nshpg\n"},
         {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},
         {"level1;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "{ 50 30\n{pop}bind \n setscreen }"},
@@ -801,13 +813,42 @@ showpage)";
     EXPECT_PRED_FORMAT2(IsNotSubstring, "picture.tif", translate("level2", job));
 }
 
+TEST(TranslatorComments, proxiesMayStandInsideOthers) {
+    const std::string job = R"(/proxy { 1 1 8 matrix {<80>} image } def 50 50 scale
+%ALDImageFileName: outer.tif
+%%BeginObject: image
+%%BeginObject: note
+%%EndObject
+%ALDImageFileName: inner.tif
+%%BeginObject: image
+proxy
+%%EndObject
+%%ImageFileName: (second.tif)
+%%BeginIncludedImage
+%%EndIncludedImage
+proxy
+%%EndObject
+%%EndObject
+showpage)";
+    const auto comments = [](const std::string& program) {
+        return runOn(program,
+                     "sed -n '/^%%Page:/,$p' $F | grep -o '^img$\\|[a-z]*\\.tif\\|^%%End\\(Object\\|OPI\\)' | xargs");
+    };
+    EXPECT_EQ(comments(translate("level2;opi", job)),
+              "outer.tif inner.tif img %%EndObject second.tif %%EndOPI img %%EndObject\n");
+    EXPECT_EQ(comments(translate("level2;opi", "xlatstuff begin xlatstopOPI end " + job)), "img img\n");
+    EXPECT_EQ(comments(translate("level2;opi", "xlatstuff begin xlatstopOPI xlatstartOPI end " + job)),
+              comments(translate("level2;opi", job)));
+}
+
 TEST(TranslatorComments, programsCanWriteOPICommentsThemselves) {
     const std::string program = translate("level2;opi", R"(
+        xlatstuff begin /OPI1.3 xlat_push_opi_state () xlatOPIendobject end
         mark (BeginOPI: 2.0) drunemitascomment mark (x.tif) /ImageFileName drunemitopi2comment
         mark [ /monochrome 1 (Black) 0.5 ] [ 30 30 30 90 90 90 90 30 ] drunsetupopi2ctm
         1 0 0 setrgbcolor 0 0 100 100 rectfill drunrestoreopi2ctm 0 setgray 0 0 9 9 rectfill showpage)");
-    EXPECT_EQ(runOn(program, "grep -o '^%%[A-Za-z]*\\(OPI\\|dImage\\|leName\\)\\b' $F | xargs"),
-              "%%BeginOPI %%ImageFileName %%BeginIncludedImage %%EndIncludedImage %%EndOPI\n");
+    EXPECT_EQ(runOn(program, "grep -o '^%%[A-Za-z]*\\(OPI\\|Object\\|dImage\\|leName\\)\\b' $F | xargs"),
+              "%%EndObject %%BeginOPI %%ImageFileName %%BeginIncludedImage %%EndIncludedImage %%EndOPI\n");
     expectAlike(drawnByGhostscript(program),
                 drawnByUs("1 0 0 setrgbcolor 7.2 7.2 14.4 14.4 rectfill 0 setgray 0 0 9 9 rectfill showpage"),
                 "Ghostscript");

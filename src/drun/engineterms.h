@@ -14,8 +14,9 @@ namespace DIZ {
 inline Matrix toMatrix(const rip::rip_matrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
 
 inline rip::rip_matrix engineMatrix(const Matrix& m) {
-    return {static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c),
-            static_cast<float>(m.d), static_cast<float>(m.e), static_cast<float>(m.f)};
+    // The places that the engine works out with larger numbers could be infinite, and such marks are lost.
+    const auto element = [](double v) { return static_cast<float>(std::clamp(v, -1e30, 1e30)); };
+    return {element(m.a), element(m.b), element(m.c), element(m.d), element(m.e), element(m.f)};
 }
 
 // The engine's names of the intents stand in the order of eRenderingIntent.

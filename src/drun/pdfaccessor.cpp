@@ -411,9 +411,15 @@ void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, 
 void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, const CDrunPtr& dictionary) const {
     if (!ps_is_dict(dictionary.get()))
         return;
-    for (const dict_entry& entry : *dictionary.dictionary())
-        if (entry.used() && entry.key.is_name())
-            addMetadata(metadata, category, CEDLString(ps_name_chars(m_context, entry.key)), entry.value);
+    for (const dict_entry& entry : *dictionary.dictionary()) {
+        if (!entry.used() || !entry.key.is_name())
+            continue;
+        // No name may hold a zero. What is left without it must not hide the entry that is really called so.
+        CEDLString key(ps_name_chars(m_context, entry.key));
+        if (std::erase(key, '\0') == 0 ||
+            ps_dict_get(dictionary.dictionary(), ps_name_intern(m_context, key)) == ps_no_value)
+            addMetadata(metadata, category, key, entry.value);
+    }
 }
 
 // The first object of a linearised file states the length of the file, which an incremental update makes wrong.

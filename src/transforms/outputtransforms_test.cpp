@@ -20,6 +20,7 @@
 
 #include <functional>
 #include <numbers>
+#include <set>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -414,6 +415,27 @@ TEST_F(OutputTransforms, strokesThatPDFLacksAreOutlinedOnRequest) {
         stroker->transform(path, changed);
         EXPECT_TRUE(changed && path->getFill() && !path->getStroke());
     }
+}
+
+// A line has dashes far beyond the page. A form is outlined once for all its places, so the place that comes first must
+// not decide which dashes are left.
+TEST_F(OutputTransforms, dashesOutsideThePageAreLeftOut) {
+    const std::string line = "1 0 0 RG 4 w [9 5] 0 d 10 M 9 20 m 100000000 20 l S ";
+    const shared_ptr<IPage> page =
+        openPDF({line + "q 1 0 0 1 -40 20 cm /F Do Q q 1 0 0 1 0 30 cm /F Do Q /Pattern cs /P scn 0 60 72 12 re f"},
+                "/XObject<</F 10 0 R>>/Pattern<</P 11 0 R>>",
+                {stream("/Subtype/Form/BBox[0 0 72 30]", line),
+                 stream("/PatternType 1/PaintType 1/TilingType 1/XStep 36/YStep 30/Resources<<>>/BBox[0 0 36 30]",
+                        "1 0 0 1 0 -10 cm " + line)})
+            ->getPage(0);
+    run(*IStrokerTransform::create(root), page, 99, 20);
+    std::set<shared_ptr<IDOMForm>> forms;
+    containsNode(*page->getContent(), [&](IDOMNode& node) {
+        if (node.getNodeType() == eNodeFormInstance)
+            forms.insert(static_cast<IDOMFormInstance&>(node).getForm());
+        return false;
+    });
+    EXPECT_EQ(forms.size(), 1u);
 }
 
 TEST_F(OutputTransforms, strokedTextIsOutlinedToo) {

@@ -3,7 +3,10 @@
 #include "common/libstroker/stroker.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/dompage.h"
+#include "dom/domhashing.h"
+#include "dom/nodes/domform.h"
 #include "dom/paint/domimagebrush.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "transforms/framework/transformcommon.h"
@@ -12,6 +15,7 @@
 #include <bitset>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 using namespace DIZ;
 
@@ -22,7 +26,7 @@ namespace {
 class CStrokerTransform : public CTransform<IStrokerTransform> {
 public:
     CStrokerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
-        : CTransform(root, abort, {.tracking = {.linearPart = true}, .stateInCacheKey = true}) {}
+        : CTransform(root, abort, {.tracking = {.linearPart = true, .clipBounds = true}, .stateInCacheKey = true}) {}
 
     void setResolution(float resolution) override { edit().resolution = notNegative(resolution); }
     void setXPSPreset() override {
@@ -59,8 +63,9 @@ public:
         if (!needsOutline(*path) && !showsMiterStyle(*path, toPixels))
             return result;
 
-        const shared_ptr<IDOMPathGeometry> outline =
-            strokeGeometry(getFactory(), *path->getGeometry(), toPixels, getStrokeStyle(*path));
+        const std::optional<Rect> seen = getSeenArea(state);
+        const shared_ptr<IDOMPathGeometry> outline = strokeGeometry(getFactory(), *path->getGeometry(), toPixels,
+                                                                    getStrokeStyle(*path), seen ? &*seen : nullptr);
         const Node parts = path->getFill() ? splitFillAndStroke(*path, state) : nullptr;
         const shared_ptr<IDOMPathNode> stroke =
             parts ? staticCast<IDOMPathNode>(parts->getFirstChild()->getNextSibling()) : path;
@@ -100,9 +105,35 @@ public:
                                     const State& state) override {
         return CTransformCommon::transformTransparencyGroup(group, changed, descend, within(group, state));
     }
+
+    // The content of forms and brushes is outlined once for all its places, so only its own box bounds it.
+    Node transformFormInstance(Ref<IDOMFormInstance> instance, bool& changed, const State& state) override {
+        return CTransformCommon::transformFormInstance(instance, changed, unbounded(state));
+    }
+    Node transformAnnotationAppearance(Ref<IDOMAnnotationAppearance> appearance, bool& changed,
+                                       const State& state) override {
+        return CTransformCommon::transformAnnotationAppearance(appearance, changed, unbounded(state));
+    }
+    Brush transformBrush(Ref<IDOMBrush> brush, eBrushUse use, const State& state) override {
+        return CTransformCommon::transformBrush(brush, use, unbounded(state));
+    }
+    Brush transformVisualBrush(Ref<IDOMVisualBrush> brush, const State& state) override {
+        State inside = state;
+        inside.limitBounds(brush->getViewbox());
+        return CTransformCommon::transformVisualBrush(brush, inside);
+    }
+    Brush transformTilingPatternBrush(Ref<IDOMTilingPatternBrush> brush, const State& state) override {
+        State inside = state;
+        inside.limitBounds(brush->getBBox().toRect());
+        return CTransformCommon::transformTilingPatternBrush(brush, inside);
+    }
+
     void hashState(uint64_t& key, const State& state) override {
-        CTransformCommon::hashState(key, state);
+        hashMatrix({state.matrix.a, state.matrix.b, state.matrix.c, state.matrix.d, 0, 0}, key);
         hashValue(state.extra != nullptr, key);
+        // Brushes may show different parts of the same content.
+        if (const std::optional<Rect> seen = getSeenArea(state))
+            hashRect(*seen, key);
     }
 
 private:
@@ -119,6 +150,21 @@ private:
         float resolution = 300;
         float miterThreshold = 0;
     };
+
+    static State unbounded(const State& state) {
+        State inside = state;
+        inside.hasBounds = false;
+        return inside;
+    }
+    // Returns the bounds in the space that the state's matrix maps from.
+    static std::optional<Rect> getSeenArea(const State& state) {
+        Matrix toNode;
+        if (!state.hasBounds || state.bounds.isEmpty() || !invertMatrix(state.matrix, toNode))
+            return std::nullopt;
+        Rect area = state.bounds;
+        transformRectBounds(toNode, area);
+        return area;
+    }
 
     State within(Ref<IDOMTransparencyGroup> group, const State& state) {
         State inside = state;

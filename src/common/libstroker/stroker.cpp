@@ -20,7 +20,7 @@ Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * fac
 // each piece is walked once along one side and back along the other.
 class Stroker {
 public:
-    Stroker(const CStrokeStyle& style, double width) : m_style(style), m_half(width / 2) {
+    Stroker(const CStrokeStyle& style, double width, const Rect* seen) : m_style(style), m_half(width / 2) {
         m_clipsMiters = style.miterStyle == eMiterClipped || style.thickness <= 0;
         m_bevelsMiters = style.lineJoin == eJoinMiter && !m_clipsMiters;
         double total = 0;
@@ -49,6 +49,12 @@ public:
         m_firstLength = (m_dashes[m_firstEntry] - offset) * width;
         for (double& dash : m_dashes)
             dash *= width;
+        if (seen) {
+            // Caps reach beyond the ends of a dash.
+            const double margin = width + 1;
+            m_isBounded = true;
+            m_seen = {seen->x - margin, seen->y - margin, seen->width + 2 * margin, seen->height + 2 * margin};
+        }
     }
 
     void addPath(const CDOMPointsList& elements, const Matrix& toPixels) {
@@ -200,7 +206,8 @@ private:
         double total = 0;
         for (size_t i = 1; i < m_line.size(); ++i) {
             gaps |= m_line[i].gap;
-            total += length(m_line[i].point - m_line[i - 1].point);
+            const CStretch seen = seenStretch(m_line[i - 1].point, m_line[i].point);
+            total += std::max(seen.end - seen.start, 0.0);
         }
         // Dashes that nobody could tell apart would take for ever.
         bool dashed = !m_dashes.empty() && total / m_period < 1e6;
@@ -215,6 +222,30 @@ private:
             return outlinePiece(startCap, endCap);
         }
         strokeInPieces(closed, dashed);
+    }
+
+    // This is a part of a line between two points, told by its distances from the first one.
+    struct CStretch {
+        double start, end;
+    };
+    // Returns the stretch that may be seen. It ends before it starts if there is none.
+    CStretch seenStretch(const Point& from, const Point& to) const {
+        const Point step = to - from;
+        const double size = length(step);
+        CStretch seen = {0, size};
+        if (!m_isBounded)
+            return seen;
+        const auto limit = [&](double place, double way, double low, double high) {
+            if (way != 0) {
+                const auto [enter, leave] = std::minmax({(low - place) / way, (high - place) / way});
+                seen = {std::max(seen.start, enter * size), std::min(seen.end, leave * size)};
+            } else if (place < low || place > high) {
+                seen.end = -1;
+            }
+        };
+        limit(from.x, step.x, m_seen.x, m_seen.x + m_seen.width);
+        limit(from.y, step.y, m_seen.y, m_seen.y + m_seen.height);
+        return seen;
     }
 
     // Cuts the line at its gaps and dashes.
@@ -236,23 +267,37 @@ private:
                     beginRun(dashed, i);
                 continue;
             }
-            Point from = m_line[i - 1].point;
-            double left = length(to.point - from);
-            way = (to.point - from) * (1 / left);
+            const Point from = m_line[i - 1].point;
+            const double size = length(to.point - from);
+            const CStretch seen = seenStretch(from, to.point);
+            way = (to.point - from) * (1 / size);
+            // The current entry ends this far from `from`: at `first`, and so many periods and further entries on. It
+            // isn't summed up from dash to dash, so that those which are left out don't move the others.
+            const double first = m_remaining;
+            const size_t firstEntry = m_entry;
+            double end = first, periods = 0, further = 0;
             // A dash or gap that ends at the corner, but for rounding, leaves nothing of the next one before it.
-            while (dashed && left > m_remaining + tolerance) {
-                from = from + way * m_remaining;
-                left -= m_remaining;
+            while (dashed && size > end + tolerance) {
+                const Point cut = from + way * end;
                 if (m_entry % 2 == 0) {
-                    extend({from, false, false});
+                    extend({cut, false, false});
                     endPiece(m_style.dashCap, way);
+                    // Dashes that nobody sees are left out, but only whole periods within the line.
+                    const double next = end < seen.start && seen.start < seen.end ? seen.start : size;
+                    if (end < seen.start || end > seen.end)
+                        periods += std::max(std::floor((next - end) / m_period), 0.0);
                 } else {
-                    m_piece.assign(1, {from, false, false});
+                    m_piece.assign(1, {cut, false, false});
                 }
                 m_entry = (m_entry + 1) % m_dashes.size();
-                m_remaining = m_dashes[m_entry];
+                further += m_dashes[m_entry];
+                if (m_entry == firstEntry) {
+                    ++periods;
+                    further = 0;
+                }
+                end = first + periods * m_period + further;
             }
-            m_remaining -= left;
+            m_remaining = end - size;
             if (!dashed || m_entry % 2 == 0)
                 extend(to);
         }
@@ -462,6 +507,8 @@ private:
 
     const CStrokeStyle& m_style;
     double m_half;
+    bool m_isBounded = false;
+    Rect m_seen; // Dashes that lie outside may be left out, if the stroke is bounded.
     bool m_clipsMiters;
     bool m_bevelsMiters;          // Corners beyond the miter limit are bevelled.
     std::vector<double> m_dashes; // Their number is even, and even entries are drawn.
@@ -503,14 +550,17 @@ CStrokeStyle getStrokeStyle(const IDOMPathNode& path) {
 }
 
 shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathGeometry& geometry,
-                                            const Matrix& transform, const CStrokeStyle& style) {
+                                            const Matrix& transform, const CStrokeStyle& style, const Rect* seen) {
     if (!factory)
         throwError(errBadArguments);
     double scale = std::sqrt(std::abs(transform.determinant()));
     if (!(scale > 0) || !std::isfinite(scale))
         scale = 1;
     double width = style.thickness * scale;
-    Stroker stroker(style, width > 0 && std::isfinite(width) ? width : 1);
+    Rect pixels;
+    if (seen)
+        pixels = {seen->x * scale, seen->y * scale, seen->width * scale, seen->height * scale};
+    Stroker stroker(style, width > 0 && std::isfinite(width) ? width : 1, seen ? &pixels : nullptr);
     stroker.addPath(getSimpleElements(geometry, false),
                     concat(geometry.getTransform(), Matrix{scale, 0, 0, scale, 0, 0}));
 

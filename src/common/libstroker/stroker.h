@@ -20,9 +20,11 @@ CStrokeStyle getStrokeStyle(const IDOMPathNode& path);
 
 // Returns the area that the stroke paints, in the coordinates around the geometry, to be filled by the non-zero rule.
 // The transform maps those coordinates to pixels and decides how finely curves are flattened. A thickness of 0 gives a
-// line of one pixel.
+// line of one pixel. Dashes that can't be seen may be left out: a line can have millions of them far off the page. What
+// can be seen is given in the coordinates around the geometry, and null means everything.
 shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathGeometry& geometry,
-                                            const Matrix& transform, const CStrokeStyle& style);
+                                            const Matrix& transform, const CStrokeStyle& style,
+                                            const Rect* seen = nullptr);
 // Returns a copy of the node that fills what this one strokes, or null when nothing is stroked. The transform maps the
 // coordinates around the node to the page.
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,

@@ -323,6 +323,37 @@ TEST_F(StrokerTest, AGapThatEndsWithTheLineIsFollowedByNoDot) {
     }
 }
 
+// What is left out must not move the other dashes, wherever the line turns.
+TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
+    std::mt19937 random(5);
+    const auto value = [&](int range) { return double(random() % uint32_t(range * 100)) / 100; };
+    const Rect seen{100, 100, 50, 50};
+    uint32_t all = 0, left = 0;
+    for (int round = 0; round < 24; ++round) {
+        CStrokeStyle style;
+        style.thickness = 1 + value(5);
+        style.dashes = {value(4), 0.5 + value(4), value(2), value(3)};
+        style.dashOffset = value(9);
+        style.lineJoin = eJoinRound;
+        style.startLineCap = style.endLineCap = style.dashCap = eLineCap(round % 4);
+        std::string path;
+        for (int i = 0; i < 5; ++i)
+            path += (i ? " L " : "M ") + std::to_string(value(2000) - 900) + "," + std::to_string(value(250));
+        if (round % 2)
+            path += " Z";
+        const auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, path.c_str());
+        const auto whole = strokeGeometry(factory, *geometry, {2, 0, 0, 2, 0, 0}, style);
+        const auto part = strokeGeometry(factory, *geometry, {2, 0, 0, 2, 0, 0}, style, &seen);
+        all += getSimpleElements(*whole, true).size();
+        left += getSimpleElements(*part, true).size();
+        for (int i = 0; i < 100; ++i) {
+            const Point p{100 + value(50), 100 + value(50)};
+            EXPECT_EQ(windingAround(*part, p), windingAround(*whole, p)) << path << " at " << p.x << "," << p.y;
+        }
+    }
+    EXPECT_LT(left, all / 4);
+}
+
 // The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;

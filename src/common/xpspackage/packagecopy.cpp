@@ -7,6 +7,7 @@
 #include "common/zip/zip.h"
 #include "controller/edlerror.h"
 #include "controller/isession.h"
+#include "controller/losses.h"
 
 using namespace DIZ;
 
@@ -27,9 +28,13 @@ public:
         if (start == own.getRelationships().end())
             throwError(errMissingPart, "Document Sequence Part");
         copySequence(start->target);
-        for (const CXPSParsedRels::CRel& relationship : own.getRelationships())
-            if (relationship.type != startType)
+        for (const CXPSParsedRels::CRel& relationship : own.getRelationships()) {
+            // Signatures cover the documents and the relationships, which are written anew, so none would hold.
+            if (relationship.type == xpsrelationship::signatureOrigin)
+                reportLoss({"The file's digital signature doesn't hold for a copy and was left out", nullptr});
+            else if (relationship.type != startType)
                 copyRelationship(relationship, m_package.relationships);
+        }
         followRelationships();
         keepUndeclaredResources();
     }

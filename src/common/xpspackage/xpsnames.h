@@ -39,6 +39,8 @@ namespace xpsrelationship {
 inline constexpr char coreProperties[] =
     "http://schemas.openxmlformats.org/package/2006/relationships/metadata/core-properties";
 inline constexpr char thumbnail[] = "http://schemas.openxmlformats.org/package/2006/relationships/metadata/thumbnail";
+inline constexpr char signatureOrigin[] =
+    "http://schemas.openxmlformats.org/package/2006/relationships/digital-signature/origin";
 inline constexpr char ownAnnotations[] = "http://vexa.invalid/relationships/xps-annotations/2012/01";
 } // namespace xpsrelationship
 

@@ -115,6 +115,16 @@ CEDLString fileSpecStrFromURI(const CEDLString& uri) {
     return spec;
 }
 
+CEDLString getOpenParameter(const CEDLString& uri, std::string_view name) {
+    for (size_t mark = uri.find('#'); mark != uri.npos; mark = uri.find('&', mark + 1)) {
+        const std::string_view rest = std::string_view(uri).substr(mark + 1),
+                               parameter = rest.substr(0, rest.find('&'));
+        if (parameter.starts_with(name) && parameter.substr(name.size()).starts_with('='))
+            return unescapeBytes(parameter.substr(name.size() + 1));
+    }
+    return {};
+}
+
 bool IFileSpecAsFileReference::resolveToURI(CEDLString& uri, const CEDLString& spec, bool& resolved,
                                             const CEDLWString& baseDirectory) {
     constexpr const char* function = "DIZ::IFileSpecAsFileReference::resolveToURI";

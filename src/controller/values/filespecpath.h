@@ -4,6 +4,7 @@
 
 #include "controller/text/edlstring.h"
 
+#include <string_view>
 #include <vector>
 
 namespace DIZ {
@@ -22,5 +23,8 @@ CEDLString escapeURIString(const CEDLString& path);
 CEDLString hostPathToFileURI(const CEDLString& path);
 // Returns the file name for a file URI or a relative URI: "file:///C:/a%20b.pdf#page=2" gives "/C/a b.pdf".
 CEDLString fileSpecStrFromURI(const CEDLString& uri);
+// Returns a parameter that the fragment of a URI has for the reader of a PDF file (RFC 8118), or an empty text:
+// "a.pdf#zoom=50&page=2" has "2" as its "page".
+CEDLString getOpenParameter(const CEDLString& uri, std::string_view name);
 
 } // namespace DIZ

@@ -146,6 +146,7 @@ public:
     shared_ptr<IDOMNode> split() override { return splitClusters(false); }
     shared_ptr<IDOMNode> splitGlyphs() override { return splitClusters(true); }
     shared_ptr<IDOMNode> splitAt(const CEDLVector<uint32_t>& firstClusters) override;
+    bool hasVisibleOverlaps() const override;
     bool hasValidGlyphs() override;
 
     bool getOverprint() const override { return get(&Data::overprint); }
@@ -229,6 +230,7 @@ private:
     shared_ptr<IDOMNode> makePieces(const CEDLVector<shared_ptr<IGlyphsClusters>>& pieces) const;
     shared_ptr<IDOMNode> makeContainer(const Data& run, double fillOpacity) const;
     bool glyphsOverlap(const Data& run) const;
+    bool knocksOutText() const;
 
     mutable CEDLSmallLock m_lock;
     Data m_data;
@@ -326,6 +328,21 @@ bool CDOMGlyphs::glyphsOverlap(const Data& run) const {
     return overlap;
 }
 
+bool CDOMGlyphs::knocksOutText() const {
+    PValue value;
+    return !hasProperties() || !getProperty("TextKnockout", value) || value.getBool() || value.getInt() != 0;
+}
+
+bool CDOMGlyphs::hasVisibleOverlaps() const {
+    if (knocksOutText())
+        return false;
+    const Data run = getData();
+    const bool plain = run.opacity == 1 && run.blendMode == eBlendNormal && !run.opacityMask;
+    if (!run.fill || (plain && !domHooks.checkBrushForTransparency))
+        return false;
+    return (!plain || domHooks.checkBrushForTransparency(m_factory, run.fill)) && glyphsOverlap(run);
+}
+
 // Takes over what the runs in it don't have any more.
 shared_ptr<IDOMNode> CDOMGlyphs::makeContainer(const Data& run, double fillOpacity) const {
     bool maySeeThrough = run.fill && run.fill->getBrushType() != eSolidColorBrush && fillOpacity == 1;
@@ -347,7 +364,6 @@ shared_ptr<IDOMNode> CDOMGlyphs::makeContainer(const Data& run, double fillOpaci
     } else {
         container = IDOMGroup::create(m_factory, run.renderTransform, run.clip);
     }
-    container->setUserData(getUserData());
     return container;
 }
 
@@ -391,10 +407,13 @@ shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsC
     part->setUserData(0);
     part->m_data.renderTransform = Matrix();
     part->m_data.clip.reset();
-    part->m_data.opacityMask.reset();
-    part->m_data.opacity = 1;
-    part->m_data.blendMode = eBlendNormal;
-    if (run.fill && run.fill->getBrushType() == eSolidColorBrush) {
+    const bool together = knocksOutText();
+    if (together) {
+        part->m_data.opacityMask.reset();
+        part->m_data.opacity = 1;
+        part->m_data.blendMode = eBlendNormal;
+    }
+    if (together && run.fill && run.fill->getBrushType() == eSolidColorBrush) {
         shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*run.fill).getColor();
         fillOpacity = double(run.fill->getOpacity()) * color->getAlpha();
         if (color->getAlpha() != 1) {
@@ -405,7 +424,9 @@ shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsC
     }
     if (run.invisible)
         run.opacity = 1; // the parts are invisible themselves
-    shared_ptr<IDOMNode> container = makeContainer(run, fillOpacity);
+    shared_ptr<IDOMNode> container =
+        together ? makeContainer(run, fillOpacity) : IDOMGroup::create(m_factory, run.renderTransform, run.clip);
+    container->setUserData(getUserData());
 
     Point pen{run.originX, run.originY};
     double size = run.fontRenderingEmSize;

@@ -107,6 +107,9 @@ public:
     // Returns a container with one run for each of the given clusters, reaching up to the next one. The indices must
     // ascend and begin with 0; otherwise it throws errBadArguments.
     virtual shared_ptr<IDOMNode> splitAt(const CEDLVector<uint32_t>& firstClusters) = 0;
+    // Returns true if glyphs of the run overlap, and one shows through the other. Without the property "TextKnockout"
+    // set to false, the run is painted as one shape. The pieces of split runs keep to this, too.
+    virtual bool hasVisibleOverlaps() const = 0;
     // Returns true if the font has every glyph of the run.
     virtual bool hasValidGlyphs() = 0;
 

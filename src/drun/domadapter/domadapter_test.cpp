@@ -659,6 +659,40 @@ TEST_F(DOMAdapterTest, faultyShapeDoesNotStopThePage) {
     }
 }
 
+// The mask's transfer function fails when the group that makes the mask is open.
+TEST_F(DOMAdapterTest, aGroupThatCannotBeSetUpCostsOnlyItself) {
+    const auto square = [&](float x) {
+        return IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,2 0,2 Z"), rgb(0, 0, 0), Matrix{1, 0, 0, 1, x, 0});
+    };
+    struct CFailing : IDOMFunction {
+        const CClassID& getClassID() const override { return classid::CDOMExponentialFunction; }
+        bool hash(uint64_t&) override { return false; }
+        eFunctionType getFunctionType() const override { return eFunctionExponential; }
+        uint32_t getNumInputs() const override { return 1; }
+        uint32_t getNumOutputs() const override { return 1; }
+        void getDomain(uint32_t, float&, float&) const override {}
+        bool getRange(uint32_t, float&, float&) const override { return false; }
+        void evaluate(const float*, float*) override { throwError(errGeneral); }
+    };
+    const auto content =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, true, false);
+    content->appendChild(square(0));
+    const auto mask = IDOMSoftMaskBrush::create(factory, content, IDOMSoftMaskBrush::eAlpha, Matrix(), nullptr,
+                                                new CRCObjectSingle<CFailing>);
+    const auto group = IDOMTransparencyGroup::create(factory, Matrix{1, 0, 0, 1, 1, 0}, path("M 0,0 L 1,0 1,2 0,2 Z"),
+                                                     0.5f, mask, eBlendNormal, nullptr, true, false);
+    group->appendChild(square(0));
+    const auto page = IDOMFixedPage::create(factory, 4, 2);
+    page->appendChild(group);
+    page->appendChild(square(3));
+    CLossReport report;
+    const CLossScope scope(&report);
+    EXPECT_EQ(draw(page), "...#\n...#\n");
+    EXPECT_EQ(report.describe(),
+              std::vector<std::string>{"Something could not be drawn as it should be (a faulty group)"});
+    EXPECT_EQ(m_messages, "");
+}
+
 TEST_F(DOMAdapterTest, tellsOfCapsThatLettersCannotHave) {
     const shared_ptr<IDOMPathNode> pen = IDOMPathNode::createStroked(factory, path("M 0,0"), rgb(0, 0, 0));
     pen->setStrokeStartLineCap(eCapTriangle);

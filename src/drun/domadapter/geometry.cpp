@@ -5,7 +5,9 @@
 #include "drun/domadapter/enginevalues.h"
 #include "rip/graphics/path.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace DIZ::domadapter {
 
@@ -125,8 +127,19 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     path_stroke_outline(m_ctx, path);
     if (paintsLetter())
         path->flags |= path_glyph_outline;
-    ps_ref(path);
-    return path;
+    // Those who read what is written can't calculate with much larger numbers.
+    constexpr float farthest = 1 << 21;
+    const device_box& box = path->box;
+    if (!m_page.output || std::max({-box.x0, box.x1, -box.y0, box.y1}) <= farthest) {
+        ps_ref(path);
+        return path;
+    }
+    rip_path* near = path_clip_to_box(m_ctx, path, {-farthest, farthest, -farthest, farthest}, filledOnly);
+    if (!near)
+        throw CEngineFailure{rip_status::VMerror};
+    if (near->empty())
+        ps_unref(m_ctx, std::exchange(near, nullptr));
+    return near;
 }
 
 bool CPainter::clipIsEmpty() const {

@@ -554,9 +554,9 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
         }
         if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) {
             const CPageContext& page = *getPageContext(ctx);
-            if (!page.output)
+            if (!page.output || page.writesPostScript())
                 break; // the rest stays unpainted
-            // Written images are whole. What they miss is hidden by their masks, or white.
+            // Images in a PDF are whole. What they miss is hidden by their masks, or white.
             std::ranges::fill(bits, uint8_t(0));
             if (image.has_row)
                 writer->writeBlank(width, page.softMaskDepth > 0, samples);

@@ -78,6 +78,18 @@ bool isFaultOfContent(rip_status status) {
            status == rip_status::undefinedresult;
 }
 
+const char* describeFault(const IDOMNode& node) {
+    switch (node.getNodeType()) {
+    case eNodePath:
+        return "a faulty shape";
+    case eNodeGlyphs:
+    case eNodeCharPathGroup:
+        return "faulty text";
+    default:
+        return "a faulty group";
+    }
+}
+
 } // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
@@ -131,7 +143,7 @@ CPaintTask CPainter::paintNodes(IDOMNode* first) {
     return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first) : paintRun(first, nullptr);
 }
 
-struct CPainter::CMarkState {
+struct CPainter::CNodeState {
     const gstate* saved;
     int operands;
     size_t openGroups;
@@ -142,8 +154,8 @@ struct CPainter::CMarkState {
     bool knockout, hardEdges, isInCell, preservesBlackText, preservesBlackGraphics, keepsColor, isInTranslucentGroup;
 };
 
-// Closes what the mark left open, the innermost first.
-CPaintTask CPainter::abandonMark(const CMarkState& before) {
+// Closes what the node left open, the innermost first.
+CPaintTask CPainter::abandonNode(const CNodeState& before) {
     while (m_openGroups.size() > before.openGroups) {
         const COpenGroup group = m_openGroups.back();
         while (state().saved != group.saved)
@@ -171,9 +183,6 @@ CPaintTask CPainter::abandonMark(const CMarkState& before) {
 }
 
 CPaintTask CPainter::paintMark(IDOMNode& node) {
-    setTolerances(node);
-    if (node.getNodeType() == eNodeCharPathGroup)
-        return paintCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
     if (hasDeviceFunctions(node))
         return paintWithDeviceFunctions(node);
     if (node.getNodeType() == eNodeGlyphs)
@@ -182,72 +191,67 @@ CPaintTask CPainter::paintMark(IDOMNode& node) {
     return m_page.writesPDF() && isResourcedGeometry(path) ? writeResourcedGeometry(path) : paintPath(path);
 }
 
-CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
+CPaintTask CPainter::paintNode(IDOMNode& node) {
     const bool writesPDF = m_page.writesPDF();
-    for (; node != end; node = node->nextSibling())
-        switch (node->getNodeType()) {
-        case eNodePath:
-        case eNodeGlyphs:
-        case eNodeCharPathGroup: {
-            if (m_page.output) { // A written file is whole, or there is none.
-                co_await paintMark(*node);
-                break;
-            }
-            const CMarkState before{state().saved,        ps_operand_count(m_ctx),  m_openGroups.size(),
-                                    state().user_ctm,     m_page.transparency,      m_page.blendingSpace.get(),
-                                    m_page.softMaskDepth, m_page.knockout,          m_page.hardEdges,
-                                    m_page.isInCell,      m_page.preserveBlackText, m_page.preserveBlackGraphics,
-                                    m_keepsColor,         m_isInTranslucentGroup};
-            bool isFaulty = false;
-            try {
-                co_await paintMark(*node);
-            } catch (const CEngineFailure& failure) {
-                if (!isFaultOfContent(failure.status))
-                    throw;
-                isFaulty = true;
-            } catch (const IEDLError& error) {
-                if (isFatal(error))
-                    throw;
-                dizDebugMessage("paintMark", error.what());
-                isFaulty = true;
-            }
-            if (isFaulty) {
-                reportLoss(lossOfLook, node->getNodeType() == eNodePath ? "a faulty shape" : "faulty text");
-                co_await abandonMark(before);
-            }
-            break;
+    switch (node.getNodeType()) {
+    case eNodePath:
+    case eNodeGlyphs:
+        setTolerances(node);
+        return paintMark(node);
+    case eNodeCharPathGroup:
+        setTolerances(node);
+        return paintCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
+    case eNodeGroup:
+        setTolerances(node); // for its clip
+        return writesPDF ? writeGroup(static_cast<IDOMGroup&>(node)) : paintGroup(static_cast<IDOMGroup&>(node));
+    case eNodeTransparencyGroup:
+        setTolerances(node);
+        return paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(node));
+    case eNodeCanvas:
+        setTolerances(node);
+        return paintCanvas(static_cast<IDOMCanvas&>(node));
+    case eNodeFormInstance:
+        // In a glyph that takes the text's colour a form looks different each time.
+        return writesPDF && !m_keepsColor ? writeFormInstance(static_cast<IDOMFormInstance&>(node))
+                                          : paintFormInstance(static_cast<IDOMFormInstance&>(node));
+    case eNodeGlyph:
+        return paintGlyphContent(static_cast<IDOMGlyph&>(node));
+    default: // a visual root, or a node that paints nothing
+        return paintNodes(node.getNodeType() == eNodeVisualRoot ? node.firstChild() : nullptr);
+    }
+}
+
+CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
+    for (; node != end; node = node->nextSibling()) {
+        if (m_page.output) { // A written file is whole, or there is none.
+            co_await paintNode(*node);
+            continue;
         }
-        case eNodeGroup:
-            setTolerances(*node); // for its clip
-            if (writesPDF)
-                co_await writeGroup(static_cast<IDOMGroup&>(*node));
-            else
-                co_await paintGroup(static_cast<IDOMGroup&>(*node));
-            break;
-        case eNodeTransparencyGroup:
-            setTolerances(*node);
-            co_await paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(*node));
-            break;
-        case eNodeCanvas:
-            setTolerances(*node);
-            co_await paintCanvas(static_cast<IDOMCanvas&>(*node));
-            break;
-        case eNodeFormInstance:
-            // In a glyph that takes the text's colour a form looks different each time.
-            if (writesPDF && !m_keepsColor)
-                co_await writeFormInstance(static_cast<IDOMFormInstance&>(*node));
-            else
-                co_await paintFormInstance(static_cast<IDOMFormInstance&>(*node));
-            break;
-        case eNodeGlyph:
-            co_await paintGlyphContent(static_cast<IDOMGlyph&>(*node));
-            break;
-        case eNodeVisualRoot:
-            co_await paintNodes(node->firstChild());
-            break;
-        default:
-            break;
+        // A faulty node costs only itself. What lies in a group has its own turn here, so a group fails only if it
+        // can't be set up or composited.
+        const CNodeState before{state().saved,        ps_operand_count(m_ctx),  m_openGroups.size(),
+                                state().user_ctm,     m_page.transparency,      m_page.blendingSpace.get(),
+                                m_page.softMaskDepth, m_page.knockout,          m_page.hardEdges,
+                                m_page.isInCell,      m_page.preserveBlackText, m_page.preserveBlackGraphics,
+                                m_keepsColor,         m_isInTranslucentGroup};
+        bool isFaulty = false;
+        try {
+            co_await paintNode(*node);
+        } catch (const CEngineFailure& failure) {
+            if (!isFaultOfContent(failure.status))
+                throw;
+            isFaulty = true;
+        } catch (const IEDLError& error) {
+            if (isFatal(error))
+                throw;
+            dizDebugMessage("paintNode", error.what());
+            isFaulty = true;
         }
+        if (isFaulty) {
+            reportLoss(lossOfLook, describeFault(*node));
+            co_await abandonNode(before);
+        }
+    }
 }
 
 // ----- groups

@@ -55,15 +55,18 @@ private:
     static CColorManagement colorManagementOf(const IDOMPathNode& path);
 
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
-    CPaintTask paintMark(IDOMNode& node);                // Paints a path or text.
-    // What a mark changes while it is painted, and has to be put back when it fails.
-    struct CMarkState;
-    CPaintTask abandonMark(const CMarkState& before);
+    CPaintTask paintNode(IDOMNode& node);
+    CPaintTask paintMark(IDOMNode& node); // Paints a path or a run of glyphs.
+    // What a node changes while it is painted, and has to be put back when it fails.
+    struct CNodeState;
+    CPaintTask abandonNode(const CNodeState& before);
     bool isHidden(IDOMGroup& group) const;
     bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintCanvas(IDOMCanvas& canvas);
     bool setHardEdges(bool hard); // Returns the setting before.
+    // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
+    CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip::rip_path* outline, rip::fill_rule rule);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);
@@ -256,6 +259,7 @@ private:
         bool isSoftMask;
     };
     std::vector<COpenGroup> m_openGroups;
+    bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.

@@ -9,7 +9,9 @@
 #include "drun/domadapter/painter.h"
 
 #include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
+#include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>
@@ -113,6 +115,8 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         const bool hardEdges = m_page.hardEdges;
         const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
             setHardEdges(hardEdges && brush.getBrushType() != eVisualBrush);
+            m_hardensShape =
+                hardEdges && !m_page.isInCell && brush.getBrushType() != eSolidColorBrush && state().ctm_inv_det != 0;
         };
         if (fill) {
             co_await splitBrush(fill, bounds);
@@ -127,6 +131,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
             co_await strokePath(path, *stroke, *geometry);
         }
         setHardEdges(hardEdges);
+        m_hardensShape = false;
         if (grouped)
             co_await endGroup();
         restoreTransparency(outside);
@@ -150,6 +155,11 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
+    if (std::exchange(m_hardensShape, false) && !enclosesImage(*outline, brush)) {
+        co_await fillHardShape(path, brush, outline,
+                               geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero);
+        co_return;
+    }
     if (showsOnce(brush)) { // it is drawn into the shape
         if (isDegenerate(brush))
             co_return;
@@ -181,12 +191,41 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
 }
 
+CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
+    // A picture may end where its shape does. It must not be cut, or neighbours would part.
+    rip_path* const shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
+    if (!shape)
+        throw CEngineFailure{rip_status::VMerror};
+    const ps_holder held(m_ctx, shape);
+    const device_box& box = shape->box;
+    const Rect covered = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
+    check(gs_push(m_ctx));
+    clip(shape, eFillNonZero);
+    if (!clipIsEmpty())
+        co_await fillPath(path, brush, *IDOMPathGeometry::createFromRect(m_page.factory, covered));
+    co_await engine(gs_pop(m_ctx));
+}
+
 CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
-        const rip_matrix& m = state().ctm;
-        area = strokeGeometry(m_page.factory, geometry, toMatrix(m), getStrokeStyle(path));
+        // A written page also keeps what lies around it, but a dashed line may go on for ever. What is being captured
+        // may be placed elsewhere, too.
+        constexpr double pagesAround = 10;
+        const rip_path* clip = state().clip;
+        const bool isBounded = state().ctm_inv_det != 0 && (m_page.output ? m_paper && m_page.output->captures.empty()
+                                                                          : clip && clip->flags & path_box_valid);
+        Rect seen;
+        if (isBounded && m_page.output) {
+            const double marginX = pagesAround * m_paper->width, marginY = pagesAround * m_paper->height;
+            seen = boundsInUserSpace({m_paper->x - marginX, m_paper->y - marginY, m_paper->width + 2 * marginX,
+                                      m_paper->height + 2 * marginY});
+        } else if (isBounded) {
+            seen = clipBounds();
+        }
+        area = strokeGeometry(m_page.factory, geometry, toMatrix(state().ctm), getStrokeStyle(path),
+                              isBounded ? &seen : nullptr);
         if (!area)
             co_return;
     }
@@ -194,6 +233,11 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
+    if (std::exchange(m_hardensShape, false)) {
+        setStrokeParameters(m_ctx, path);
+        co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
+        co_return;
+    }
     if (byEngine) {
         co_await strokeOutline(path, brush, outline);
         co_return;

@@ -161,9 +161,10 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
     });
 }
 
-// Drivers write gradients like this. A page of a million marks would take gigabytes.
+// Drivers write gradients and photographs like this. A page of a million marks would take gigabytes. What has one
+// colour for a while is one long rectangle.
 TEST_F(PxlInput, thousandsOfTinyRectanglesBecomeAPicture) {
-    constexpr int side = 90, scale = 4;
+    constexpr int side = 90, longRun = 70, scale = 4;
     constexpr std::string_view colours = "#rgybmc.";
     std::string marks = op(ePOSetPageScale, u8(Measure, 0) + xy(UnitsPerMeasure, scale * 96, scale * 96)), expected;
     for (int y = 0; y < side; ++y) {
@@ -172,11 +173,13 @@ TEST_F(PxlInput, thousandsOfTinyRectanglesBecomeAPicture) {
             marks += brush(colour) + fill(x, y, x + 1, y + 1);
             expected += x > 1 || y > 0 ? colours[size_t(colour)] : 'm';
         }
+        marks += brush(y % 8) + fill(side, y, side + longRun, y + 1);
+        expected += std::string(longRun, colours[size_t(y % 8)]);
         expected += y + 1 < side ? "/" : "";
     }
     marks += brush(red | blue) + fill(0, 0, 2, 1);
     const shared_ptr<IDOMFixedPage> content = pagesOf(session(page(noPen + marks))).at(0);
-    EXPECT_EQ(describe(render(content, scale), side, side), expected);
+    EXPECT_EQ(describe(render(content, scale), side + longRun, side), expected);
     uint32_t count = 0;
     for (const IDOMNode* node = content->firstChild(); node; node = node->nextSibling())
         ++count;

@@ -38,10 +38,12 @@ bool paintsShapesPlainly(const CRopMode& mode) {
     return !mode.paintTransparent && (mode.code == ropCopyPaint || mode.code == ropSourceOrPaint);
 }
 
+constexpr int32_t longestSideAlone = 64; // in user units
+
 // Returns nothing if the rectangle is large, has sides between whole units, or is filled with more than a plain colour,
 // and where the units would make coarse pixels.
 std::optional<CPxlMosaic::CTile> makeTile(const CPxlGraphicsState& state, const Rect& rectangle) {
-    constexpr double longestSide = 64, farthestUnit = 1 << 20;
+    constexpr double farthestUnit = 1 << 20;
     constexpr double largestUnit = 0.33; // of 1/96 inch, which is a dot at 300 per inch
     const Matrix& ctm = state.ctm;
     if (std::max(std::hypot(ctm.a, ctm.b), std::hypot(ctm.c, ctm.d)) > largestUnit)
@@ -52,7 +54,7 @@ std::optional<CPxlMosaic::CTile> makeTile(const CPxlGraphicsState& state, const 
     const double sides[] = {rectangle.x, rectangle.y, rectangle.x + rectangle.width, rectangle.y + rectangle.height};
     const bool isWhole = std::ranges::all_of(
         sides, [](double side) { return std::abs(side) < farthestUnit && side == std::trunc(side); });
-    if (!isWhole || rectangle.width > longestSide || rectangle.height > longestSide || rectangle.isEmpty())
+    if (!isWhole || std::min(rectangle.width, rectangle.height) > longestSideAlone || rectangle.isEmpty())
         return std::nullopt;
     const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(*state.brush).getColor();
     const eColorSpaceType space = color->getColorSpace()->getColorSpaceType();
@@ -63,6 +65,16 @@ std::optional<CPxlMosaic::CTile> makeTile(const CPxlGraphicsState& state, const 
         tile.rgb[i] =
             uint8_t(std::lround(color->getComponentValue(space == eColorSpaceDeviceGray ? 0 : i) * UINT8_MAX));
     return tile;
+}
+
+bool isLong(const CPxlMosaic::CTile& tile) {
+    return std::max(tile.right - tile.left, tile.bottom - tile.top) > longestSideAlone;
+}
+
+// True if the tile begins where the last one ended, beside it or in the next row, as the runs of one colour in a
+// picture do.
+bool goesOnFrom(const CPxlMosaic::CTile& last, const CPxlMosaic::CTile& tile) {
+    return tile.left == last.right || tile.right == last.left || tile.top == last.bottom || tile.bottom == last.top;
 }
 
 bool appliesToStrokes(uint8_t code) {
@@ -117,6 +129,9 @@ bool CPxlPaintTarget::addToMosaic(const CPxlGraphicsState& state, const Rect& re
         return false;
     const bool rowGoesOn = m_markCount == m_markCountOfRow && state.ctm == m_rowState.ctm &&
                            state.clip == m_rowState.clip && state.render == m_rowState.render;
+    if (isLong(*tile) && !(rowGoesOn && goesOnFrom(m_lastTile, *tile)))
+        return false;
+    m_lastTile = *tile;
     if (rowGoesOn && !m_mosaic.isEmpty() && m_mosaic.add(*tile))
         return true;
     if (!rowGoesOn || !m_mosaic.isEmpty()) {

@@ -50,6 +50,7 @@ private:
 
     // The latest row of tiny rectangles. Until it is long enough for a mosaic, they are marks of their own.
     std::vector<CPxlMosaic::CTile> m_row;
+    CPxlMosaic::CTile m_lastTile = {};
     CPxlMosaic m_mosaic;
     CPxlGraphicsState m_rowState;
     uint64_t m_markCountOfRow = 0; // If the count has grown since, the row has ended.

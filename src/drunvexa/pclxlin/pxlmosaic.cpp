@@ -35,21 +35,25 @@ bool CPxlMosaic::add(const CTile& tile) {
     const int32_t right = isEmpty() ? tile.right : std::max(m_right, tile.right);
     const int32_t bottom = isEmpty() ? tile.bottom : std::max(m_bottom, tile.bottom);
     const int64_t size = int64_t{right - left} * (bottom - top);
-    if (size > std::min(mostPixels, mostPixelsAtFirst + mostPixelsPerTile * m_tileCount))
+    if (size > std::min(mostPixels, mostPixelsAtFirst + mostPixelsPerTile * m_tileCount + 2 * m_coveredPixels))
         return false;
     m_left = left;
     m_top = top;
     m_right = right;
     m_bottom = bottom;
     ++m_tileCount;
+    m_coveredPixels += int64_t{tile.right - tile.left} * (tile.bottom - tile.top);
     m_isGray = m_isGray && tile.rgb[0] == tile.rgb[1] && tile.rgb[1] == tile.rgb[2];
     for (int32_t y = tile.top; y < tile.bottom; ++y) {
-        for (int32_t x = tile.left; x < tile.right; ++x) {
-            const int32_t column = divideDown(x, blockSide), row = divideDown(y, blockSide);
+        const int32_t row = divideDown(y, blockSide);
+        for (int32_t x = tile.left; x < tile.right;) {
+            const int32_t column = divideDown(x, blockSide);
+            const int32_t end = std::min((column + 1) * blockSide, tile.right);
             CBlock& block = getBlock(column, row);
-            const size_t pixel = size_t((y - row * blockSide) * blockSide + x - column * blockSide);
-            block.pixels[pixel] = tile.rgb;
-            block.mask[pixel] = opaquePixel;
+            const auto pixel = size_t((y - row * blockSide) * blockSide + x - column * blockSide);
+            std::fill_n(&block.pixels[pixel], end - x, tile.rgb);
+            std::fill_n(&block.mask[pixel], end - x, opaquePixel);
+            x = end;
         }
     }
     return true;

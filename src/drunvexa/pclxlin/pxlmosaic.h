@@ -15,8 +15,8 @@ class IDOMPathNode;
 
 namespace DrunVexa {
 
-// Some drivers send a gradient as millions of rectangles of a unit or two. As marks of their own they would take
-// gigabytes; here each unit is a pixel.
+// Some drivers send a gradient or a photograph as millions of rectangles, a unit or two high and each as long as its
+// colour lasts. As marks of their own they would take gigabytes; here each unit is a pixel.
 class CPxlMosaic {
 public:
     struct CTile {
@@ -41,6 +41,7 @@ private:
 
     std::unordered_map<int64_t, std::unique_ptr<CBlock>> m_blocks; // The keys are made of a block's column and row.
     int64_t m_tileCount = 0;
+    int64_t m_coveredPixels = 0;                              // Where tiles overlap, their pixels count again.
     int32_t m_left = 0, m_top = 0, m_right = 0, m_bottom = 0; // These are the sides of all tiles together.
     bool m_isGray = true;
 };

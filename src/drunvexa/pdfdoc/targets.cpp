@@ -136,6 +136,20 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
     return target;
 }
 
+// Returns the fragment of a URI that leads to a page or a named destination of another file.
+CEDLString CTargetReader::getPlaceInFile(const shared_ptr<IPDFObject>& destination) const {
+    const auto array = dynamicCast<IPDFArray>(destination);
+    const auto page = array && array->getLength() > 0 ? m_source->resolve(array->get(0)) : nullptr;
+    if (int32_t index; page && page->getInt(index) && index >= 0)
+        return "#page=" + std::to_string(int64_t(index) + 1);
+    const auto text = dynamicCast<IPDFString>(destination);
+    const auto symbol = dynamicCast<IPDFName>(destination);
+    CEDLString name = escapeURIString(text ? text->getValue() : symbol ? symbol->getValue() : CEDLString());
+    for (size_t i = 0; (i = name.find('&', i)) != name.npos;)
+        name.replace(i, 1, "%26");
+    return name.empty() ? name : "#nameddest=" + name;
+}
+
 shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDictionary& action) {
     const auto type = m_source->get<IPDFName>(action, "S");
     if (!type)
@@ -158,6 +172,8 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
         const auto specification = m_source->get<IPDFDictionary>(action, "F");
         uri = getLaunchURI(readFileName(specification ? *specification : action,
                                         [this](const auto& object) { return m_source->resolve(object); }));
+        if (!uri.empty() && type->getValue() == "GoToR")
+            uri += getPlaceInFile(m_source->get(action, "D"));
     }
     if (uri.empty())
         return nullptr;

@@ -58,6 +58,7 @@ private:
         double left = 0, top = 0, scale = 1;
     };
     const CPageSpace& getPageSpace(const CPDFReference& page);
+    DIZ::CEDLString getPlaceInFile(const shared_ptr<IPDFObject>& destination) const;
 
     DIZ::IEDLClassFactory* const m_factory;
     const shared_ptr<DIZ::IDOMCatalog> m_catalog;

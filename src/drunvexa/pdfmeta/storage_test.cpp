@@ -95,9 +95,17 @@ TEST_F(Storage, targetsBecomeActions) {
     view->setPageID(catalog->registerReference(2, 0));
     EXPECT_EQ(actionOf(view), "-");
 
-    EXPECT_EQ(actionOf(uri("file:///C:/a%20%C3%A9.pdf#page=2")),
-              "<</F <</F (/C/a ?"
-              "?.pdf) /UF (/C/a \xe9.pdf)>> /S /Launch /Type /Action>>");
+    EXPECT_EQ(actionOf(uri("file:///C:/a%20%C3%A9.pdf")), "<</F <</F (/C/a ?"
+                                                          "?.pdf) /UF (/C/a \xe9.pdf)>> /S /Launch /Type /Action>>");
+    const std::pair<const char*, const char*> places[] = {
+        {"a.PDF#zoom=50&page=2",
+         "<</D [1 /XYZ null null null] /F <</F (a.PDF) /UF (a.PDF)>> /S /GoToR /Type /Action>>"},
+        {"a.pdf#nameddest=x%26y", "<</D (x&y) /F <</F (a.pdf) /UF (a.pdf)>> /S /GoToR /Type /Action>>"},
+        {"a.pdf#page=0", "<</F <</F (a.pdf) /UF (a.pdf)>> /S /Launch /Type /Action>>"},
+        {"a.html#page=2", "<</F <</F (a.html) /UF (a.html)>> /S /Launch /Type /Action>>"},
+    };
+    for (const auto& [place, action] : places)
+        EXPECT_EQ(actionOf(uri(place)), action);
     const auto chain = createInstance<IDOMActionArray>(factory, classid::CDOMActionArray);
     EXPECT_EQ(actionOf(chain), "-");
     chain->appendTarget(uri("mailto:a"));

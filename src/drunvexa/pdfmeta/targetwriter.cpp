@@ -5,10 +5,12 @@
 
 #include "controller/attempt.h"
 #include "controller/values/filespecpath.h"
+#include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 #include "dom/documents/domtarget.h"
 
 #include <algorithm>
+#include <charconv>
 
 using namespace DrunVexa;
 
@@ -21,6 +23,19 @@ shared_ptr<IPDFDictionary> createAction(IEDLClassFactory* factory, const char* t
     action->put("Type", IPDFName::create(factory, "Action"));
     action->put("S", IPDFName::create(factory, type));
     return action;
+}
+
+// Returns the destination that the fragment of a URI names in another PDF file, or null.
+shared_ptr<IPDFObject> makePlaceInFile(IEDLClassFactory* factory, const CEDLString& uri) {
+    const CEDLString page = getOpenParameter(uri, "page"), name = getOpenParameter(uri, "nameddest");
+    int32_t number = 0;
+    std::from_chars(page.data(), page.data() + page.size(), number);
+    if (number > 0) {
+        const auto unchanged = [] { return IPDFNull::create(); };
+        return IPDFArray::create(
+            {IPDFInteger::create(number - 1), IPDFName::create(factory, "XYZ"), unchanged(), unchanged(), unchanged()});
+    }
+    return name.empty() ? nullptr : IPDFString::create(name);
 }
 
 // The single actions in the order they are performed. An array that lies inside itself counts once.
@@ -92,8 +107,13 @@ CPDFDocumentStorage::Dictionary CPDFDocumentStorage::makeUriAction(const CEDLStr
     const Dictionary file = IPDFDictionary::create(m_factory);
     file->put("F", IPDFString::create(plainName));
     file->put("UF", IPDFString::createTextString(name));
-    const Dictionary action = createAction(m_factory, "Launch");
+    CEDLString lowerName;
+    dizStringToLower(name, lowerName);
+    const Object place = lowerName.ends_with(".pdf") ? makePlaceInFile(m_factory, uri) : nullptr;
+    const Dictionary action = createAction(m_factory, place ? "GoToR" : "Launch");
     action->put("F", file);
+    if (place)
+        action->put("D", place);
     return action;
 }
 

@@ -19,6 +19,9 @@ namespace {
 
 using Appearance = IAnnotationAppearance;
 
+constexpr CLossKind lossUnseenAnnotation{"annotation has no appearance and can't be seen in the file",
+                                         "annotations have no appearances and can't be seen in the file"};
+
 bool isKindAllowed(IAnnotation::eAnnotationType kind, ePDFVersion version) {
     switch (kind) {
     case IAnnotation::e3D:
@@ -49,7 +52,7 @@ shared_ptr<Appearance> findOrMakeAppearance(IAnnotation& annotation) {
     shared_ptr<Appearance> made;
     if (auto* markup = dynamic_cast<IMarkupAnnotation*>(&annotation); markup && annotation.getAppearances().empty()) {
         if (!attempt([&] { made = markup->generateAppearance(); }))
-            reportLoss(lossUndrawnAnnotation);
+            reportLoss(lossUnseenAnnotation);
     }
     return made;
 }
@@ -107,7 +110,7 @@ private:
         // Readers draw such a field from its value, which would be lost to sight without an appearance.
         if (widget && m_context.form && m_context.form->hasWidget(widget) && widget->getAppearances().empty()) {
             if (!attempt([&] { m_context.printer.addFieldAppearances(widget, m_context.form); }))
-                reportLoss(lossAnnotation);
+                reportLoss(lossUnseenAnnotation);
         }
         const std::optional<uint32_t> button = getButtonFlags(widget);
         if (button && !(*button & IFieldEntries::eFieldPushButton))

@@ -11,10 +11,14 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
+#include "dom/paint/domgradient.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domvisualbrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
 #include "dom/resources/domimage.h"
+#include "dom/domclassid.h"
+#include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
@@ -71,6 +75,7 @@ protected:
         parameters.rectangle = rect;
         parameters.width = width;
         parameters.height = height;
+        parameters.antiAliasing = antiAliasing;
         std::vector<uint8_t> pixels(width * height * space->getNumComponents());
         std::vector<CFrameBufferInfo> planes(space->getNumComponents());
         for (size_t i = 0; i < planes.size(); ++i)
@@ -90,6 +95,7 @@ protected:
     }
 
     shared_ptr<IDrunRenderer> renderer;
+    uint8_t antiAliasing = 1;
 };
 
 } // namespace
@@ -477,6 +483,44 @@ TEST_F(Renderer, aMaskKeepsItsRowsWhateverThePictureHas) {
     place(1, {0, 51, 102}, {0, 0x80});
     place(2, {0, 51}, {0, 0x80, 0});
     EXPECT_EQ(render(gray, {0, 0, 3, 6}, 3, 6)[0], "055\n055\n150\n511\n525\n525\n");
+}
+
+// Where edges are hard, a shape has the same pixels with any brush, and none is half covered.
+TEST_F(Renderer, shapesOfAliasedCanvasesHaveHardEdgesWithAnyBrush) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const shared_ptr<IDOMBrush> black = IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0));
+    const shared_ptr<IDOMNode> square =
+        IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {0, 0, 12, 12}), black);
+    IDOMLinearGradientBrush::Data gradient;
+    gradient.endPoint = {12, 0};
+    for (const float offset : {0.0F, 1.0F})
+        gradient.stops.push_back(IDOMGradientStop::create(root.get(), createDeviceGrayColor(root.get(), 0), offset));
+    const auto visual = [&](const Rect& viewport, eTileMode mode) {
+        return IDOMVisualBrush::create(root.get(), square, {0, 0, 12, 12}, viewport, Matrix(), 1, mode);
+    };
+    const shared_ptr<IDOMBrush> brushes[] = {
+        black, visual({0, 0, 12, 12}, eTileNone), visual({0, 0, 3, 3}, eTileTile),
+        createFromRecord<IDOMLinearGradientBrush>(root.get(), classid::CDOMLinearGradientBrush, gradient)};
+    antiAliasing = 4;
+    for (const bool stroked : {false, true}) {
+        std::string expected;
+        for (const shared_ptr<IDOMBrush>& brush : brushes) {
+            page = IDOMFixedPage::create(root.get(), 12, 6);
+            IDOMCanvas::Data aliased;
+            aliased.edgeMode = eEdgeAliased;
+            const auto canvas = createFromRecord<IDOMCanvas>(root.get(), classid::CDOMCanvas, aliased);
+            const auto triangle =
+                IDOMPathGeometry::createFromAbbreviatedString(root.get(), "M 1.3,0.8 L 10.6,1.7 4.2,5.2 Z");
+            canvas->appendChild(stroked ? IDOMPathNode::createStroked(root.get(), triangle, brush)
+                                        : IDOMPathNode::create(root.get(), triangle, brush));
+            page->appendChild(canvas);
+            const std::string drawn = render(gray, {0, 0, 12, 6}, 12, 6)[0];
+            if (expected.empty())
+                expected = drawn;
+            EXPECT_EQ(drawn, expected) << stroked << brush->getBrushType();
+            EXPECT_EQ(drawn.find_first_not_of("05\n"), drawn.npos) << drawn;
+        }
+    }
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {

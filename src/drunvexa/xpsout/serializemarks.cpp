@@ -181,6 +181,11 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
             setUpright(m_context.factory, static_cast<IDOMGlyphs&>(*part));
         return serializeNodes({parts.get(), state});
     }
+    if (glyphs.hasVisibleOverlaps()) {
+        const shared_ptr<IDOMGlyphs> copy = cloneObject(const_cast<IDOMGlyphs&>(glyphs), m_context.factory);
+        if (const shared_ptr<IDOMNode> parts = copy->splitGlyphs(); parts != copy)
+            return serializeNodes({parts.get(), state});
+    }
     CEDLString fontURI;
     try {
         fontURI = m_context.resources.addFont(staticCast<IDOMFontOpenType>(font), glyphs.getFontFaceIndex());

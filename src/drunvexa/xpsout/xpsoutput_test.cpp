@@ -89,7 +89,8 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
     const CEDLString ramp = "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/N 2/C0[1 0 0]/C1[0 0 1]>>";
     const CEDLString resources =
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>/Pattern<</P 10 0 R>>/XObject<</I 12 0 R>>"
-        "/ExtGState<</Half<</ca 0.5>>/Times<</BM/Multiply>>/Mask<</SMask<</S/Luminosity/G 11 0 R>>>>"
+        "/ExtGState<</Half<</ca 0.5>>/Through<</ca 0.5/TK false>>/Times<</BM/Multiply>>/Mask<</SMask<</S/Luminosity/G "
+        "11 0 R>>>>"
         "/Negative<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>>>>>"
         "/Shading<</Axial<</ShadingType 2/Coords[9 0 63 0]" +
         ramp + ">>/Cone<</ShadingType 3/Coords[60 72 0 24 72 18]" + ramp + ">>>>";
@@ -105,6 +106,7 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
         "/Negative gs 1 0.2 0 rg 9 9 54 36 re f 0.7 g BT /F 60 Tf 3 72 Td (ab) Tj ET",
         "/Negative gs 36 0 0 72 18 18 cm /I Do",
         "0 w 18 0 0 1 0 0 cm 1 9 m 1 135 l S",
+        "/Through gs BT /F 144 Tf -100 Tc 0 20 Td (HH) Tj ET", // one shows through the other
     };
     for (const char* drawing : drawings) {
         const Assembly source = openPDF(
@@ -425,6 +427,21 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
         EXPECT_EQ(entry->getTitle(), u"&<\"");
         EXPECT_EQ(placeOf(entry->getTarget()), std::pair(1u, 1u));
     }
+}
+
+// The copy has other relationships, so readers would call its signature broken.
+TEST_F(XPSOutput, signaturesStayBehind) {
+    TestPackage package = TestPackage::ofPage("");
+    package.relate("/", xpsrelationship::signatureOrigin, "origin.sigs");
+    package.parts["/origin.sigs"] = " ";
+    package.relate("/origin.sigs", CEDLString(xpsnamespace::relationships) + "/digital-signature/signature", "a.sig");
+    package.parts["/a.sig"] = "<Signature xmlns='http://www.w3.org/2000/09/xmldsig#'/>";
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const CEDLString bytes = write(open(package));
+    EXPECT_EQ(getPart(bytes, "/1/1.fpage"), package.parts["/1/1.fpage"]);
+    EXPECT_EQ(bytes.find(".sig"), bytes.npos);
+    EXPECT_EQ(losses.describe().size(), 1u);
 }
 
 TEST_F(XPSOutput, partsWithBlanksInTheirNamesAreCopied) {

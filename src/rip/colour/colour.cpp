@@ -258,6 +258,11 @@ bool is_light_of_document(const rip_context* ctx, ps_value name) {
 
 } // namespace
 
+bool colour_colorant_is_listed(const rip_context* ctx, ps_value name) {
+    const page_params* page = ctx->gs->page_device;
+    return page && std::ranges::find(page->separation_names, name) != page->separation_names.end();
+}
+
 bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
     if (!name || name.is_null() || name == ps_no_value)
         return true;
@@ -272,10 +277,7 @@ bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
         return true;
     if (name == "All"_n || name == "None"_n || in_process_model(gs, name))
         return true;
-    if (!gs->page_device)
-        return false;
-    const auto& names = gs->page_device->separation_names;
-    return std::find(names.begin(), names.end(), name) != names.end();
+    return colour_colorant_is_listed(ctx, name);
 }
 
 bool colour_colorant_is_process(rip_context* ctx, ps_value name, int) {

@@ -40,12 +40,6 @@ bool is_devicen(const colour_record& c) { return c.flags & cspace_devicen; }
 // Overprinting leaves other plates alone, unless the writers merge anyway.
 bool leaves_plates(const gstate* gs) { return gs->overprint() && !(gs->paint_flags & paint_merge); }
 
-// An ink that the page device lists has its plate to itself, even if that is called like one of the device's lights.
-bool is_listed_ink(const gstate* gs, ps_value name) {
-    return gs->page_device &&
-           std::ranges::find(gs->page_device->separation_names, name) != gs->page_device->separation_names.end();
-}
-
 // Pixels with components of 1 or 2 bytes. What is done to a component is done to each of its bytes ("lane"); where
 // components are compared, the whole values count.
 template<int Bytes> struct runs {
@@ -212,7 +206,7 @@ plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, c
     }
 
     const table own = process ? tables.process(target) : nullptr;
-    if (is_separation(colour) && colour.colorant == colorant && is_listed_ink(ctx->gs, colorant)) {
+    if (is_separation(colour) && colour.colorant == colorant && colour_colorant_is_listed(ctx, colorant)) {
         each_lane(in, n, 1, out, [own](const uint8_t* v) { return through(own, 255 - *v); });
         return result;
     }

@@ -2,6 +2,7 @@
 // back: such a list drawn at another place.
 #include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
+#include "rip/displaylist/pattern.h"
 #include "rip/displaylist/player.h"
 #include "rip/kernel/vm.h"
 #include "rip/transparency/compositor.h"
@@ -117,10 +118,11 @@ rip_status form_image_data(rip_context* ctx, image_record* image, dev_node* node
     return list_of(node) ? dl_record_image_data(ctx, list_of(node), image) : rip_status::ok;
 }
 
-// Patterns are painted into the list: their matrix belongs to this form. An uncoloured cell has no use for the one that
-// was in force outside.
+// Patterns are painted into the list: their matrix belongs to this form. An uncoloured cell takes the shape of shadings
+// alone.
 rip_status form_pattern(rip_context* ctx, dev_reason, pattern_record* pattern, dev_node* node) {
-    return pattern && !uncoloured(node) ? dev_push_pattern(ctx, pattern, false, node) : rip_status::ok;
+    const bool is_used = pattern && (!uncoloured(node) || pattern->shading);
+    return is_used ? dev_push_pattern(ctx, pattern, false, node) : rip_status::ok;
 }
 
 rip_status form_blend(rip_context* ctx, const blend_params& params, dev_node* node) {
@@ -210,7 +212,7 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
         return rip_status::ok;
     case control::pattern_colour:
-        s.colour_due = true;
+        s.colour_due |= !uncoloured(node);
         return rip_status::ok;
     case control::transparency_params:
         // Cells begin with plain marks, and can be repeated quickly if nothing else is said.

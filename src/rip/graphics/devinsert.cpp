@@ -220,6 +220,9 @@ rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path*
         if (gs->scaled_font)
             ps_unref(ctx, reinterpret_cast<ps_object*>(gs->scaled_font));
         gs->scaled_font = nullptr;
+        // An uncoloured cell takes the shape of its own shadings, but knows nothing of a pattern outside.
+        if (uncoloured && gs->colour.is_pattern())
+            RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
         gs_set_ctm(ctx, m);
         if (clip) {
             ps_unref(ctx, gs->clip);

@@ -195,6 +195,8 @@ rip_status pd_device_box(rip_context* ctx, page_params* page);
 // Computes placement_matrix, and from it the CTM of every state that has this record.
 rip_status pd_placement(rip_context* ctx, page_params* page);
 rip_status pd_initclip(rip_context* ctx);
+// Gives the current page's ImagingBBox in pixels, but not rounded to them. Returns false if it leaves out nothing.
+bool pd_imaging_box(const rip_context& ctx, device_box& box);
 
 // ----- output devices
 

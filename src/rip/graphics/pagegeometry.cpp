@@ -207,4 +207,18 @@ rip_status pd_initclip(rip_context* ctx) {
     return rip_status::ok;
 }
 
+bool pd_imaging_box(const rip_context& ctx, device_box& box) {
+    const page_params* page = ctx.gs->page_device;
+    float given[4];
+    if (!page || !ps_get_float_array(ps_dict_get(ctx.gs->page_dict, "ImagingBBox"_n), given, 4) ||
+        !mtx_transform_rect(page->default_matrix, given[0], given[1], given[2], given[3]))
+        return false;
+    box = {given[0], given[2], given[1], given[3]};
+    const float width = page->page_size[0] * page->resolution[0] / 72,
+                height = page->page_size[1] * page->resolution[1] / 72;
+    if (page->pd_flags & PD_MIRROR)
+        box = {width - box.x1, width - box.x0, box.y0, box.y1};
+    return box.x0 > 0 || box.y0 > 0 || box.x1 < width || box.y1 < height;
+}
+
 } // namespace rip

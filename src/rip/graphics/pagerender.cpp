@@ -613,7 +613,8 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
     const uint8_t* values = pixels.data();
     switch (use) {
     case plate_use::knock_out:
-        std::fill(pixels.begin(), pixels.end(), uint8_t{255});
+        std::fill(pixels.begin(), pixels.end(),
+                  static_cast<uint8_t>(colorant_value_by_name(ctx, w->colorant) >> 8)); // as fills do
         break;
     case plate_use::convert:
         switch (colour_to_device_values(ctx, colour, samples, width, pixels.data(), w->colorant, w->model, bits)) {
@@ -880,6 +881,39 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
 }
 
 } // namespace
+
+rip_path* page_hard_shape(rip_context* ctx, rip_path* path, fill_rule rule, bool all_touched) {
+    region* shape = nullptr;
+    if (!all_touched && rule != fill_rule::stroke && path_is_rect(path)) {
+        shape = hard_rectangle(ctx, path);
+    } else {
+        const int32_t side = ctx->gs->page_device->band_granule;
+        const device_box& clip = ctx->gs->clip->box;
+        region* limit = rect_to_region(ctx, clip.x0 - static_cast<float>(side), clip.y0 - static_cast<float>(side),
+                                       clip.x1 + static_cast<float>(side), clip.y1 + static_cast<float>(side));
+        const ps_holder held_limit(ctx, limit);
+        region* converted = nullptr;
+        if (!limit || path_to_region(ctx, path, rule, limit, limit, converted) != rip_status::ok)
+            return nullptr;
+        const ps_holder held(ctx, converted);
+        shape = converted->empty() ? region_empty(ctx) : touched_output_pixels(ctx, *converted);
+    }
+    const ps_holder held(ctx, shape);
+    rip_path* result = shape ? path_new(ctx, 0) : nullptr;
+    if (!result)
+        return nullptr;
+    result->region = shape->empty() ? region_empty(ctx) : region_copy(ctx, shape);
+    if (!result->region) {
+        ps_unref(ctx, result);
+        return nullptr;
+    }
+    if (!result->region->empty()) // The empty one is everybody's.
+        result->region->rule = fill_rule::any;
+    result->box = {static_cast<float>(shape->x0), static_cast<float>(shape->x1), static_cast<float>(shape->y0),
+                   static_cast<float>(shape->y1)};
+    result->flags |= path_box_valid;
+    return result;
+}
 
 rip_status pd_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
                              const char* const* filters) {

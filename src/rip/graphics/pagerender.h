@@ -56,4 +56,9 @@ rip_status page_build_writers(rip_context* ctx, page_state& page);
 void page_free_writers(rip_context* ctx, page_state& page);
 rip_status page_move_band(rip_context* ctx, page_state& page, int32_t dx, int32_t dy);
 
+// Returns the pixels that a path covers where marks have hard edges, between control::aliased_begin and aliased_end, as
+// a path to clip with. They are known only within the clip. Upright rectangles end at the nearest border of output
+// pixels, unless all that they touch is asked for. Returns null when memory is short.
+rip_path* page_hard_shape(rip_context* ctx, rip_path* path, fill_rule rule, bool all_touched);
+
 } // namespace rip

@@ -382,7 +382,7 @@ bool stroker::miter_allowed(const piece& a, const piece& b) const {
 }
 
 stroker::tangent_corner stroker::corner_of_tangents(const piece& a, const piece& b, bool has_miter) const {
-    constexpr float close = 0.1F; // radians
+    constexpr float close = 0.02F; // radians
     const vec straight_a = a.to - a.from, straight_b = b.to - b.from;
     const auto differs = [](vec tangent, vec straight) {
         const float along = rip::dot(tangent, straight);
@@ -759,11 +759,9 @@ bool stroker::dashed(const piece& p) {
     return true;
 }
 
-// The distances at which the line enters and leaves the clip's box, with room for the pen and its caps.
+// The distances at which the line enters and leaves the box that is seen, with room for the pen and its caps.
 std::pair<double, double> stroker::visible_part(const piece& p, double whole) const {
-    if (!gs.clip)
-        return {0, whole};
-    const device_box& box = gs.clip->box;
+    const device_box& box = options.seen;
     const double reach_x = gs.stroke_margin_x + 2.0, reach_y = gs.stroke_margin_y + 2.0;
     double enters = 0, leaves = 1;
     const auto cut = [&](double from, double to, double low, double high) {
@@ -860,6 +858,8 @@ private:
 stroke_options stroke_options_of(const rip_context* ctx) {
     stroke_options options{ctx->gs->half_line_width};
     options.adjust = ctx->gs->stroke_adjust();
+    if (ctx->gs->clip)
+        options.seen = ctx->gs->clip->box;
     return options;
 }
 

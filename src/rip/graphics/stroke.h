@@ -37,6 +37,8 @@ struct stroke_options {
     float nudge_y = 0;            // it is added to every y in the outlines of glyphs
     // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.
     float lowest_wanted = -INFINITY, highest_wanted = INFINITY;
+    // Far lines may lose the dashes outside.
+    device_box seen = {-INFINITY, INFINITY, -INFINITY, INFINITY};
 };
 
 // Returns options with the width and the stroke adjustment of the graphics state.

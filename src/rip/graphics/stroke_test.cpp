@@ -168,6 +168,19 @@ TEST_F(Stroke, aMiterFollowsTheTangentOfACurve) {
     }
 }
 
+// In a sharp corner, even a slight turn of the last straight piece would move the tip by many pixels.
+TEST_F(Stroke, aSharpMiterIsAsLongHoweverCoarseItsCurveIs) {
+    style(20, line_cap::butt, line_join::miter);
+    ctx->gs->flatness = 0.01F;
+    const char* const path = "m 24.4 78.3 c 42.7 70 42.2 114.2 46.6 99.5 l 36 115.3";
+    const auto tip = [&] { return static_cast<int>(paint(path, 160, 150).rfind('#') / 161); };
+    const int exact = tip();
+    for (const float flatness : {0.1F, 0.2F, 0.4F, 0.8F}) {
+        ctx->gs->flatness = flatness;
+        EXPECT_NEAR(tip(), exact, 4) << flatness;
+    }
+}
+
 // Dashes begin and end within the last straight piece of a curve, and have its corners all the same.
 TEST_F(Stroke, theMiterOfADashFollowsTheTangentOfACurve) {
     style(8, line_cap::butt, line_join::miter);

@@ -293,6 +293,7 @@ rip_status op_endjob(rip_context* ctx, ps_object*) {
     while (save && save->previous)
         save = save->previous;
     if (!save) {
+        ctx->lvm->level = 0; // Saves that nobody holds any more still count there.
         ctx->vm_mode = attr_global;
         return rip_status::ok;
     }

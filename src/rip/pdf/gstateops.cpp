@@ -6,12 +6,15 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
+#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace rip {
 namespace {
@@ -411,7 +414,26 @@ struct extgstate_frame {
     static bool is_locked(const rip_context* ctx) { return ctx->gs->device_flags & dev_no_transfer; }
 
     ps_value procedure_for(rip_context* ctx, ps_value value, ps_value identity) {
-        return value == "Identity"_n ? ps_ref(identity) : pdf_function_procedure(ctx, state->document, value);
+        return value == "Identity"_n ? ps_ref(identity) : working_procedure(ctx, value);
+    }
+
+    // Each colour that is set later runs these functions. One that always fails would cost all of them, so it is
+    // refused.
+    ps_value working_procedure(rip_context* ctx, ps_value value) {
+        ps_holder procedure(ctx, pdf_function_procedure(ctx, state->document, value));
+        const std::shared_ptr<const function> made = function_of_procedure(ctx, procedure.get());
+        if (!made || made->inputs() != 1)
+            return procedure.release();
+        std::vector<float> results(static_cast<size_t>(made->outputs));
+        const auto [low, high] = made->domain[0];
+        rip_status status = rip_status::ok;
+        for (const float share : {0.3F, 0.8F}) {
+            const float input = low + share * (high - low);
+            status = (*made)(&input, results.data());
+            if (!failed(status))
+                return procedure.release();
+        }
+        return status;
     }
 
     ps_value run_setter(rip_context* ctx, ps_value value, size_t initial, ps_value operation) {
@@ -450,8 +472,7 @@ struct extgstate_frame {
                 one = ps_ref(state->initial_rendering[i]);
             } else {
                 const ps_holder part(ctx, pdf_resolve(ctx, state->document, value.as<ps_array>()->items[i]));
-                one = part.get() == "Identity"_n ? empty_procedure(ctx)
-                                                 : pdf_function_procedure(ctx, state->document, part.get());
+                one = part.get() == "Identity"_n ? empty_procedure(ctx) : working_procedure(ctx, part.get());
             }
             if (!one || one == ps_no_value || one.is_null())
                 one = empty_procedure(ctx);
@@ -532,8 +553,7 @@ struct extgstate_frame {
         if (transfer == ps_no_value || ps_is_array(transfer))
             return rip_status::ok;
         return ps_dict_give(ctx, halftone, "TransferFunction"_n,
-                            transfer == "Identity"_n ? empty_procedure(ctx)
-                                                     : pdf_function_procedure(ctx, doc, transfer));
+                            transfer == "Identity"_n ? empty_procedure(ctx) : working_procedure(ctx, transfer));
     }
 
     rip_status convert_screen(rip_context* ctx, ps_dict* halftone) {

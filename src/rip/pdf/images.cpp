@@ -346,7 +346,9 @@ rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step) {
 rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
     state.flags &= ~exec_inline_image;
     ps_file* file = ps_as_file(state.content_file);
-    for (int last = ' ', c; (c = ps_file_getc(ctx, file)) >= 0; last = c) {
+    // Hexadecimal data that lack their end mark, and white space behind them, have taken the E as a digit.
+    int last = file->body->ptr > file->body->base ? file->body->ptr[-1] : ' ';
+    for (int c; (c = ps_file_getc(ctx, file)) >= 0; last = c) {
         if (last != 'E' || c != 'I')
             continue;
         if (ps_file_getc(ctx, file) <= ' ')

@@ -72,9 +72,9 @@ uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name) {
 
 namespace {
 
-// Paper is erased with white, a gray colour: the functions of cyan, magenta and yellow don't apply to it.
-uint16_t erased_value(const rip_context* ctx, ps_value name) {
-    const int index = colorant_process_index(name);
+// Paper is erased with white, a gray colour: the functions of cyan, magenta and yellow don't apply to it. They do on
+// pages whose inks are all found by name, where `index` is -1.
+uint16_t erased_value(const rip_context* ctx, int index, ps_value name) {
     const bool spared = index >= colorant_cyan && index <= colorant_yellow;
     return spared ? level_full_light : colorant_value_by_name(ctx, name);
 }
@@ -89,13 +89,15 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     if (c.colorant == "All"_n)
         return c.sep_level;
     if (gs.erasing())
-        return erased_value(ctx, name);
+        return erased_value(ctx, k, name);
 
     const bool process_plane = k >= 0 && k < process_colorant_count;
     const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
         // Where red is no ink of the device but one of its lights, red ink is a colour like others.
-        if (process_plane && (k <= colorant_blue || c.colorant != name) && !renderable(ctx, c.colorant))
+        const bool is_light = c.colorant == "Red"_n || c.colorant == "Green"_n || c.colorant == "Blue"_n;
+        const bool has_plate = renderable(ctx, c.colorant) && (!is_light || colour_colorant_is_listed(ctx, c.colorant));
+        if (process_plane && (k <= colorant_blue || c.colorant != name) && !has_plate)
             return c.derived[k];
         if (c.colorant == name)
             return c.sep_level;
@@ -173,7 +175,7 @@ template<class Channel> struct pixel_channels {
             merged[i] = c.flags & colour_cyan_untouched << i;
         if (gs.erasing()) {
             for (int i = 0; i < 4; ++i)
-                values[i] = unit(erased_value(ctx, process_colorant_names[colorant_cyan + i]));
+                values[i] = unit(erased_value(ctx, colorant_cyan + i, process_colorant_names[colorant_cyan + i]));
             return true;
         }
         if (c.flags & (cspace_separation | cspace_devicen))

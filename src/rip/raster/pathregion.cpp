@@ -96,9 +96,19 @@ bool is_thin_solid_stroke(const rip_context* ctx) {
     return ctx->params.use_new_thin_line_rendering && !ctx->gs->dash && stroke_is_thin(ctx);
 }
 
+// The box of what can be seen. A pattern's cell has another place than the page's clip, and comes with a region.
+device_box seen_box(const rip_context* ctx, const region* clip) {
+    if (clip)
+        return {static_cast<float>(clip->x0), static_cast<float>(clip->x1), static_cast<float>(clip->y0),
+                static_cast<float>(clip->y1)};
+    return stroke_options_of(ctx).seen;
+}
+
 // How a stroke is outlined for the pixels of the rows [first, end).
-stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, int32_t first, int32_t end) {
+stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path, int32_t first, int32_t end,
+                                    const region* clip) {
     stroke_options options = stroke_options_of(ctx);
+    options.seen = seen_box(ctx, clip);
     const float reach = ctx->gs->stroke_margin_y + 2; // the rules for thin shapes may add a row
     options.lowest_wanted = static_cast<float>(first) - reach;
     options.highest_wanted = static_cast<float>(end) + reach;
@@ -208,7 +218,8 @@ row_range rows_to_convert(const gstate* gs, const device_box& box, float pen, co
     return range;
 }
 
-rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range, region*& result) {
+rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range, const region* clip,
+                     region*& result) {
     const auto [first, end] = range;
     if (first >= end)
         return answer(region_empty(ctx), rule, result);
@@ -216,9 +227,8 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     const fill_rule inside = stroke ? fill_rule::nonzero : rule;
     const auto convert = [&](auto& converter) {
         outline_reader reader(converter, ctx->gs->flatness, range.first, range.end);
-        const bool read =
-            stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, range.first, range.end), reader)
-                   : path_walk(path, open_subpaths::close, reader);
+        const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, first, end, clip), reader)
+                                 : path_walk(path, open_subpaths::close, reader);
         return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
     };
     if (!outline) {
@@ -248,23 +258,22 @@ rip_status scan_far_path(rip_context* ctx, const rip_path* path, fill_rule rule,
     if (!cut)
         return rip_status::VMerror;
     const ps_holder release(ctx, cut);
-    return scan_path(ctx, cut, rule, rows_to_convert(ctx->gs, cut->box, pen.y, &clip, rows), result);
+    return scan_path(ctx, cut, rule, rows_to_convert(ctx->gs, cut->box, pen.y, &clip, rows), &clip, result);
 }
 
-bool lies_in_clip(const gstate* gs, const device_box& box) {
-    const device_box& clip = gs->clip->box;
-    return box.x0 >= clip.x0 && box.x1 <= clip.x1 && box.y0 >= clip.y0 && box.y1 <= clip.y1;
+bool lies_within(const device_box& box, const device_box& outer) {
+    return box.x0 >= outer.x0 && box.x1 <= outer.x1 && box.y0 >= outer.y0 && box.y1 <= outer.y1;
 }
 
 // Only whole regions are worth keeping. Long dashed lines lose the dashes that lie outside the clip.
 rip_status scan_user_path(rip_context* ctx, rip_path* path, fill_rule rule, row_range range, bool whole,
-                          region*& result) {
+                          const region* clip, region*& result) {
     result = path_region_cache_lookup(ctx, path, rule);
     if (result)
         return rip_status::ok;
-    RETURN_IF_FAILED(scan_path(ctx, path, rule, range, result));
-    const gstate* gs = ctx->gs;
-    if (whole && !result->empty() && !(rule == fill_rule::stroke && gs->dash && !lies_in_clip(gs, path->box)))
+    RETURN_IF_FAILED(scan_path(ctx, path, rule, range, clip, result));
+    const bool dashed = rule == fill_rule::stroke && ctx->gs->dash;
+    if (whole && !result->empty() && !(dashed && !lies_within(path->box, seen_box(ctx, clip))))
         path_region_cache_store(ctx, path, result);
     return rip_status::ok;
 }
@@ -311,8 +320,9 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
     }
     const row_range range = rows_to_convert(gs, box, pen.y, clip, rows);
     if (!(path->flags & path_user_cached) || outline)
-        return scan_path(ctx, path, rule, range, result);
-    return scan_user_path(ctx, path, rule, range, range == rows_to_convert(gs, box, pen.y, nullptr, nullptr), result);
+        return scan_path(ctx, path, rule, range, clip, result);
+    return scan_user_path(ctx, path, rule, range, range == rows_to_convert(gs, box, pen.y, nullptr, nullptr), clip,
+                          result);
 }
 
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,

@@ -153,29 +153,33 @@ private:
 
     // ----- reading
 
-    bool place(vertex& p) const { // in pixels
-        return mtx_transform(shading.matrix, p.x, p.y, p.x, p.y) && std::fabs(p.x) < 1e8F && std::fabs(p.y) < 1e8F;
+    bool place(vertex& p) const {   // in pixels
+        constexpr float far = 1e8F; // Beyond it pixels can't be counted.
+        if (!mtx_transform(shading.matrix, p.x, p.y, p.x, p.y) || std::isnan(p.x) || std::isnan(p.y))
+            return false;
+        p.x = std::clamp(p.x, -far, far);
+        p.y = std::clamp(p.y, -far, far);
+        return true;
     }
 
-    rip_status settle(vertex& p) const { // its colour
+    void settle(vertex& p) const { // its colour
         if (by_function) {
             p.v[0] = high > low ? (p.v[0] - low) / (high - low) : 0;
         } else if (!lookup.empty()) {
-            const auto index = static_cast<size_t>(p.v[0] > 0 ? std::min(std::round(p.v[0]), 65536.0F) : 0),
-                       n = static_cast<size_t>(maker.comps);
-            if ((index + 1) * n > lookup.size())
-                return rip_status::rangecheck;
+            const auto n = static_cast<size_t>(maker.comps);
+            const auto last = static_cast<float>(lookup.size() / n - 1);
+            const auto index = static_cast<size_t>(p.v[0] > 0 ? std::min(std::round(p.v[0]), last) : 0);
             for (size_t i = 0; i < n; ++i)
                 p.v[i] = lookup[index * n + i];
         }
-        return rip_status::ok;
     }
 
     rip_status read(mesh_reader& reader, vertex& p) const {
         if (!reader.point(p) || !reader.colour(p) || !place(p))
             return rip_status::ioerror;
         reader.next_record();
-        return settle(p);
+        settle(p);
+        return rip_status::ok;
     }
 
     rip_status draw_free(mesh_reader& reader) {
@@ -253,7 +257,7 @@ private:
             for (; colours < 4; ++colours) {
                 if (!reader.colour(c[colours]))
                     return rip_status::ioerror;
-                RETURN_IF_FAILED(settle(c[colours]));
+                settle(c[colours]);
             }
             reader.next_record();
             draw_patch(p, c, tensor);

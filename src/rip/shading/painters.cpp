@@ -2,6 +2,7 @@
 #include "rip/colour/blend.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/rows.h"
 
@@ -117,6 +118,15 @@ rip_status shading_rows::begin_image() {
     }
     RETURN_IF_FAILED(
         path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(width), static_cast<float>(height), image.outline));
+    if (ctx->gs->device_flags & dev_no_transfer) { // An uncoloured cell takes the shape alone.
+        image.kind = image_kind::stencil;
+        image.bits = image.source_bits = 1;
+        image.ncomps = 0;
+        image.mask_width = image.mask_width0 = width;
+        image.mask_height = image.mask_height0 = height;
+        image.decode = nullptr;
+        image.colour = nullptr;
+    }
     samples.resize(static_cast<size_t>(width) * maker.size() + 8);
     mask.resize(static_cast<size_t>(width) / 8 + 9);
     return dev_fwd_slot10(ctx, &image, node);
@@ -124,12 +134,15 @@ rip_status shading_rows::begin_image() {
 
 rip_status shading_rows::send_row() {
     std::fill(mask.begin(), mask.end(), uint8_t{0});
-    RETURN_IF_FAILED(fill_row(visible.y0 + next, samples.data(), mask.data()));
+    RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next, samples.data(), mask.data())));
     image.width = image.width0;
-    image.has_row = true;
+    const bool is_stencil = image.kind == image_kind::stencil;
+    if (is_stencil && covers_all)
+        paint_run(mask.data(), 0, image.width0);
+    image.has_row = !is_stencil;
     image.row = image.row_count = next;
     image.row_data = samples.data();
-    if (!covers_all) {
+    if (is_stencil || !covers_all) {
         image.has_mask_row = true;
         image.mask_width = image.mask_width0;
         image.mask_row = image.mask_row_count = next;
@@ -141,7 +154,7 @@ rip_status shading_rows::send_row() {
 
 rip_status shading_rows::run() {
     if (at == stage::begin) {
-        rip_status status = prepare();
+        rip_status status = shading_tolerate(ctx, prepare(), rip_status::handled);
         if (status == rip_status::ok) {
             at = stage::rows;
             status = begin_image();
@@ -491,6 +504,24 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
 }
 
 } // namespace
+
+rip_status shading_tolerate(rip_context* ctx, rip_status status, rip_status otherwise) {
+    constexpr rip_loss loss{"A shading is damaged and was drawn in part", nullptr};
+    switch (status) {
+    case rip_status::ioerror:
+    case rip_status::limitcheck:
+    case rip_status::rangecheck:
+    case rip_status::stackoverflow:
+    case rip_status::stackunderflow:
+    case rip_status::typecheck:
+    case rip_status::undefined:
+    case rip_status::undefinedresult:
+        rip_report_loss(ctx, loss);
+        return otherwise;
+    default:
+        return status;
+    }
+}
 
 pixel_box shading_reach(const pixel_box& box, const device_box& marks) {
     constexpr float margin = 8; // pixels, for thin rings, rounding, and cells of several pixels

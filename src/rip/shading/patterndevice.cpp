@@ -212,7 +212,7 @@ struct paint_frame {
         if (visible.x0 >= visible.x1 || visible.y0 >= visible.y1)
             return rip_status::handled;
         const int bits = std::max(dev_chain_precision(ctx, ctx->gs->device_chain), 8);
-        return shading_painters[pattern->shading->type](ctx, pattern, visible, node, bits);
+        return shading_tolerate(ctx, shading_painters[pattern->shading->type](ctx, pattern, visible, node, bits));
     }
 
     bool cleanup(cont_frame& frame, cleanup_reason reason) {

@@ -39,6 +39,10 @@ void shading_free(rip_context* ctx, shading_record* shading);
 using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& visible, dev_node* node, int bits);
 extern shading_painter* const shading_painters[8]; // The index is the ShadingType, 1 to 7.
 
+// Marks are painted long after the operator that made them. There an error of a shading would cost the page, so it
+// becomes a loss, and `otherwise` takes its place. Other failures tell of the run and stay.
+rip_status shading_tolerate(rip_context* ctx, rip_status status, rip_status otherwise = rip_status::ok);
+
 // Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
 rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node);
 

@@ -138,7 +138,7 @@ private:
             writer.uses.need(xlat_part::custom_colours);
             out << ramp.steps << " /" << kind;
             if (is_spot)
-                out << xlat_string{resource->custom_colours[0].name};
+                out << xlat_string{resource->colour_key};
             else
                 out << ' ' << xlat_key{*resource} << ' ';
         }

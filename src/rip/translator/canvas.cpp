@@ -84,7 +84,7 @@ void xlat_canvas::limit_to(const xlat_box& box) {
                    << "rea W\n";
     device_box pixels{box.x0, box.x1, box.y0, box.y1};
     if (mtx_transform_rect(to_device, pixels.x0, pixels.y0, pixels.x1, pixels.y1))
-        limit = pixels;
+        limit = limit ? intersection(*limit, pixels) : pixels;
 }
 
 rip_status xlat_canvas::status() const {

@@ -196,11 +196,10 @@ void xlat_put_colour(const xlat_job& job, const xlat_colour* from, const xlat_co
         out << xlat_number{1 - to.values[0]} << ' ' << prefix << "sg";
         break;
     case notation::spot:
-        out << xlat_number{to.values[0], 3, false} << xlat_string{to.resource->custom_colours[0].name} << prefix
-            << "cc";
+        out << xlat_number{to.values[0], 3, false} << xlat_string{to.resource->colour_key} << prefix << "cc";
         break;
     case notation::hifi:
-        out << xlat_string{to.resource->custom_colours[0].name} << xlat_number{to.values[0]} << prefix << "hfc";
+        out << xlat_string{to.resource->colour_key} << xlat_number{to.values[0]} << prefix << "hfc";
         break;
     case notation::space:
         if (!space_in_force)

@@ -531,7 +531,7 @@ private:
                 is_hifi() ? xlat_hifi_resource(job, *written) : xlat_spot_resource(job, *written);
             if (ink) {
                 uses.need(*ink);
-                *spot = ink->custom_colours[0].name;
+                *spot = ink->colour_key;
                 return;
             }
         }
@@ -568,7 +568,8 @@ private:
             RETURN_IF_FAILED(stream.samples->finish());
             call.decode = written_decode(stream);
         }
-        if (notices.comes_again && options.reusable_images && (!mask || layout == xlat_row_layout::runs))
+        const bool is_whole = rows_taken >= source.height;
+        if (is_whole && notices.comes_again && options.reusable_images && (!mask || layout == xlat_row_layout::runs))
             return keep(stream, call);
 
         const std::unique_ptr<xlat_samples> mask_data =
@@ -581,7 +582,7 @@ private:
 
         RETURN_IF_FAILED(writer.begin_mark());
         writer.open_level();
-        if (rows_taken < source.height) { // What was painted before shows in the place of the rows that never came.
+        if (!is_whole) { // What was painted before shows in the place of the rows that never came.
             rip_path* received = nullptr;
             RETURN_IF_FAILED(
                 path_make_rect(canvas.ctx, square, 0, 0, 1, float(rows_taken) / float(source.height), received));

@@ -140,6 +140,9 @@ xlat_canvas& xlat_page_canvas(xlat_job& job) {
                                                  device ? page_to_device(*device) : identity_matrix, true);
         if (job.docinfo.box)
             job.page->limit_to(*job.docinfo.box);
+        if (device_box box;
+            pd_imaging_box(*job.ctx, box) && mtx_transform_rect(job.page->from_device, box.x0, box.y0, box.x1, box.y1))
+            job.page->limit_to({box.x0, box.y0, box.x1, box.y1});
     }
     return *job.page;
 }

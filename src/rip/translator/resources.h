@@ -60,7 +60,8 @@ struct xlat_resource {
     xlat_text definition; // This is the whole entry of the dictionary, with its key.
     xlat_uses uses;
     std::vector<xlat_custom_colour> custom_colours; // A spot colour or a space names these colorants.
-    bool is_cie = false;                            // The space's colours depend on the rendering intent.
+    std::string colour_key;      // The entry of a spot or high-fidelity colour has this key: mostly the colour's name.
+    bool is_cie = false;         // The space's colours depend on the rendering intent.
     std::vector<int32_t> plates; // Each of these has an entry. If there are none, one entry serves all.
     std::string profile;         // An ICC space keeps its profile if the comments are to have it.
 };

@@ -11,6 +11,8 @@
 #include "rip/translator/functions.h"
 #include "rip/translator/job.h"
 
+#include <algorithm>
+
 namespace rip {
 namespace {
 
@@ -67,8 +69,13 @@ private:
         const float(&d)[4] = data.domain;
         const float_range domain[] = {{d[0], d[0] + d[1]}, {d[2], d[2] + d[3]}};
         constexpr float_range unit{0, 1};
-        if (shading.type != 1)
-            out << "/Coords" << xlat_reals{std::span(data.coords).first(shading.type == 2 ? 4 : 6)};
+        if (shading.type != 1) {
+            // Interpreters have places with fractions of pixels, and fail or draw nothing when these don't fit.
+            const auto near = [](float v) { return std::clamp(v, -1e9F, 1e9F); };
+            float coords[6];
+            std::ranges::transform(data.coords, coords, near);
+            out << "/Coords" << xlat_reals{std::span(coords).first(shading.type == 2 ? 4 : 6)};
+        }
         if (domain[0] != unit || (shading.type == 1 && domain[1] != unit))
             xlat_put_ranges(out << "/Domain", std::span(domain).first(shading.type == 1 ? 2 : 1));
         if (shading.type == 1 && !mtx_is_identity(data.matrix))

@@ -247,28 +247,37 @@ void put_indexed(xlat_job& job, const xlat_space& space, xlat_text& out, xlat_us
 const xlat_resource* xlat_spot_resource(xlat_job& job, const xlat_space& space) {
     if (space.spot || !space.linear_inks || space.is_separation("All") || space.is_separation("None"))
         return space.spot;
-    // A spot is known by its name alone. Another definition of the name becomes a space of its own.
     const std::string& name = space.colorants[0];
     const xlat_inks& inks = *space.linear_inks;
-    auto& [known_inks, known] = job.spaces.spots.try_emplace(name, inks, nullptr).first->second;
     // Programs give a spot these inks where they don't know its own ones. Those then serve the earlier marks, too.
     constexpr xlat_inks unknown{0.5F, 0.5F, 0.5F, 0};
-    if (!known || (known_inks == unknown && inks != unknown && job.options.mode == xlat_mode::assembled)) {
-        xlat_text key;
-        xlat_resource& spot = *job.resources.find_or_add(xlat_kind::spot, xlat_digest_of(key << name)).first;
-        spot.definition.clear();
-        spot.definition << xlat_string{name};
-        for (const float ink : inks)
-            spot.definition << xlat_real{ink} << ' ';
-        spot.definition << "fcc\n";
-        spot.uses.need(xlat_part::custom_colours);
-        spot.custom_colours = {{name, declared_inks(job, name).value_or(inks)}};
-        known = &spot;
-        known_inks = inks;
+    std::string key = name;
+    for (int further = 1;; ++further) {
+        auto& [known_inks, known] = job.spaces.spots.try_emplace(key, inks, nullptr).first->second;
+        if (!known || (known_inks == unknown && inks != unknown && job.options.mode == xlat_mode::assembled)) {
+            xlat_text digested;
+            xlat_resource& spot = *job.resources.find_or_add(xlat_kind::spot, xlat_digest_of(digested << key)).first;
+            spot.definition.clear();
+            spot.definition << xlat_string{key};
+            for (const float ink : inks)
+                spot.definition << xlat_real{ink} << ' ';
+            if (key == name)
+                spot.definition << "fcc\n";
+            else
+                spot.definition << xlat_string{name} << "findcmykcustomcolor def\n";
+            spot.uses.need(xlat_part::custom_colours);
+            spot.custom_colours = {{name, declared_inks(job, name).value_or(inks)}};
+            spot.colour_key = key;
+            known = &spot;
+            known_inks = inks;
+        }
+        if (known_inks == inks || (inks == unknown && job.options.level == 1))
+            return space.spot = known;
+        // Another definition of the ink becomes a space of its own, or at level 1, which has none, another entry.
+        if (job.options.level > 1)
+            return nullptr;
+        key = name + "__" + std::to_string(further);
     }
-    if (known_inks == inks || job.options.level == 1)
-        space.spot = known;
-    return space.spot;
 }
 
 const xlat_resource* xlat_hifi_resource(xlat_job& job, const xlat_space& space) {
@@ -286,6 +295,7 @@ const xlat_resource* xlat_hifi_resource(xlat_job& job, const xlat_space& space) 
         resource->uses.need(xlat_part::custom_colours);
         resource->uses.need(xlat_part::hifi_colours);
         resource->custom_colours.push_back({space.hifi->name, space.hifi->equivalent});
+        resource->colour_key = space.hifi->name;
     }
     space.hifi_resource = resource;
     return resource;

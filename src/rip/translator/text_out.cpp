@@ -10,6 +10,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstdarg>
+#include <limits>
 #include <utility>
 
 namespace rip {
@@ -110,7 +111,7 @@ xlat_text& xlat_text::scaled(int64_t value, int digits) {
 
 xlat_text& xlat_text::operator<<(xlat_number number) {
     constexpr double largest = INT32_MAX;
-    if (!std::isfinite(number.value)) {
+    if (std::isnan(number.value)) {
         fail(rip_status::rangecheck);
         number.value = 0;
     }
@@ -120,10 +121,12 @@ xlat_text& xlat_text::operator<<(xlat_number number) {
 }
 
 xlat_text& xlat_text::operator<<(xlat_real real) {
-    if (!std::isfinite(real.value) || real.value == 0)
-        return *this << xlat_number{real.value, 0, false};
+    constexpr double largest = std::numeric_limits<float>::max();
+    const double value = std::clamp(real.value, -largest, largest);
+    if (std::isnan(value) || value == 0)
+        return *this << xlat_number{value, 0, false};
     char text[32];
-    tail.append(text, std::to_chars(text, std::end(text), real.value, std::chars_format::general, 6).ptr);
+    tail.append(text, std::to_chars(text, std::end(text), value, std::chars_format::general, 6).ptr);
     return *this;
 }
 

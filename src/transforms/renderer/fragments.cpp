@@ -134,6 +134,9 @@ private:
             const shared_ptr<IDOMNode> drawn = m_type3Unpacker->transform(node, changed);
             if (drawn != node)
                 return drawn ? drawn : shared_ptr<IDOMNode>(IDOMGroup::create(m_factory));
+            if (run->hasVisibleOverlaps())
+                if (shared_ptr<IDOMNode> glyphs = run->splitGlyphs(); glyphs != node)
+                    return glyphs;
             if (const shared_ptr<IDOMPathNode> outlines = run->toPathNode())
                 return outlines;
         }

@@ -29,7 +29,8 @@ protected:
         const std::string marks = "/Half gs 1 0 0 rg 6 6 30 30 re f 0 0 1 rg 18 18 30 30 re f";
         return openPDF(
                    {content},
-                   "/ExtGState<</Half<</ca 0.5/CA 0.5>>/Clear<</ca 0>>/Multiply<</BM/Multiply>>/Over<</op true>>>>"
+                   "/ExtGState<</Half<</ca 0.5/CA 0.5>>/Clear<</ca 0>>/Multiply<</BM/Multiply>>/Over<</op "
+                   "true>>/Through<</ca 0.5/TK false>>>>"
                    "/XObject<</Plain 10 0 R/Knockout 11 0 R/Isolated 12 0 R>>"
                    "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>/Drawn 13 0 R>>"
                    "/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK"
@@ -263,6 +264,8 @@ TEST_F(RendererTransform, plainColoursBecomeFragmentsAndTheRestPictures) {
         {"/Knockout Do", false},
         {"/Isolated Do", false},
         {"/Half gs 1 0 0 rg 0 0 1 RG 6 w 9 9 24 24 re B BT /Drawn 12 Tf 42 6 Td (a) Tj /F 24 Tf (H) Tj ET", false},
+        // Each letter shows through the other.
+        {"/Through gs BT /F 60 Tf -42 Tc 6 6 Td (HH) Tj ET", false},
         {"q 12 0 0 12 6 6 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID 40c0> EI Q /Half gs 1 0 0 rg 12 9 24 24 re f", true},
     };
     for (const auto& c : cases) {

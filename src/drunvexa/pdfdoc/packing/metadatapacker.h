@@ -106,7 +106,8 @@ private:
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
-    void noteNamedLink(const shared_ptr<IPDFDictionary>& annotation, const CPageLevelMetadata& page);
+    void noteNamedLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page);
+    void noteNamedLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page);
     void aimNamedLinks();
     shared_ptr<IPDFReference> packOutlines();
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;

@@ -108,10 +108,12 @@ TEST_F(Packer, aReferenceToNothingDoesNotFindANewObject) {
 TEST_F(Packer, namedLinksOfOtherDocumentsPagesLeadWhereTheyDid) {
     const auto readLinks = [&](const CEDLString& fit) {
         return read("/Dests << /n [3 0 R /" + fit + "] >> /Names << /Dests << /Names [(n) [4 0 R /" + fit + "]] >> >>",
-                    "/Annots [5 0 R 6 0 R 7 0 R]",
+                    "/Annots [5 0 R 6 0 R 7 0 R 8 0 R] /AA << /O << /S /GoTo /D (n) >> >>",
                     "5 0 obj << /Subtype /Link /Rect [0 0 9 9] /Dest /n >> endobj "
                     "6 0 obj << /Subtype /Link /Rect [0 0 9 9] /A << /S /GoTo /D (n) >> >> endobj "
-                    "7 0 obj << /Subtype /Link /Rect [0 0 9 9] /Dest (unknown) >> endobj");
+                    "7 0 obj << /Subtype /Link /Rect [0 0 9 9] /Dest (unknown) >> endobj "
+                    "8 0 obj << /Subtype /Link /Rect [0 0 9 9] /A 9 0 R /AA << /E 9 0 R >> >> endobj "
+                    "9 0 obj << /S /Named /Next [<< /S /GoTo /D /n /Next 9 0 R >>] >> endobj");
     };
     const Source own = readLinks("Fit"), foreign = readLinks("FitB");
     pack(own, {own.pages[0], foreign.pages[0], foreign.pages[1]});
@@ -120,6 +122,9 @@ TEST_F(Packer, namedLinksOfOtherDocumentsPagesLeadWhereTheyDid) {
     EXPECT_EQ(at(annotation(2, 0), {"Dest"}), "[" + show(storage->getPageReference(2)) + " /FitB]");
     EXPECT_EQ(at(annotation(2, 1), {"A", "D"}), "[" + show(storage->getPageReference(3)) + " /FitB]");
     EXPECT_EQ(at(annotation(2, 2), {"Dest"}), "(unknown)");
+    EXPECT_EQ(at(storage->getPageReference(2), {"AA", "O", "D"}), "[" + show(storage->getPageReference(3)) + " /FitB]");
+    const auto chain = dynamicCast<IPDFArray>(find(annotation(2, 3), {"A", "Next"}));
+    EXPECT_EQ(at(chain->get(0), {"D"}), "[" + show(storage->getPageReference(2)) + " /FitB]");
 }
 
 TEST_F(Packer, copiesOfAFieldThatIsRenamedStayOneField) {

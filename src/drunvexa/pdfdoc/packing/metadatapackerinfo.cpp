@@ -110,7 +110,12 @@ void CMetadataPacker::packDocumentInfo(const IDOMMetadata& information) {
             // The metadata keeps a file's names as text, but /Trapped has to be a name.
             m_storage->setInfoEntry(key, nameOf(m_factory, value));
         } else if (value.kind() == PValue::text) {
-            m_storage->setInfoEntry(key, textString(utf8Of(value.getWideString())));
+            CEDLWString text = value.getWideString();
+            if (m_options.infoMatchesXmp) // XML has no such characters.
+                std::erase_if(text, [](char16_t c) {
+                    return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= 0xfffe;
+                });
+            m_storage->setInfoEntry(key, textString(utf8Of(text)));
         } else if (value.kind() == PValue::textList) {
             m_storage->setInfoEntry(key, textString(joinItems(key, value.getTextList())));
         } else if (value.kind() == PValue::object || value.kind() == PValue::counted) {

@@ -3,6 +3,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/targets.h"
 
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
@@ -63,29 +64,46 @@ void CMetadataPacker::packScannedLinks() {
 
 // ----- links of other documents' pages
 
-void CMetadataPacker::noteNamedLink(const shared_ptr<IPDFDictionary>& annotation, const CPageLevelMetadata& page) {
-    const auto sourceOf = [](const shared_ptr<IPDFObjectStore>& store) {
-        return store ? static_cast<CObjectStore&>(*store).getSourceId() : 0;
-    };
-    const int64_t source = sourceOf(page.objectStore);
-    if (!page.sourceDocument || source == sourceOf(m_document->objectStore))
+static int64_t getSourceId(const shared_ptr<IPDFObjectStore>& store) {
+    return store ? static_cast<CObjectStore&>(*store).getSourceId() : 0;
+}
+
+// The holder is a page or an annotation.
+void CMetadataPacker::noteNamedLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
+    if (!page.sourceDocument || getSourceId(page.objectStore) == getSourceId(m_document->objectStore))
         return;
-    shared_ptr<IPDFDictionary> holder = annotation;
-    const char* key = "Dest";
-    if (const auto action = m_storage->get<IPDFDictionary>(*annotation, "A")) {
-        const auto type = m_storage->get<IPDFName>(*action, "S");
-        if (!type || type->getValue() != "GoTo")
-            return;
-        holder = action;
-        key = "D";
+    noteNamedLink(holder, "Dest", page);
+    std::vector<shared_ptr<IPDFObject>> waiting{holder->get("A")};
+    if (const auto triggers = m_storage->get<IPDFDictionary>(*holder, "AA"))
+        for (uint32_t i = 0; i < triggers->getLength(); ++i)
+            waiting.push_back(triggers->getValueAt(i));
+    std::set<const IPDFObject*> seen; // A chain may lead back to where it was.
+    while (!waiting.empty() && seen.size() < longestActionChain) {
+        const shared_ptr<IPDFObject> next = m_storage->resolve(waiting.back());
+        waiting.pop_back();
+        if (!next || !seen.insert(next.get()).second)
+            continue;
+        if (const auto actions = dynamicCast<IPDFArray>(next)) {
+            for (uint32_t i = 0; i < actions->getLength(); ++i)
+                waiting.push_back(actions->get(i));
+        } else if (const auto action = dynamicCast<IPDFDictionary>(next)) {
+            const auto type = m_storage->get<IPDFName>(*action, "S");
+            if (type && type->getValue() == "GoTo")
+                noteNamedLink(action, "D", page);
+            waiting.push_back(action->get("Next"));
+        }
     }
+}
+
+void CMetadataPacker::noteNamedLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
+                                    const CPageLevelMetadata& page) {
     const shared_ptr<IPDFObject> name = m_storage->get(*holder, key);
     const auto text = dynamicCast<IPDFString>(name);
     const auto symbol = dynamicCast<IPDFName>(name);
     if (!text && !symbol)
         return;
 
-    const auto [targets, isNew] = m_foreignTargets.try_emplace(source);
+    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page.objectStore));
     if (isNew) {
         attempt([&] {
             page.sourceDocument->complete();

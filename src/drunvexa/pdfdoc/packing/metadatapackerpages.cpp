@@ -110,6 +110,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     }
     if (!record.dictionary)
         throwError(errUndefined);
+    noteNamedLinks(record.dictionary, page);
     packAnnotations(page, record);
     writeBoxes(record);
     m_storage->setPage(int32_t(getPageCount()) + 1, record);
@@ -168,7 +169,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
-    noteNamedLink(dictionary, page);
+    noteNamedLinks(dictionary, page);
     // The fields above the widget, and the form, may give its text a size for pages with other units.
     if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
         widget && !dictionary->get("DA") && widget->getUserUnit() != double(page.boxes.userUnit) && m_document->form &&

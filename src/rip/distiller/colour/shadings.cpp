@@ -58,6 +58,18 @@ void add_geometry(const shading_record& shading, dist_dict& entries) {
         entries["Extend"] = dist_array{data.extend[0], data.extend[1]};
 }
 
+// An Indexed space whose palette holds what these transfer functions make of its colours.
+const dist_space& indexed_with_transfer(dist_state& state, const dist_space& space,
+                                        const dist_applied_transfer& transfer) {
+    const size_t n = space.base->components();
+    std::string palette;
+    for (size_t i = 0; i < space.lookup.size(); ++i) {
+        const auto sample = static_cast<uint8_t>(std::lround(space.lookup[i] * 255));
+        palette += static_cast<char>(transfer(n, i % n, sample));
+    }
+    return dist_indexed_space(state, *space.base, palette);
+}
+
 // The colours of the space as these transfer functions leave them.
 dist_space with_transfer(const dist_space& space, const dist_applied_transfer& transfer) {
     dist_space result = space;
@@ -86,6 +98,8 @@ rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, 
     if (transfer && space->written().kind == dist_space_kind::device) {
         transferred = with_transfer(*space, *transfer);
         space = &transferred;
+    } else if (transfer && space->kind == dist_space_kind::indexed) {
+        space = &indexed_with_transfer(state, *space, *transfer);
     }
 
     dist_dict entries{{"ShadingType", shading.type}, {"ColorSpace", dist_cspace_value(state, space->written())}};

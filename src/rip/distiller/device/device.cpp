@@ -67,6 +67,8 @@ std::optional<rip_status> page_control(dist_state& state, control code, void* da
     case control::page_output:
         return dist_showpage(state, state.ctx->gs->page_device->page_count - 1, dist_page_reason::shown);
     case control::page_start:
+        dist_page_erased(state);
+        [[fallthrough]];
     case control::forget_page:
         dist_page_reset(state);
         return rip_status::ok;

@@ -47,6 +47,8 @@ struct dist_page_hints {
     device_point origin;        // This is the lower left corner of the media box.
 };
 
+// Notes how `erasepage` leaves the page: a transfer function may turn white into another gray.
+void dist_page_erased(dist_state& state);
 // Drops the page's marks, and begins a page of the page device's size.
 void dist_page_reset(dist_state& state);
 rip_status dist_page_offset(dist_state& state, device_point offset);

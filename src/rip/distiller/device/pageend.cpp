@@ -1,6 +1,8 @@
 // The beginning and the end of a page.
 #include "rip/distiller/device/device.h"
 
+#include "rip/colour/halftone.h"
+#include "rip/colour/procedures.h"
 #include "rip/distiller/areas.h"
 #include "rip/distiller/device/groups.h"
 #include "rip/distiller/job/job.h"
@@ -12,6 +14,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace rip {
 namespace {
@@ -57,8 +60,11 @@ rip_status dist_page_dict_fill(dist_state& state) {
     };
     const dist_box media{0, 0, device.page_size[0], device.page_size[1]};
     page["MediaBox"] = placed(media);
-    if (!state.crop_box.empty() && state.crop_box != media)
-        page["CropBox"] = placed(state.crop_box);
+    // The job may have changed the sheet since, so that nothing of the box is left on it.
+    const dist_box& crop = state.crop_box;
+    const bool meets_sheet = crop.x0 < media.x1 && crop.y0 < media.y1 && crop.x1 > 0 && crop.y1 > 0;
+    if (!crop.empty() && crop != media && meets_sheet)
+        page["CropBox"] = placed(crop);
     if (state.user_unit > 1)
         page["UserUnit"] = state.user_unit;
     if (const int32_t rotation = dist_page_rotation(state, device))
@@ -70,39 +76,50 @@ rip_status dist_page_dict_fill(dist_state& state) {
     return rip_status::ok;
 }
 
-// What lies outside the ImagingBBox of a page is not part of it. Answers the operators that make this a clip.
-std::string imaging_clip(dist_content& content) {
-    const gstate& gs = *content.ctx->gs;
-    const page_params& device = *gs.page_device;
-    float box[4];
-    if (!ps_get_float_array(dist_ps_get(content.ctx, gs.page_dict, "ImagingBBox"), box, 4) ||
-        !mtx_transform_rect(device.default_matrix, box[0], box[1], box[2], box[3]))
-        return {};
-    const float width = device.page_size[0] * device.resolution[0] / 72,
-                height = device.page_size[1] * device.resolution[1] / 72;
-    if (device.pd_flags & PD_MIRROR) {
-        const float left = box[0];
-        box[0] = width - box[2];
-        box[2] = width - left;
-    }
-    if ((box[0] <= 0 && box[1] <= 0 && box[2] >= width && box[3] >= height) ||
-        !mtx_transform_rect(content.from_device, box[0], box[1], box[2], box[3]))
+// Answers the operands of `re` for a rectangle of the page, or nothing if it can't be placed.
+std::string rectangle_operands(dist_content& content, device_box box) {
+    if (!mtx_transform_rect(content.from_device, box.x0, box.y0, box.x1, box.y1))
         return {};
     std::string text;
-    for (const float number : {box[0], box[1], box[2] - box[0], box[3] - box[1]}) {
+    for (const float number : {box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0}) {
         dist_format_number(content.state, text, number);
         text += ' ';
     }
-    return text + "re W n\n";
+    return text;
+}
+
+// What lies outside the ImagingBBox of a page is not part of it. Answers the operators that make this a clip.
+std::string imaging_clip(dist_content& content) {
+    device_box box;
+    const std::string rectangle = pd_imaging_box(*content.ctx, box) ? rectangle_operands(content, box) : "";
+    return rectangle.empty() ? "" : rectangle + "re W n\n";
+}
+
+struct page_background {
+    float gray = 1;
+};
+
+// Answers the operators that paint the page as it was before the first mark, if that wasn't white.
+std::string background(dist_content& content) {
+    const float gray = content.state.part<page_background>().gray;
+    if (gray == 1)
+        return {};
+    const page_params& page = *content.ctx->gs->page_device;
+    std::string text = "q ";
+    dist_format_number(content.state, text, gray);
+    return text + " g " +
+           rectangle_operands(content, {0, page.page_size[0] * page.resolution[0] / 72, 0,
+                                        page.page_size[1] * page.resolution[1] / 72}) +
+           "re f Q\n";
 }
 
 rip_status dist_page_finish(dist_state& state) {
     // After `copypage` the marks stay for the next page.
     const bool marks_stay = state.ctx->gs->page_device->pd_flags & PD_COPYPAGE_OUTPUT;
     dist_object& stream = dist_obj_new_stream(state);
-    const std::string clip = imaging_clip(*state.page);
-    stream.stream->write(clip);
-    if (marks_stay || !clip.empty())
+    const std::string beginning = imaging_clip(*state.page) + background(*state.page);
+    stream.stream->write(beginning);
+    if (marks_stay || !beginning.empty())
         stream.stream->append(*state.page->data);
     else
         std::swap(stream.stream, state.page->data);
@@ -209,6 +226,20 @@ struct showpage_frame {
 };
 
 } // namespace
+
+void dist_page_erased(dist_state& state) {
+    float& gray = state.part<page_background>().gray;
+    gray = 1;
+    if (state.ctx->dom || state.params.transfer_function_info == dist_transfer_info::remove)
+        return;
+    const ps_value transfer = halftone_transfers_in_force(*state.ctx->gs)[3];
+    const std::shared_ptr<const function> f =
+        ps_is_procedure(transfer) ? procedure_function(state.ctx, {transfer, {{0, 1}}}) : nullptr;
+    float white = 1;
+    constexpr float steps = 255;
+    if (f && (*f)(&white, &white) == rip_status::ok)
+        gray = std::round(std::clamp(white, 0.0F, 1.0F) * steps) / steps;
+}
 
 void dist_page_reset(dist_state& state) {
     rip_matrix to_device;

@@ -163,28 +163,21 @@ private:
     // ----- hints
 
     void put_page_hints(dist_bit_writer& out) {
-        const dist_lin_run& first_page = order.pages[0];
-        column objects, lengths, shared_counts, identifiers;
-        for (size_t i = 0; i < order.pages.size(); ++i) {
-            objects.values.push_back(std::ssize(order.pages[i]));
-            lengths.values.push_back(extent_of(order.pages[i]).length());
-            shared_counts.values.push_back(std::ssize(order.shared_by_page[i]));
-            // The table of shared objects lists those of the first page, whose numbers are the higher ones, first.
-            for (const dist_object* object : order.shared_by_page[i])
-                identifiers.values.push_back(object->number >= first_page[0]->number
-                                                 ? object->number - first_page[0]->number
-                                                 : std::ssize(first_page) + object->number - order.shared[0]->number);
+        column objects, lengths, shared_counts{order.shared_counts};
+        for (const dist_lin_run& page : order.pages) {
+            objects.values.push_back(std::ssize(page));
+            lengths.values.push_back(extent_of(page).length());
         }
         // Readers expect a page's contents to be given as the whole page, and no fractions.
         const int64_t fewest = objects.least(), shortest = lengths.least();
-        put_fields(out, {{fewest, 32}, {extent_of(first_page).start, 32}, {objects.width(fewest), 16}});
+        put_fields(out, {{fewest, 32}, {extent_of(order.pages[0]).start, 32}, {objects.width(fewest), 16}});
         put_fields(out, {{shortest, 32}, {lengths.width(shortest), 16}, {0, 32}, {0, 16}});
         put_fields(out, {{shortest, 32}, {lengths.width(shortest), 16}});
-        put_fields(out, {{shared_counts.width(0), 16}, {identifiers.width(0), 16}, {0, 16}, {1, 16}});
+        put_fields(out, {{shared_counts.width(0), 16}, {order.shared_name_bits, 16}, {0, 16}, {1, 16}});
         objects.write(out, fewest);
         lengths.write(out, shortest);
         shared_counts.write(out, 0);
-        identifiers.write(out, 0);
+        out.bytes += order.shared_names; // The table of shared objects is in the same order.
         lengths.write(out, shortest);
     }
 

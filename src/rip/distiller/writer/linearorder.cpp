@@ -2,9 +2,11 @@
 // and uses all that can be reached from it without passing through another page.
 #include "rip/distiller/writer/linearorder.h"
 
+#include "rip/distiller/writer/bitwriter.h"
 #include "rip/distiller/writer/writer.h"
 
 #include <algorithm>
+#include <bit>
 #include <set>
 
 namespace rip {
@@ -13,12 +15,16 @@ namespace {
 constexpr size_t linear_stream_capacity = 100;
 
 struct usage {
-    bool opens_document = false, in_outlines = false, on_first_page = false;
-    bool otherwise = false; // A thumbnail or another entry uses the object.
-    int32_t later_pages = 0;
+    bool opens_document = false, in_outlines = false;
+    bool otherwise = false;  // A thumbnail or another entry uses the object.
+    int32_t later_pages = 0; // Two stand for any more.
 
     uint32_t last_walk = 0;
-    dist_object* stands_as = nullptr; // Once the object is placed, this is itself or its object stream.
+    bool is_placed = false;
+    int32_t shared_name = -1; // See dist_lin_order.
+
+    bool knows_references = false;
+    dist_lin_run references; // These are the objects that the value refers to, once they have been asked for.
 };
 
 class classifier {
@@ -51,29 +57,54 @@ public:
 private:
     usage& use_of(const dist_object* object) { return uses[object->serial]; }
 
-    // Answers the objects that the value leads to, each before those that it refers to.
-    dist_lin_run reach(const dist_value& start) {
+    // Answers the objects that the value leads to, each before those that it refers to, without those that are not
+    // wanted and what only they lead to.
+    dist_lin_run reach(const dist_value& start, bool (*wanted)(const usage&) = nullptr) {
         ++walks;
         dist_lin_run found;
-        add_references(start, found);
+        const auto add = [&](const dist_lin_run& references) {
+            for (dist_object* object : references)
+                if (usage& use = use_of(object); use.last_walk != walks) {
+                    use.last_walk = walks;
+                    if (!wanted || wanted(use))
+                        found.push_back(object);
+                }
+        };
+        dist_lin_run first;
+        add_references(start, first);
+        add(first);
         for (size_t i = 0; i < found.size(); ++i)
-            add_references(found[i]->value, found);
+            add(references_of(found[i]));
         return found;
     }
 
-    void add_references(const dist_value& value, dist_lin_run& found) {
+    const dist_lin_run& references_of(const dist_object* object) {
+        usage& use = use_of(object);
+        if (!std::exchange(use.knows_references, true))
+            add_references(object->value, use.references);
+        return use.references;
+    }
+
+    void add_references(const dist_value& value, dist_lin_run& references) {
         if (const dist_array* array = value.as<dist_array>()) {
             for (const dist_value& item : *array)
-                add_references(item, found);
+                add_references(item, references);
         } else if (const dist_dict* dict = value.as<dist_dict>()) {
             for (const auto& [key, item] : *dict)
-                add_references(item, found);
+                add_references(item, references);
         } else if (dist_object* object = value.object(); object && object != &catalog) {
             // What was never defined, like a page that never came, has no value and is not written.
-            const bool is_written = object->kind != dist_object_kind::page && !object->value.is_null();
-            if (is_written && std::exchange(use_of(object).last_walk, walks) != walks)
-                found.push_back(object);
+            if (object->kind != dist_object_kind::page && !object->value.is_null())
+                references.push_back(object);
         }
+    }
+
+    // Answers what a page refers to by itself.
+    static dist_dict entries_of_page(dist_object& page) {
+        dist_dict own = page.dict();
+        own.erase("Thumb");
+        own.erase("Parent");
+        return own;
     }
 
     void note(const dist_value& start, bool usage::*flag, dist_lin_run& list) {
@@ -97,15 +128,16 @@ private:
             }
         for (int32_t number = 1; number <= state.pages_done; ++number) {
             dist_object& page = dist_page_obj(state, number);
-            dist_dict own = page.dict();
-            note(own.get("Thumb"), &usage::otherwise, thumbnails);
-            own.erase("Thumb");
-            own.erase("Parent");
-            dist_lin_run& used = of_pages.emplace_back(reach(std::move(own)));
+            note(page.dict().get("Thumb"), &usage::otherwise, thumbnails);
+            // What two later pages need has been noted for both, with all that it leads to.
+            dist_lin_run used = reach(entries_of_page(page), [](const usage& u) { return u.later_pages < 2; });
             used.insert(used.begin(), &page);
-            for (const dist_object* object : used) {
-                use_of(object).on_first_page |= number == 1;
-                use_of(object).later_pages += number > 1;
+            dist_lin_run& news = of_pages.emplace_back();
+            for (dist_object* object : used) {
+                usage& use = use_of(object);
+                if (number == 1 || use.later_pages == 0)
+                    news.push_back(object);
+                use.later_pages += number > 1;
             }
         }
     }
@@ -123,16 +155,33 @@ private:
         }
         place(order.shared, of_later_pages, [](const usage& u) { return u.later_pages > 1 && !u.in_outlines; });
 
-        std::set<const dist_object*> sharable(order.shared.begin(), order.shared.end());
-        sharable.insert(order.pages[0].begin(), order.pages[0].end());
-        order.shared_by_page.resize(of_pages.size());
-        for (size_t i = 1; i < of_pages.size(); ++i) {
-            std::set<const dist_object*> listed;
-            for (const dist_object* object : of_pages[i])
-                if (dist_object* placed = use_of(object).stands_as;
-                    sharable.contains(placed) && listed.insert(placed).second)
-                    order.shared_by_page[i].push_back(placed);
-        }
+        name_shared();
+    }
+
+    void name_shared() {
+        int32_t names = 0;
+        for (const dist_lin_run* run : {&order.pages[0], &order.shared})
+            for (const dist_object* object : *run) {
+                if (const auto found = order.members.find(object); found == order.members.end())
+                    use_of(object).shared_name = names;
+                else
+                    for (const dist_object* member : found->second)
+                        use_of(member).shared_name = names;
+                ++names;
+            }
+        order.shared_name_bits = std::bit_width(static_cast<uint32_t>(names - 1));
+        order.shared_counts.resize(of_pages.size());
+        std::vector<size_t> last_page(static_cast<size_t>(names)); // that names the object
+        dist_bit_writer packed;
+        for (size_t i = 1; i < of_pages.size(); ++i)
+            for (const dist_object* object : reach(entries_of_page(*of_pages[i][0])))
+                if (const int32_t name = use_of(object).shared_name;
+                    name >= 0 && std::exchange(last_page[static_cast<size_t>(name)], i) != i) {
+                    packed.put(static_cast<uint32_t>(name), order.shared_name_bits);
+                    ++order.shared_counts[i];
+                }
+        packed.align();
+        order.shared_names = std::move(packed.bytes);
     }
 
     // A viewer lists the articles by it before it needs their beads.
@@ -174,16 +223,16 @@ private:
         dist_object* stream = nullptr;
         for (dist_object* object : objects) {
             usage& use = use_of(object);
-            if (use.stands_as || (wanted && !wanted(use)))
+            if (use.is_placed || (wanted && !wanted(use)))
                 continue;
+            use.is_placed = true;
             if (!fits_object_stream(run, *object)) {
-                use.stands_as = run.emplace_back(object);
+                run.push_back(object);
                 continue;
             }
             if (!stream || order.members[stream].size() == linear_stream_capacity)
                 stream = run.emplace_back(&dist_obj_new(state));
             order.members[stream].push_back(object);
-            use.stands_as = stream;
         }
     }
 
@@ -193,6 +242,7 @@ private:
     std::vector<usage> uses; // The index is the object's serial number.
     uint32_t walks = 0;
     dist_lin_run opening, outlines, thumbnails, rest;
+    // Each page with all that it needs and no earlier one but the first. The first page has all that it needs.
     std::vector<dist_lin_run> of_pages;
     dist_lin_order order;
 };

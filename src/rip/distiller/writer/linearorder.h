@@ -17,8 +17,12 @@ struct dist_lin_order {
     dist_lin_run shared; // This has what several of the later pages need.
     dist_lin_run others;
 
-    // Each page lists the objects of the first page's run and of `shared` that it needs. The first page lists none.
-    std::vector<dist_lin_run> shared_by_page;
+    // Each page but the first names the objects of the first page's run and of `shared` that it needs, by their places
+    // in these two, of which the second counts on from the first. The names of all pages follow each other, packed with
+    // equally many bits each: where each of a thousand pages needs the whole of a large form, there are millions.
+    std::vector<int64_t> shared_counts;
+    int shared_name_bits = 0;
+    std::string shared_names;
     // These are parts of the runs above, by their keys in the hint stream's dictionary, such as "O" for the outlines.
     std::vector<std::pair<const char*, dist_lin_run>> groups;
     // This gives the members of each object stream, which is still empty.

@@ -237,6 +237,13 @@ void dist_write_value(dist_state& state, std::string& text, const dist_value& va
 void dist_write_dict_entries(dist_state& state, std::string& text, const dist_dict& dict, bool one_a_line,
                              const dist_object* within) {
     for (const auto& [key, value] : dict) {
+        // Names lose their zeros, and then no key may come twice.
+        if (key.find('\0') != key.npos) {
+            std::string plain = key;
+            std::erase(plain, '\0');
+            if (dict.has(plain))
+                continue;
+        }
         dist_format_name(state, text, key);
         if (needs_separator(value))
             text += ' ';
