@@ -17,6 +17,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
 #include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domform.h"
@@ -521,6 +522,40 @@ TEST_F(Renderer, shapesOfAliasedCanvasesHaveHardEdgesWithAnyBrush) {
             EXPECT_EQ(drawn.find_first_not_of("05\n"), drawn.npos) << drawn;
         }
     }
+}
+
+TEST_F(Renderer, onlyWhatIsDamagedIsLeftOut) {
+    struct CFailingFilter : IDOMImageFilter {
+        const CClassID& getClassID() const override {
+            static constexpr CClassID id{};
+            return id;
+        }
+        shared_ptr<IImageFrame> createFilteredFrame(IEDLClassFactory*, const shared_ptr<IImageFrame>& frame) override {
+            if (!fails)
+                return frame;
+            throwError(error);
+        }
+        uint64_t getHash() override { return uint64_t(error); }
+        int32_t error = 0;
+        bool fails = false; // The page is built with a sound image.
+    };
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const auto drawWithFailure = [&](int32_t error) {
+        const shared_ptr<CFailingFilter> filter(new CRCObjectSingle<CFailingFilter>);
+        filter->error = error;
+        shared_ptr<IImageFrameWriter> writer;
+        const shared_ptr<IDOMImage> whole = IDOMRawImage::create(root.get(), writer, gray, 1, 1, 8, 96, 96, eECNone);
+        writer->writeScanLine(std::array<uint8_t, 1>{}.data(), 1);
+        writer->flush();
+        page = IDOMFixedPage::create(root.get(), 12, 6);
+        page->appendChild(IDOMPathNode::createImageRectangle(
+            root.get(), IDOMFilteredImage::create(root.get(), whole, filter), {0, 0, 4, 1}));
+        filter->fails = true;
+        return errorOf([&] { render(gray, {0, 0, 4, 1}, 4, 1); });
+    };
+    EXPECT_EQ(drawWithFailure(errOutOfMemory), errOutOfMemory);
+    EXPECT_EQ(drawWithFailure(errAborted), errAborted);
+    EXPECT_EQ(drawWithFailure(errImageDecode), 0);
 }
 
 TEST_F(Renderer, aRefusedCallLeavesItUsable) {
