@@ -187,14 +187,24 @@ xlat_mapping mapping_of(const function& meaning) {
 
 class dictionary_writer {
 public:
-    dictionary_writer(xlat_job& owner, ps_value given, reader wanted, int nesting)
-        : job(owner), source(ps_is_dict(given) ? given.as<ps_dict>() : nullptr), use(wanted), depth(nesting) {}
+    dictionary_writer(xlat_job& owner, ps_value given, reader wanted, int nesting,
+                      std::span<const float_range> part = {})
+        : job(owner), source(ps_is_dict(given) ? given.as<ps_dict>() : nullptr), use(wanted), depth(nesting),
+          shown(part) {}
 
     void write(const function& meaning, xlat_text& out) {
-        if (copy())
+        if (copy()) {
             out.splice(text);
-        else
-            put_sampled(job, mapping_of(meaning), use, out);
+            return;
+        }
+        xlat_mapping mapping = mapping_of(meaning);
+        for (size_t i = 0; i < std::min(shown.size(), mapping.domain.size()); ++i) {
+            const float_range whole = mapping.domain[i];
+            const float_range part{std::max(whole.lo, shown[i].lo), std::min(whole.hi, shown[i].hi)};
+            if (part.lo < part.hi)
+                mapping.domain[i] = part;
+        }
+        put_sampled(job, mapping, use, out);
     }
 
 private:
@@ -266,6 +276,7 @@ private:
     const ps_dict* source;
     reader use;
     int depth;
+    std::span<const float_range> shown;
     xlat_text text;
 };
 
@@ -309,9 +320,9 @@ void xlat_put_sampled_procedure(xlat_job& job, const xlat_mapping& mapping, xlat
 }
 
 rip_status xlat_function_resource(xlat_job& job, ps_value dictionary, const function& meaning,
-                                  const xlat_resource*& resource) {
+                                  std::span<const float_range> shown, const xlat_resource*& resource) {
     xlat_text text(job.spool);
-    dictionary_writer(job, dictionary, reader::shading, 0).write(meaning, text);
+    dictionary_writer(job, dictionary, reader::shading, 0, shown).write(meaning, text);
     RETURN_IF_FAILED(text.status());
     resource = &job.resources.define(xlat_kind::function, text, {});
     return rip_status::ok;

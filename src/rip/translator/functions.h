@@ -25,9 +25,10 @@ void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meani
 void xlat_put_sampled_procedure(xlat_job& job, const xlat_mapping& mapping, xlat_text& out, xlat_uses& uses);
 
 // Defines a shading's function as a resource. `dictionary` is the job's function dictionary; if it is anything else,
-// `meaning` is sampled.
+// `meaning` is sampled, where the shading shows it: that may be a small part of its domain. An empty list stands for
+// all.
 rip_status xlat_function_resource(xlat_job& job, ps_value dictionary, const function& meaning,
-                                  const xlat_resource*& resource);
+                                  std::span<const float_range> shown, const xlat_resource*& resource);
 
 void xlat_put_ranges(xlat_text& out, std::span<const float_range> ranges);
 

@@ -50,13 +50,16 @@ private:
     void write_functions() {
         const ps_value functions = font_entry(given, "Function"_n);
         const size_t count = shading.functions.size();
+        const float(&d)[4] = data.domain;
+        const float_range domain[] = {{d[0], d[0] + d[1]}, {d[2], d[2] + d[3]}};
+        const auto shown = std::span(domain).first(shading.type == 1 ? 2 : shading.type < 4 ? 1 : 0);
         if (count > 0)
             out << (count > 1 ? "/Function[" : "/Function ");
         for (size_t i = 0; i < count; ++i) {
             const ps_value dictionary =
                 ps_is_array(functions) ? numbered_entry(functions, static_cast<uint32_t>(i)) : functions;
             const xlat_resource* function = nullptr;
-            out.fail(xlat_function_resource(job, dictionary, *shading.functions[i], function));
+            out.fail(xlat_function_resource(job, dictionary, *shading.functions[i], shown, function));
             if (!function)
                 return;
             uses.need(*function);
