@@ -478,6 +478,11 @@ TEST_F(PDFOutput, fileThatCannotBeUpdatedIsWrittenAnew) {
     }
 }
 
+TEST_F(PDFOutput, privateNumbersBeyondTheRangeOfIntegersKeepTheirValue) {
+    const PDFFile file = write(Source{.catalog = "/Own [3141592653 -2147483649 123456789012345]"});
+    EXPECT_HAS(file.text(), "3141592653.0 -2147483649.0 123456789012345.0");
+}
+
 TEST_F(PDFOutput, signaturesStayOnlyInTheirOwnFile) {
     const std::string original =
         Source{.page = "/Annots [7 0 R]",
