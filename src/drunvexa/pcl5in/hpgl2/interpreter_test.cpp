@@ -115,6 +115,17 @@ TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
     EXPECT_NEAR(measure("\033%0A\033*p90x150Y\033%1BRR10,10;").bottom, 50, 0.5);
 }
 
+// Drivers of plotters announce HP-GL/2 and begin each page with a reset.
+TEST_F(Hpgl2Plots, aResetLeavesAPlottersJobInHpgl2) {
+    const std::string page = "\033EIN;SP1;PA0,0;RR9000,9000;\033%0A";
+    const Pages pages = pagesOf(pjlJob("", "HPGL2", page + page + "\033E\033&l1O" + page));
+    ASSERT_EQ(pages.size(), 3u);
+    for (const auto& content : pages) {
+        EXPECT_EQ(textOf(content), "");
+        EXPECT_GT(countInk(render(content, 0.25)), 10000u);
+    }
+}
+
 // A pen that is only lowered leaves a dot of almost no width, also as the last thing that a plot does.
 TEST_F(Hpgl2Plots, aLastDotStaysOnItsPage) {
     const std::string dot = "PW5.08;PU50,50;PD;\033%0A";
