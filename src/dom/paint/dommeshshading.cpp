@@ -211,7 +211,7 @@ public:
         data.background = convertBackground(factory, space, intent, compensation);
         data.colorSpace = space;
         if (data.function) {
-            data.function = resampleFunction(factory, *data.function, source, space, intent, compensation);
+            data.function = convertFunction(factory, *this, space, intent, compensation);
         } else {
             repack(data, factory, source,
                    [&](IDOMColor& color) { color.convertToColorSpace(space, intent, compensation, factory); });

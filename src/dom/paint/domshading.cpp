@@ -9,6 +9,7 @@
 #include "dom/nodes/domroots.h"
 #include "dom/paint/domshadingimpl.h"
 #include "dom/paint/domvisualbrush.h"
+#include "dom/paint/functiontable.h"
 
 #include <tuple>
 #include <vector>
@@ -23,34 +24,17 @@ DOM_RECORD_COPIES(IDOMShadingPatternType2Brush::Data, Data);
 IDOMShadingPatternType3Brush::Data::Data() { shadingType = 3; }
 DOM_RECORD_COPIES(IDOMShadingPatternType3Brush::Data, Data);
 
-// Appends colours to a table of 8 or 16 bits, each component scaled to its range.
-static void appendQuantized(const std::vector<float>& colors, IDOMSampledFunction::Data& table) {
-    const double largest = (1 << table.bitsPerSample) - 1;
-    for (size_t i = 0; i < colors.size(); ++i) {
-        const size_t component = i % table.numOutputs;
-        const double min = table.range[2 * component], max = table.range[2 * component + 1];
-        const auto sample = uint32_t(std::clamp((colors[i] - min) / (max - min), 0.0, 1.0) * largest + 0.5);
-        if (table.bitsPerSample == 16)
-            table.samples.push_back(uint8_t(sample >> 8));
-        table.samples.push_back(uint8_t(sample));
-    }
-}
-
-shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
-                                          const shared_ptr<IDOMColorSpace>& sourceSpace,
-                                          const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
-                                          eBlackPointCompensation blackPointCompensation) {
-    constexpr uint32_t samples = 256, mostComponents = 32;
-    uint32_t inputs = function.getNumInputs();
-    if (inputs != 1 && inputs != 2)
-        throwError(errBadArguments);
+shared_ptr<IDOMFunction> convertFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
+                                         const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                         eBlackPointCompensation blackPointCompensation) {
+    constexpr uint32_t mostComponents = 32;
     auto checked = [](const shared_ptr<IDOMColorSpace>& space) {
         if (space->getNumComponents() > mostComponents)
             throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
         return space;
     };
-    shared_ptr<IDOMColorSpace> source = checked(sourceSpace);
-    if (function.getNumOutputs() != source->getNumComponents())
+    shared_ptr<IDOMColorSpace> source = checked(shading.getColorSpace());
+    if (shading.getFunction()->getNumOutputs() != source->getNumComponents())
         throwError(errBadArguments);
     shared_ptr<IDOMFunction> tint;
     if (source->getColorSpaceType() == eColorSpaceDeviceN) {
@@ -58,50 +42,17 @@ shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunctio
         tint = deviceN.getTintTransform();
         source = checked(deviceN.getAlternateSpace());
     }
-    uint32_t sourceCount = source->getNumComponents(), count = target->getNumComponents();
     auto manager = IColorManager::create(factory);
-
-    IDOMSampledFunction::Data data;
-    data.numInputs = inputs;
-    data.numOutputs = count;
-    data.bitsPerSample = inputs == 1 ? 16 : 8;
-    float low[2] = {}, high[2] = {};
-    for (uint32_t i = 0; i < inputs; ++i) {
-        function.getDomain(i, low[i], high[i]);
-        data.domain.push_back(low[i]);
-        data.domain.push_back(high[i]);
-        data.size.push_back(samples);
-        data.encode.push_back(0);
-        data.encode.push_back(samples - 1);
-    }
-    for (uint32_t i = 0; i < count; ++i) {
-        const auto [min, max] = componentRangeOf(*target, i);
-        data.range.push_back(min);
-        data.range.push_back(max);
-    }
-    data.decode = data.range;
-
-    // The table is filled row by row, with the first input along the row.
-    uint32_t rows = inputs == 1 ? 1 : samples;
-    data.samples.setCapacity(rows * samples * count * data.bitsPerSample / 8);
-    std::vector<float> colors(samples * sourceCount), converted(samples * count), places, tints;
-    for (uint32_t row = 0; row < rows; ++row) {
-        const float along = low[1] + float(row) * (high[1] - low[1]) / (samples - 1);
-        places.clear();
-        for (uint32_t i = 0; i < samples; ++i) {
-            places.push_back(low[0] + float(i) * (high[0] - low[0]) / (samples - 1));
-            if (inputs == 2)
-                places.push_back(along);
+    std::vector<float> alternate;
+    return tabulateFunction(factory, shading, *target, [&](uint32_t count, const float* colors, float* converted) {
+        if (tint) {
+            alternate.resize(size_t(count) * source->getNumComponents());
+            tint->evaluateSamples(count, colors, alternate.data());
+            colors = alternate.data();
         }
-        tints.resize(tint ? size_t(samples) * function.getNumOutputs() : 0);
-        function.evaluateSamples(samples, places.data(), tint ? tints.data() : colors.data());
-        if (tint)
-            tint->evaluateSamples(samples, tints.data(), colors.data());
-        manager->convertColors(samples, false, source, target, intent, blackPointCompensation, colors.data(),
-                               converted.data());
-        appendQuantized(converted, data);
-    }
-    return createFromRecord<IDOMFunction>(factory, classid::CDOMSampledFunction, data, errUndefined);
+        manager->convertColors(int32_t(count), false, source, target, intent, blackPointCompensation, colors,
+                               converted);
+    });
 }
 
 namespace {
@@ -271,7 +222,7 @@ public:
         CEDLLock lock(this->m_lock);
         if (this->getBrushType() == eShadingPatternType1Brush && (!this->m_data.function || !this->m_data.colorSpace))
             throwError(errBadBrush, "Type 1 shading pattern missing function and/or color space");
-        auto function = resampleFunction(factory, *getFunction(), getColorSpace(), space, intent, compensation);
+        auto function = convertFunction(factory, *this, space, intent, compensation);
         this->m_data.background = this->convertBackground(factory, space, intent, compensation);
         this->m_data.function = function;
         this->m_data.colorSpace = space;

@@ -166,6 +166,30 @@ TEST_F(ColorConverter, everythingEndsInTheTargetAndPrintsTheSame) {
     EXPECT_EQ(hashOf(document->getPage(1)->getContent()), otherPage);
 }
 
+// Stripes and squares of 4 points, from functions of which the shadings show a thousandth.
+TEST_F(ColorConverter, shadingsKeepTheirEdges) {
+    const std::string common = "/ColorSpace/DeviceRGB/Function ", colours = "add 2 mod 0 eq{1 0 0}{0 0 1}ifelse}";
+    const shared_ptr<IDocument> document = openPDF(
+        {"q 0 0 72 24 re W n /Axial sh Q q 0 24 72 24 re W n /Plane sh Q /Mesh sh"},
+        "/Shading<</Axial<</ShadingType 2/Coords[0 0 72 0]" + common + "10 0 R>>/Plane<</ShadingType 1/Matrix[72 0 0 " +
+            "72 0 0]" + common + "11 0 R>>/Mesh 12 0 R>>",
+        {stream("/FunctionType 4/Domain[0 1000]/Range[0 1 0 1 0 1]", "{18 mul cvi 0 " + colours),
+         stream("/FunctionType 4/Domain[0 1000 0 1000]/Range[0 1 0 1 0 1]", "{18 mul cvi exch 18 mul cvi " + colours),
+         stream("/ShadingType 4/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/Filter/ASCIIHexDecode"
+                "/Decode[0 72 0 72 0 1]" +
+                    common + "10 0 R",
+                "0000AA00 00FFAAFF 00FFFFFF>")});
+    const auto content = document->getPage(0)->getContent();
+    for (const int y : {29, 61, 93}) {
+        EXPECT_EQ(render(content).at(56, y), (std::vector{255, 0, 0})) << y;
+        EXPECT_EQ(render(content).at(50, y), (std::vector{0, 0, 255})) << y;
+    }
+    const CPicture before = render(content, 1, cmyk);
+    converter->transformPage(document->getPage(0));
+    EXPECT_EQ(findKinds(document->getPage(0)), Kinds{eColorSpaceDeviceCMYK});
+    EXPECT_LT(render(document->getPage(0)->getContent(), 1, cmyk).countDifferences(before, 12), 30u);
+}
+
 TEST_F(ColorConverter, kindsThatAreSwitchedOffStay) {
     converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
     converter->setConvertColorSpaceKind(eColorSpaceDeviceCMYK, false);
