@@ -7,8 +7,14 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/functiontable.h"
 
 namespace DIZ {
+
+// Returns what converts colours from the source, which isn't Indexed, to the target.
+ConvertColorValues createColorConversion(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& source,
+                                         const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                         eBlackPointCompensation blackPointCompensation);
 
 // Returns a sampled function that gives the colours of the shading's function in the target space.
 shared_ptr<IDOMFunction> convertFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
