@@ -138,8 +138,9 @@ void pcl5_set_page_length(PCL5Context& context, const PCL5ParamValue& value) {
     startPageLayout(context, [&](Pcl5PageSetup& setup) {
         const PageCtrlInfo& page = context.page();
         const double length = double(value.integer) * page.vmi, spare = page.format.getLogicalLength() - length;
-        // Drivers repeat the length of a sheet that they have chosen. Others of that length may be narrower.
-        const bool isOwnLength = spare >= 0 && spare < page.vmi;
+        // Drivers repeat the length of a sheet that they have chosen, from a size in whole points. Others of that
+        // length may be narrower.
+        const bool isOwnLength = spare > -unitsPerPoint && spare < page.vmi;
         if (length > 0 && !isOwnLength) // it is 0 without line spacing
             setup.pageSize = findPageSizeByLength(length / unitsPerPoint, setup.orientation);
     });
