@@ -339,9 +339,9 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_EQ(names, (std::vector<CEDLString>{"DejaVu Serif", "DejaVuSerif"}));
     EXPECT_EQ(convert(job).messages, "");
     // Under both names it is one font.
-    EXPECT_EQ(convert("9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn] { 9 selectfont (a) show } forall showpage")
-                  .run("pdffonts $F | grep -c DejaVu"),
-              "1\n");
+    const std::string bothNames =
+        "9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn] { 9 selectfont (a) show } forall showpage";
+    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c DejaVu"), "1\n");
     EXPECT_THROW(distiller->addFont("/etc/passwd"), IEDLError);
 
     distiller->setFontDevice(folder);
@@ -349,6 +349,7 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     distiller = IDistiller::create(root);
     distiller->setFontDevice(folder);
     EXPECT_EQ(convert(job).messages, "");
+    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c DejaVu"), "1\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedfilename", convert("(%os%/etc/passwd) (r) file").messages);
     EXPECT_THROW(distiller->removeFont("Courier"), IEDLError);
     EXPECT_THROW(distiller->removeFont("../x"), IEDLError);
