@@ -141,6 +141,10 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%DocumentMedia: A3 842 1190 0 () ()\n0 0 7 7 rectfill grestoreall 800 0 7 7 rectfill showpage",
          "qpdf --qdf $F - | grep -A3 ' re$' | tr '\n' ' '",
          "0 0 7 7 re f 800 0 7 7 re f"},
+        {{}, // Some programs name the paper only in the set-up of the document.
+         "%%EndComments\n%%BeginSetup\n%%PaperSize: A4\n%%EndSetup\n0 800 7 7 rectfill showpage",
+         "pdfinfo $F",
+         "595 x 842"},
         {{{"croptobbox", "true"}}, // It may reach beyond the other edges, too.
          "%%BoundingBox: -9 -8 9 900\n-9 -8 1 1 rectfill showpage",
          "pdfinfo -box $F | grep 'Media\\|Crop' | tr -s ' \n' ' '; qpdf --qdf $F - | grep ' re$'",
