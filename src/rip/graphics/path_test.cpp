@@ -58,6 +58,16 @@ TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
     }
 }
 
+// Written documents are enlarged, and lines in place of curves would show.
+TEST_F(Path, cutToABoxKeepsTheCurvesInsideIt) {
+    build("m 10 10 c 10 20 20 20 10 10 h m 10 10 l 90 90");
+    rip_path* cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 5, 25}, false);
+    ASSERT_NE(cut, nullptr);
+    EXPECT_EQ(std::vector(cut->ops, cut->ops + cut->count),
+              (std::vector{path_op::curve, path_op::curve, path_op::close, path_op::line}));
+    ps_unref(ctx, cut);
+}
+
 TEST_F(Path, aQuadrilateralEnclosesAllSubpathsOrNone) {
     rip_path* quad = path_seg_alloc(ctx, 10, 10, 30, 30);
     build("m 11 11 l 20 11 l 15 20 m 20 20 l 30 20 l 25 30");

@@ -140,6 +140,14 @@ struct path_builder {
             *slot = {a.x, a.y, b.x, b.y};
         return slot != nullptr;
     }
+    bool whole_curve(device_point a, device_point c1, device_point c2, device_point b) {
+        path_slot* slot = path_seg_append_to(ctx, path, path_op::curve);
+        if (slot) {
+            slot[0] = {a.x, a.y, c1.x, c1.y};
+            slot[1] = {c2.x, c2.y, b.x, b.y};
+        }
+        return slot != nullptr;
+    }
     bool at_start() const {
         return path->empty() || path->last_op() == path_op::move || path->last_op() == path_op::close;
     }
@@ -236,11 +244,19 @@ struct slab_cutter : path_builder {
         }
         return a == b || segment(path_op::line, a, b);
     }
+    // Only a curve that lies wholly inside stays one.
     bool curve(device_point a, device_point c1, device_point c2, device_point b) {
-        const auto reaches_box = [this](const cubic& c) {
+        const auto bounds = [](const cubic& c) {
             const auto [x0, x1] = std::minmax({c.p0.x, c.c1.x, c.c2.x, c.p3.x});
             const auto [y0, y1] = std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
-            return !(x0 > box.x1 || x1 < box.x0 || y0 > box.y1 || y1 < box.y0);
+            return device_box{x0, x1, y0, y1};
+        };
+        const device_box all = bounds({a, c1, c2, b});
+        if (all.x0 >= box.x0 && all.x1 <= box.x1 && all.y0 >= box.y0 && all.y1 <= box.y1)
+            return whole_curve(a, c1, c2, b);
+        const auto reaches_box = [this, bounds](const cubic& c) {
+            const device_box part = bounds(c);
+            return !(part.x0 > box.x1 || part.x1 < box.x0 || part.y0 > box.y1 || part.y1 < box.y0);
         };
         const auto add = [this](device_point from, device_point to) { return line(from, to); };
         return curve_flatten({a, c1, c2, b}, flatness, add, reaches_box);
@@ -250,7 +266,11 @@ struct slab_cutter : path_builder {
             return false;
         if (entered_at && left_at && !(*entered_at == *left_at) && !segment(path_op::line, *left_at, *entered_at))
             return false;
-        if (!path->empty() && path->last_op() == path_op::line)
+        if (path->empty())
+            return true;
+        if (path->last_op() == path_op::curve)
+            return segment(path_op::close, a, b);
+        if (path->last_op() == path_op::line)
             path->ops[path->count - 1] = path_op::close;
         return true;
     }
