@@ -478,6 +478,38 @@ TEST_F(PDFOutput, fileThatCannotBeUpdatedIsWrittenAnew) {
     }
 }
 
+TEST_F(PDFOutput, privateNumbersBeyondTheRangeOfIntegersKeepTheirValue) {
+    const PDFFile file = write(Source{.catalog = "/Own [3141592653 -2147483649 123456789012345]"});
+    EXPECT_HAS(file.text(), "3141592653.0 -2147483649.0 123456789012345.0");
+}
+
+TEST_F(PDFOutput, signaturesStayOnlyInTheirOwnFile) {
+    const std::string original =
+        Source{.page = "/Annots [7 0 R]",
+               .catalog = "/AcroForm << /Fields [7 0 R] /SigFlags 3 >> /Perms << /DocMDP 6 0 R /UR3 8 0 R >>",
+               .objects = {"<< /Type /Sig /Filter /Own /ByteRange [0 9 20 9] /Contents <0123> >>",
+                           "<< /Type /Annot /Subtype /Widget /FT /Sig /T (Chair) /F 4 /Rect [0 0 2 2] /V 6 0 R "
+                           "/AP << /N 9 0 R >> >>",
+                           "<< /Type /Sig /Filter /Own /ByteRange [0 9 20 9] /Contents <4567> >>",
+                           stream("/Subtype /Form /BBox [0 0 2 2]", "1 0 0 rg 0 0 2 2 re f")}}
+            .bytes();
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const PDFFile update = write(open(original), {{"incrementaloutput", "true"}});
+    EXPECT_TRUE(update.bytes.starts_with(original));
+    EXPECT_EQ(countOf(update.text(), "/ByteRange"), 2);
+    EXPECT_TRUE(losses.isEmpty());
+
+    const PDFFile anew = write(open(original), {{"incrementaloutput", "false"}});
+    for (const char* part : {"/ByteRange", "/SigFlags", "/Perms", "/V "})
+        EXPECT_LACKS(anew.text(), part);
+    EXPECT_HAS(anew.text(), "(Chair)");
+    EXPECT_EQ(anew.picture(), redCornerPicture) << "the field keeps its look";
+    ASSERT_EQ(losses.describe().size(), 2U);
+    EXPECT_HAS(losses.describe()[0], "(Chair)");
+    EXPECT_HAS(losses.describe()[1], "usage rights");
+}
+
 TEST_F(PDFOutput, layersMayBeAddedWhileWriting) {
     for (const bool allowed : {false, true}) {
         const shared_ptr<IDocumentAssembly> assembly = open(layered.bytes());

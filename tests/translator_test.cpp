@@ -185,6 +185,31 @@ TEST(Translator, hugeShadingsBecomeImagesOfBoundedSize) {
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(shading), "Ghostscript");
 }
 
+// PostScript has no calculator functions, so they are sampled: where the shading shows them, and finely at edges.
+TEST(Translator, calculatorsOfShadingsLookAlike) {
+    const std::string squares = "{ 10 mul cvi exch 10 mul cvi add 2 mod 0 eq { 1 0 0 } { 0 0 1 } ifelse }";
+    const std::string plane = "/ShadingType 1 /Matrix [100 0 0 100 0 0]";
+    const struct {
+        std::string options, shading, domain, program;
+    } cases[] = {
+        {"level3", plane, "0 1000 0 1000", squares},
+        {"level3;binary", plane, "0 1 0 1", "{ 0 }"},
+        {"level3", "/ShadingType 2 /Coords [0 0 100 0] /Domain [1 0]", "0 1000", "{ 0 " + squares.substr(1)},
+    };
+    for (const auto& [options, shading, domain, program] : cases) {
+        const std::string pdf =
+            PdfText(onePage("/S sh", "/Shading << /S << /ColorSpace /DeviceRGB /Function 5 0 R " + shading + " >> >>",
+                            "/MediaBox [0 0 100 100]",
+                            {stream("/FunctionType 4 /Range [0 1 0 1 0 1] /Domain [" + domain + "]", program)}))
+                .withTable();
+        const Pages expected = drawnByUs(jobOfPDF(pdf));
+        const std::string translated = translate(options, jobOfPDF(pdf));
+        EXPECT_PRED_FORMAT2(IsSubstring, "/FunctionType 0", translated);
+        expectAlike(drawnByGhostscript(translated), expected, (shading + domain).c_str());
+        expectAlike(drawnByUs(translated), expected, (shading + domain).c_str());
+    }
+}
+
 TEST(Translator, transparentPDFPagesBecomePictures) {
     const std::string pdf =
         distil("<< /PageSize [100 100] >> setpagedevice 0 0 1 setrgbcolor 0 0 60 60 rectfill "

@@ -226,13 +226,10 @@ shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t fa
                                                       int depth) {
     if (depth > mostLevels)
         return IPDFNull::create();
-    if (value.is_int() && value.integer() == int32_t(value.integer()))
-        return IPDFInteger::create(int32_t(value.integer()));
-    if (value.is_number()) {
-        float number = 0;
-        static_cast<void>(ps_get_float(value, &number));
-        return IPDFReal::create(number);
-    }
+    if (int64_t integer = 0; ps_get_integer(value, &integer))
+        return IPDFObject::createNumber(double(integer));
+    if (value.is_real())
+        return IPDFReal::create(value.real());
     if (value.is_bool())
         return IPDFBoolean::create(value.is_true());
     if (value.is_name())

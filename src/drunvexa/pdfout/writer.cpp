@@ -2,6 +2,7 @@
 
 #include "drunvexa/pdfout/chain.h"
 #include "drunvexa/pdfout/documentinfo.h"
+#include "drunvexa/pdfout/signatures.h"
 #include "drunvexa/pdfout/standards.h"
 #include "drunvexa/pdfout/update.h"
 
@@ -266,6 +267,8 @@ void CPDFOutputWriter::endDocument() {
 
 void CPDFOutputWriter::finishCatalog() {
     CPDFDocumentStorage& storage = *m_packer.getStorage();
+    if (!m_update)
+        leaveOutSignatures(storage);
     if (plainVersion(m_options.version) < ePDF15)
         storage.setCatalogEntry("OCProperties", nullptr);
     if (plainVersion(m_options.version) < ePDF14)

@@ -1,0 +1,45 @@
+#include "drunvexa/pdfout/signatures.h"
+
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfmetadatastorage.h"
+
+#include "controller/losses.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr CLossKind lossSignature{"signature holds only in the source file and was left out",
+                                  "signatures hold only in the source file and were left out"};
+constexpr CLossKind lossUsageRights{"The usage rights hold only in the source file and were left out", nullptr};
+
+bool isSignature(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) {
+    const shared_ptr<IPDFDictionary> dictionary = asDictionary(storage.resolve(object));
+    return dictionary && storage.get<IPDFArray>(*dictionary, "ByteRange") &&
+           storage.get<IPDFString>(*dictionary, "Contents");
+}
+
+} // namespace
+
+void leaveOutSignatures(CPDFDocumentStorage& storage) {
+    for (const auto& [reference, object] : storage.getObjects()) {
+        const shared_ptr<IPDFDictionary> field = asDictionary(object);
+        if (!field || !isSignature(storage, field->get("V")))
+            continue;
+        field->remove("V");
+        const auto name = storage.get<IPDFString>(*field, "T");
+        reportLoss(lossSignature, name ? std::string(name->getTextString()) : std::string());
+    }
+    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm"))
+        form->remove("SigFlags");
+    const auto permissions = storage.get<IPDFDictionary>(*storage.getCatalog(), "Perms");
+    if (permissions && (permissions->get("UR3") || permissions->get("UR")))
+        reportLoss(lossUsageRights);
+    // What a signature allows its readers to do, and what proves that its certificates were valid, goes with it.
+    for (const char* key : {"Perms", "DSS"})
+        storage.setCatalogEntry(key, nullptr);
+}
+
+} // namespace DrunVexa
