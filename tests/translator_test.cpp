@@ -160,6 +160,14 @@ TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
     EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level2", line + "showpage"));
 }
 
+TEST(Translator, linesThatEndFarAwayKeepTheirSlopes) {
+    const auto job = [](const std::string& far) {
+        return far + " 0 0 moveto dup 2 mul 1 index lineto 0 1 index lineto fill "
+                     "400 0 moveto dup 2 mul exch rlineto stroke showpage";
+    };
+    expectAlike(drawnByGhostscript(translate("level2", job("1e12"))), drawnByGhostscript(job("1e5")), "Ghostscript");
+}
+
 // A coarser mask would show samples that it hid.
 TEST(Translator, onlyStencilsAreDownsampled) {
     const std::string options = "level3;subsample_m;res_m=24", mask = " /Width 36 /Height 36 /BitsPerComponent 1 "
@@ -668,6 +676,10 @@ TEST(TranslatorComments, tellOfTheJob) {
         {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},
         {"level1;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "{ 50 30\n{pop}bind \n setscreen }"},
         {"level2;preservetransfers", "{dup mul} settransfer 0 0 9 9 rectfill", "dup mul"},
+        {"level1", // The red must not become paler where black ink joins the others.
+         "[/CIEBasedABC << /WhitePoint [0.9505 1 1.089] /MatrixABC [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
+         "0.0722 0.9505] >>] setcolorspace 0.25 0 0 setcolor 0 0 9 9 rectfill",
+         "0 1 1 0.463 k\n"},
         {"level2;subsample;res=72", "10 10 scale 40 40 8 [40 0 0 40 0 0] {<00>} image", " 10 10 1\n"},
     };
     for (const auto& [options, job, expected] : cases) {
