@@ -192,7 +192,7 @@ private:
     }
 
     void throwFailure() {
-        m_engine.throwIfAborted();
+        m_engine.throwIfCutShort();
         if (!m_record.failed && rip::rip_instance_alive(m_engine.getContext()))
             return;
         m_engine.checkForErrors(true);
