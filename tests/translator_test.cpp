@@ -646,6 +646,13 @@ TEST(TranslatorSeparations, eachPlateHasItsInk) {
     EXPECT_PRED_FORMAT2(IsSubstring, "%%Page: 1 5\n%%PlateColor: Gold\n", program);
 }
 
+// The engine's own plates have the same.
+TEST(TranslatorSeparations, whatInksHaveInCommonIsOnlyInBlack) {
+    const std::string job = "0.5 0.25 0 setrgbcolor 0 0 9 9 rectfill showpage";
+    EXPECT_EQ(runOn(Translation("xlatsep;level2", job).text(), "grep ' g$' $F | tr '\\n' ' '"),
+              "1 g 0.75 g 0.5 g 0.5 g ");
+}
+
 // ----- what a job says about itself
 
 TEST(TranslatorComments, tellOfTheJob) {

@@ -405,10 +405,16 @@ xlat_inks xlat_inks_of_device_colour(std::span<const float> values) {
         return {0, 0, 0, 1 - values[0]};
     if (values.size() == 4)
         return {values[0], values[1], values[2], values[3]};
-    // Black ink darkens the light that the others leave.
     const float lightest = std::max({values[0], values[1], values[2]});
-    const auto ink = [lightest](float light) { return lightest > 0 ? 1 - light / lightest : 0; };
-    return {ink(values[0]), ink(values[1]), ink(values[2]), 1 - lightest};
+    return {lightest - values[0], lightest - values[1], lightest - values[2], 1 - lightest};
+}
+
+xlat_inks xlat_inks_that_look_like(std::span<const float> values) {
+    xlat_inks inks = xlat_inks_of_device_colour(values);
+    const float light = 1 - inks[xlat_black];
+    for (size_t i = 0; i < xlat_black && values.size() == 3 && light > 0; ++i)
+        inks[i] /= light;
+    return inks;
 }
 
 } // namespace rip

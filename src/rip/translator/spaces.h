@@ -130,8 +130,11 @@ void xlat_note_process_colours(size_t components, xlat_uses& uses);
 // Adds the colorants that are not in the lists yet.
 void xlat_list_colours(const xlat_uses& uses, std::vector<xlat_custom_colour>& custom, std::bitset<4>& process);
 
-// Converts a gray, RGB or CMYK colour to inks. What cyan, magenta and yellow of an RGB colour have in common becomes
-// black.
+// Converts a gray, RGB or CMYK colour to the inks that the engine's own plates have. What cyan, magenta and yellow of
+// an RGB colour have in common becomes black.
 xlat_inks xlat_inks_of_device_colour(std::span<const float> values);
+// Does the same for inks that stand in for the colour where it is shown: black ink also darkens the light that the
+// others leave, so there is more of them.
+xlat_inks xlat_inks_that_look_like(std::span<const float> values);
 
 } // namespace rip

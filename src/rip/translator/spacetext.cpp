@@ -162,7 +162,7 @@ std::optional<xlat_inks> equivalent_of(xlat_job& job, const xlat_space& space, s
         to_device(xlat_components(values).data(), values.data());
         components = static_cast<size_t>(to_device.components);
     }
-    return xlat_inks_of_device_colour(std::span(values).first(components));
+    return xlat_inks_that_look_like(std::span(values).first(components));
 }
 
 // For an alternate space that the output can't have. Where the job has told the inks of all colorants, they add up.
