@@ -250,7 +250,7 @@ private:
         for (const shared_ptr<IAnnotationAppearance>& appearance : appearances) {
             m_xml.startElement("tvav1:AppearanceState");
             CEDLString type;
-            if (!getAppearanceStateName(appearance->getAppearanceType(), type))
+            if (!getAppearanceStateName(eDOMAppearanceKind(appearance->getAppearanceType()), type))
                 throwError(errGeneral, "Could not determine annotation appearance state\n");
             m_xml.attribute("Type", type);
             m_xml.attribute("State", getPDFNameText(appearance->getStateName()));

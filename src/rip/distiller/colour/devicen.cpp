@@ -279,7 +279,7 @@ std::optional<announced_tones> tones_announced_for(rip_context* ctx, ps_value in
     return announced_tones{inks, shown};
 }
 
-// Of `all` inputs the last `kept` stay.
+// Returns a tint transform that keeps the last `kept` of `all` inputs.
 std::string duotone_tint(size_t all, size_t kept) {
     std::string text = "{ " + std::to_string(all) + " -" + std::to_string(all - kept) + " roll ";
     for (size_t i = kept; i < all; ++i)

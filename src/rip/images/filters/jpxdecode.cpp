@@ -96,7 +96,7 @@ private:
         return {jpx_divide_up(area.x0, dx), jpx_divide_up(area.y0, dy), jpx_divide_up(area.x1, dx),
                 jpx_divide_up(area.y1, dy)};
     }
-    // In pixels of the image that is delivered.
+    // Both areas are in pixels of the image that is delivered.
     jpx_rect image_area() const { return reduced(image->area, common_dx, common_dy); }
     jpx_rect tile_area(int number) const { return reduced(image->tile_area(number), common_dx, common_dy); }
     jpx_component component(size_t number) const {
