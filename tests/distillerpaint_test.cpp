@@ -201,6 +201,17 @@ TEST(DistillerPaint, patternsAndShadingsAreKept) {
     });
 }
 
+TEST(DistillerPaint, uncolouredCellsTakeTheShapesOfTheirShadings) {
+    const PDFFile file = page(R"(1 0 0 setrgbcolor 1 0 0
+        << /PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 2 1] /XStep 2 /YStep 1 /PaintProc {
+            pop << /ShadingType 2 /ColorSpace /DeviceGray /Coords [1 0 2 0]
+                   /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> shfill
+        } >> matrix makepattern setpattern box)",
+                              "");
+    EXPECT_EQ(file.run("gs -q -sDEVICE=ppmraw -r72 -o - $F | tail -c 12 | od -An -tu1"),
+              " 255 255 255 255   0   0 255 255 255 255   0   0\n");
+}
+
 // The functions of a PDF file may be streams, and its tables span the ranges of Lab.
 TEST(DistillerPaint, coloursOfAPDFThatIsRunAreKept) {
     const PDFFile source(R"(%PDF-1.4
@@ -235,6 +246,11 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
         {"/TransferFunctionInfo /Remove", inverted, "####"},
         {"/TransferFunctionInfo /Apply", inverted, "...."},
         {"/TransferFunctionInfo /Apply", "{ 1 exch sub } settransfer 4 1 8 [0 1] <00000000> row", "...."},
+        {"/TransferFunctionInfo /Apply", // Cyan ink takes red light away, and other inks gray light.
+         "[/DeviceN [/Cyan /Sky] /DeviceRGB { 1 exch sub 1 3 -1 roll 1 exch sub }] setcolorspace "
+         "{ 1 exch sub } {} {} {} setcolortransfer 0 0 setcolor 0 0 2 1 rectfill {} {} {} { 1 exch sub } "
+         "setcolortransfer 2 0 1 1 rectfill 3 0 translate 1 1 8 [0 1 0 1] <0000> row",
+         "YYCC"},
         {"/TransferFunctionInfo /Apply", // The same pattern is a different one under each function.
          "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray "
          "/Coords [0 0 4 0] /Function << /FunctionType 2 /Domain [0 1] /C0 [0] /C1 [0] /N 1 >> >> >> matrix "

@@ -141,6 +141,10 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%DocumentMedia: A3 842 1190 0 () ()\n0 0 7 7 rectfill grestoreall 800 0 7 7 rectfill showpage",
          "qpdf --qdf $F - | grep -A3 ' re$' | tr '\n' ' '",
          "0 0 7 7 re f 800 0 7 7 re f"},
+        {{}, // Some programs name the paper only in the set-up of the document.
+         "%%EndComments\n%%BeginSetup\n%%PaperSize: A4\n%%EndSetup\n0 800 7 7 rectfill showpage",
+         "pdfinfo $F",
+         "595 x 842"},
         {{{"croptobbox", "true"}}, // It may reach beyond the other edges, too.
          "%%BoundingBox: -9 -8 9 900\n-9 -8 1 1 rectfill showpage",
          "pdfinfo -box $F | grep 'Media\\|Crop' | tr -s ' \n' ' '; qpdf --qdf $F - | grep ' re$'",
@@ -339,9 +343,9 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_EQ(names, (std::vector<CEDLString>{"DejaVu Serif", "DejaVuSerif"}));
     EXPECT_EQ(convert(job).messages, "");
     // Under both names it is one font.
-    EXPECT_EQ(convert("9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn] { 9 selectfont (a) show } forall showpage")
-                  .run("pdffonts $F | grep -c DejaVu"),
-              "1\n");
+    const std::string bothNames =
+        "9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn] { 9 selectfont (a) show } forall showpage";
+    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c DejaVu"), "1\n");
     EXPECT_THROW(distiller->addFont("/etc/passwd"), IEDLError);
 
     distiller->setFontDevice(folder);
@@ -349,6 +353,7 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     distiller = IDistiller::create(root);
     distiller->setFontDevice(folder);
     EXPECT_EQ(convert(job).messages, "");
+    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c DejaVu"), "1\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedfilename", convert("(%os%/etc/passwd) (r) file").messages);
     EXPECT_THROW(distiller->removeFont("Courier"), IEDLError);
     EXPECT_THROW(distiller->removeFont("../x"), IEDLError);

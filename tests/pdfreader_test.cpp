@@ -533,6 +533,14 @@ TEST_F(PdfReader, aShadingThatFailsCostsNeitherThePageNorWhatFollows) {
             << c.shading;
 }
 
+TEST_F(PdfReader, anImageBeyondAllNumbersCostsOnlyItself) {
+    const std::string huge = "1" + std::string(38, '0');
+    EXPECT_EQ(draw(PdfText(onePage("q " + huge + " 0 0 1 0 0 cm 99 0 0 1 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q " +
+                                   square))
+                       .withTable()),
+              "%%[ Warning: PDF operator ID ignored: rangecheck ]%%\n" + squarePicture);
+}
+
 TEST_F(PdfReader, aTransferFunctionThatFailsIsIgnored) {
     for (const char* entry : {"/TR 5 0 R", "/TR2 [5 0 R 5 0 R 5 0 R 5 0 R]",
                               "/HT << /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction /Round "

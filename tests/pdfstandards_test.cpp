@@ -260,18 +260,25 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
 // Readers draw such fields themselves, which they must not do with archives.
 TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     const Source fields{
-        .page = "/MediaBox [0 0 200 40] /Annots [6 0 R 8 0 R 9 0 R]",
-        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 9 0 R] /DA (/F 0 Tf 0 g) "
+        .page = "/MediaBox [0 0 200 60] /Annots [6 0 R 8 0 R 9 0 R 10 0 R 11 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 9 0 R 10 0 R 11 0 R] /NeedAppearances true /DA (/F 0 Tf 0 g) "
                    "/DR << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier-Bold >> >> >> >>",
         .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V (typed) >>",
                     "<< /FT /Ch /Ff 131072 /T (b) /V (2) /Opt [[(1) (one)] [(2) (chosen)]] /Kids [8 0 R] >>",
                     "<< /Subtype /Widget /F 4 /Rect [100 0 190 20] /Parent 7 0 R >>",
-                    "<< /Subtype /Widget /F 4 /Rect [0 20 90 40] /FT /Btn /Ff 65536 /T (c) /MK << /CA (pressed) >> >>"},
+                    "<< /Subtype /Widget /F 4 /Rect [0 20 90 40] /FT /Btn /Ff 65536 /T (c) /MK << /CA (pressed) >> >>",
+                    // A blank appearance is older than the value. A script may have made the text of another.
+                    "<< /Subtype /Widget /F 4 /Rect [0 40 90 60] /FT /Tx /T (d) /V (filled) /AP << /N 12 0 R >> >>",
+                    "<< /Subtype /Widget /F 4 /Rect [100 40 190 60] /FT /Tx /T (e) /V (1000) /AP << /N 13 0 R >> >>",
+                    stream("/Subtype /Form /BBox [0 0 90 20]", "1 g 0 0 90 20 re f /Tx BMC EMC"),
+                    stream("/Subtype /Form /BBox [0 0 90 20] /Resources << /Font << /F << /Type /Font /Subtype /Type1 "
+                           "/BaseFont /Courier-Bold >> >> >>",
+                           "BT /F 9 Tf 2 5 Td (1,000) Tj ET")},
     };
     for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
         const PDFFile file = write(fields, {{"preset", level}});
         EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
-                  " pressed typed chosen ");
+                  "filled 1,000 pressed typed chosen ");
         EXPECT_EQ(file.run("pdffonts $F | sed -n 's/.*+//; s/ .*//; 3,$p' | sort -u"), "Courier-Bold\n");
         EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.
     }

@@ -16,6 +16,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domimagebrush.h"
+#include "dom/paint/domtilingbrush.h"
 #include "drun/storedimage.h"
 
 using namespace DIZ;
@@ -195,6 +196,27 @@ TEST_F(PSOutput, linesThatEndFarAwayKeepTheirSlopes) {
         return pictureOf();
     };
     EXPECT_EQ(picture("M 0,0 L 8e12,4e12 0,4e12 Z"), picture("M 0,0 L 80,40 0,40 Z"));
+}
+
+// The engine has no such caps, so the dashes are written as outlines.
+TEST_F(PSOutput, linesInPatternsMayHaveDashesWithoutEnd) {
+    const auto picture = [this](const char* outline) {
+        open(document(""));
+        const auto black = IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0));
+        const auto line = IDOMPathNode::createStroked(
+            root.get(), IDOMPathGeometry::createFromAbbreviatedString(root.get(), outline), black);
+        line->setStrokeThickness(4);
+        line->setStrokeDashArray({2, 2});
+        line->setStrokeStartLineCap(eCapTriangle);
+        const auto cell =
+            IDOMTilingPatternBrush::create(root.get(), line, {0, 0, 50, 20}, IDOMTilingPatternBrush::eColored, nullptr,
+                                           50, 20, IDOMTilingPatternBrush::eConstantSpacing, Matrix());
+        m_assembly->getDocument(0)->getPage(0)->editContent()->appendChild(IDOMPathNode::create(
+            root.get(), IDOMPathGeometry::createFromAbbreviatedString(root.get(), "M 0,0 L 80,0 80,40 0,40 Z"), cell));
+        output->writeAssembly(m_assembly, sink());
+        return pictureOf();
+    };
+    EXPECT_EQ(picture("M 0,10 L 1e9,10"), picture("M 0,10 L 99,10"));
 }
 
 TEST_F(PSOutput, coloursAreConvertedAsAsked) {

@@ -160,6 +160,14 @@ TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
     EXPECT_PRED_FORMAT2(IsNotSubstring, "setstrokeadjust", translate("level2", line + "showpage"));
 }
 
+TEST(Translator, linesThatEndFarAwayKeepTheirSlopes) {
+    const auto job = [](const std::string& far) {
+        return far + " 0 0 moveto dup 2 mul 1 index lineto 0 1 index lineto fill "
+                     "400 0 moveto dup 2 mul exch rlineto stroke showpage";
+    };
+    expectAlike(drawnByGhostscript(translate("level2", job("1e12"))), drawnByGhostscript(job("1e5")), "Ghostscript");
+}
+
 // A coarser mask would show samples that it hid.
 TEST(Translator, onlyStencilsAreDownsampled) {
     const std::string options = "level3;subsample_m;res_m=24", mask = " /Width 36 /Height 36 /BitsPerComponent 1 "
@@ -183,6 +191,31 @@ TEST(Translator, hugeShadingsBecomeImagesOfBoundedSize) {
     const std::string program = translate("level1;dpi=4320", shading); // 6000 by 6000 pixels
     EXPECT_PRED_FORMAT2(IsSubstring, "\n5656 5656 3 /rdhenc\n", program);
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(shading), "Ghostscript");
+}
+
+// PostScript has no calculator functions, so they are sampled: where the shading shows them, and finely at edges.
+TEST(Translator, calculatorsOfShadingsLookAlike) {
+    const std::string squares = "{ 10 mul cvi exch 10 mul cvi add 2 mod 0 eq { 1 0 0 } { 0 0 1 } ifelse }";
+    const std::string plane = "/ShadingType 1 /Matrix [100 0 0 100 0 0]";
+    const struct {
+        std::string options, shading, domain, program;
+    } cases[] = {
+        {"level3", plane, "0 1000 0 1000", squares},
+        {"level3;binary", plane, "0 1 0 1", "{ 0 }"},
+        {"level3", "/ShadingType 2 /Coords [0 0 100 0] /Domain [1 0]", "0 1000", "{ 0 " + squares.substr(1)},
+    };
+    for (const auto& [options, shading, domain, program] : cases) {
+        const std::string pdf =
+            PdfText(onePage("/S sh", "/Shading << /S << /ColorSpace /DeviceRGB /Function 5 0 R " + shading + " >> >>",
+                            "/MediaBox [0 0 100 100]",
+                            {stream("/FunctionType 4 /Range [0 1 0 1 0 1] /Domain [" + domain + "]", program)}))
+                .withTable();
+        const Pages expected = drawnByUs(jobOfPDF(pdf));
+        const std::string translated = translate(options, jobOfPDF(pdf));
+        EXPECT_PRED_FORMAT2(IsSubstring, "/FunctionType 0", translated);
+        expectAlike(drawnByGhostscript(translated), expected, (shading + domain).c_str());
+        expectAlike(drawnByUs(translated), expected, (shading + domain).c_str());
+    }
 }
 
 TEST(Translator, transparentPDFPagesBecomePictures) {
@@ -643,6 +676,10 @@ TEST(TranslatorComments, tellOfTheJob) {
         {"level2;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "/Frequency 50"},
         {"level1;preservehalftones", "50 30 {pop} setscreen 0 0 9 9 rectfill", "{ 50 30\n{pop}bind \n setscreen }"},
         {"level2;preservetransfers", "{dup mul} settransfer 0 0 9 9 rectfill", "dup mul"},
+        {"level1", // The red must not become paler where black ink joins the others.
+         "[/CIEBasedABC << /WhitePoint [0.9505 1 1.089] /MatrixABC [0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
+         "0.0722 0.9505] >>] setcolorspace 0.25 0 0 setcolor 0 0 9 9 rectfill",
+         "0 1 1 0.463 k\n"},
         {"level2;subsample;res=72", "10 10 scale 40 40 8 [40 0 0 40 0 0] {<00>} image", " 10 10 1\n"},
     };
     for (const auto& [options, job, expected] : cases) {

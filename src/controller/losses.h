@@ -3,8 +3,8 @@
 // Whoever has to leave something out calls reportLoss and goes on. Whoever wants to know puts a CLossScope around the
 // work: the losses of that thread then go to its report.
 //
-//     constexpr CLossKind lostFont{"font is missing; its text was left out", "fonts are missing; their text was left
-//     out"}; reportLoss(lostFont, "Arial");      // 1 font is missing; its text was left out (Arial)
+//     constexpr CLossKind lostFont{"font is missing", "fonts are missing"};
+//     reportLoss(lostFont, "Arial"); // 1 font is missing (Arial)
 //
 // An input that reads ahead of the page that is asked for, or keeps what it has read for later pages, collects into a
 // report of its own and calls repeat() whenever it hands that content out.

@@ -27,7 +27,13 @@ public:
     // carries that itself, as the results of IPage::getPrintingAnnotations do for a PDF file.
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
-    // Gives a field without appearances those that show its value or caption, and its box, if it has any. The form
+    // Programs that fill in forms may leave the fields' appearances blank, and have the form say that viewers must draw
+    // new ones. The first function tells whether it does, the second whether a field of such a form shows no text
+    // though it has one.
+    static bool fieldsNeedAppearances(IDocument& document);
+    static bool isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form);
+
+    // Replaces the field's appearances by those that show its value or caption, and its box, if it has any. The form
     // tells what the field inherits.
     void addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, const shared_ptr<IForm>& form);
 
@@ -38,6 +44,7 @@ private:
                                     const shared_ptr<IForm>& currentForm);
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& currentForm,
                               IDocument& document);
+    shared_ptr<IWidgetAnnotation> redraw(const shared_ptr<IWidgetAnnotation>& widget, const shared_ptr<IForm>& form);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);

@@ -33,12 +33,6 @@ struct CPDFPageSpace {
     DIZ::Point fromPdfPoint(DIZ::Point point) const {
         return {fromPdfLength(point.x - mediaBox.x), fromPdfLength(mediaBox.y + mediaBox.height - point.y)};
     }
-    DIZ::Rect fromPdfRect(const DIZ::Rect& rect) const {
-        if (rect.isEmpty())
-            return {0, 0, -1, -1};
-        const DIZ::Point corner = fromPdfPoint({rect.x, rect.y + rect.height});
-        return {corner.x, corner.y, fromPdfLength(rect.width), fromPdfLength(rect.height)};
-    }
 
     // These convert between the numbers of PDF arrays and the page model's places. They are in
     // pdfdoc/annotations/annotationvalues.cpp.

@@ -20,7 +20,7 @@ struct CFrameBufferInfo {
     int32_t pixelStride = 0; // Samples lie this many bytes apart; with 0 they lie side by side.
 };
 
-// This bit of a node's flags asks for the node to be in the mask of a rendered image.
+// The flag of this number asks for a node to be in the mask of a rendered image.
 constexpr uint32_t nodeFlagMasked = 11;
 
 // These facts hold for a whole page. The first of its bands finds them out for the others.

@@ -45,13 +45,13 @@ public:
     void setStrokeAll(bool outline) override { edit().all = outline; }
     void setStrokeDashed(bool outline) override { edit().dashed = outline; }
     void setStrokeUntiledBrushes(bool outline) override { edit().untiledBrushes = outline; }
-    void setStrokeMiterStyle(int32_t style, bool outline) override { set(edit().miterStyles, style, outline); }
+    void setStrokeMiterStyle(eMiterStyle style, bool outline) override { set(edit().miterStyles, style, outline); }
     void setMiterThreshold(float pixels) override { edit().miterThreshold = notNegative(pixels); }
-    void setStrokeLineCap(int32_t cap, bool outline) override { set(edit().lineCaps, cap, outline); }
-    void setStrokeDashCap(int32_t cap, bool outline) override { set(edit().dashCaps, cap, outline); }
+    void setStrokeLineCap(eLineCap cap, bool outline) override { set(edit().lineCaps, cap, outline); }
+    void setStrokeDashCap(eLineCap cap, bool outline) override { set(edit().dashCaps, cap, outline); }
     void setStrokeMismatchedCaps(bool outline) override { edit().mismatchedCaps = outline; }
     void setStrokeMismatchedDashCaps(bool outline) override { edit().mismatchedDashCaps = outline; }
-    void setStrokeLineJoin(int32_t join, bool outline) override { set(edit().lineJoins, join, outline); }
+    void setStrokeLineJoin(eLineJoin join, bool outline) override { set(edit().lineJoins, join, outline); }
     void setStrokeUnstrokedSegments(bool outline) override { edit().unstrokedSegments = outline; }
 
     Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
@@ -196,13 +196,13 @@ private:
             throwError(errBadArguments);
         return value;
     }
-    template<size_t count> static void set(std::bitset<count>& rules, int32_t index, bool outline) {
-        if (size_t(index) >= count)
+    template<size_t count> static void set(std::bitset<count>& rules, uint32_t index, bool outline) {
+        if (index >= count)
             throwError(errBadArguments);
-        rules[size_t(index)] = outline;
+        rules[index] = outline;
     }
-    template<size_t count> static bool has(const std::bitset<count>& rules, int64_t index) {
-        return size_t(index) < count && rules[size_t(index)];
+    template<size_t count> static bool has(const std::bitset<count>& rules, uint32_t index) {
+        return index < count && rules[index];
     }
     static bool isUntiled(IDOMBrush& brush) {
         if (brush.getBrushType() == eImageBrush)
@@ -212,8 +212,8 @@ private:
 
     bool needsOutline(IDOMPathNode& path) const {
         const CRules& rules = m_rules;
-        const int32_t start = path.getStrokeStartLineCap(), end = path.getStrokeEndLineCap(),
-                      dash = path.getStrokeDashCap();
+        const eLineCap start = path.getStrokeStartLineCap(), end = path.getStrokeEndLineCap(),
+                       dash = path.getStrokeDashCap();
         if (path.isDashed() &&
             (rules.dashed || has(rules.dashCaps, dash) || (rules.mismatchedDashCaps && (dash != start || dash != end))))
             return true;

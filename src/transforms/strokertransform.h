@@ -23,14 +23,14 @@ public:
     virtual void setStrokeUntiledBrushes(bool outline) = 0;
     // Outlines strokes of this miter style, but only if a corner exceeds the miter limit, because only there do the
     // styles differ.
-    virtual void setStrokeMiterStyle(int32_t style, bool outline) = 0;
+    virtual void setStrokeMiterStyle(DIZ::eMiterStyle style, bool outline) = 0;
     // Miters that can't grow longer than this many pixels don't count.
     virtual void setMiterThreshold(float pixels) = 0;
-    virtual void setStrokeLineCap(int32_t cap, bool outline) = 0;
-    virtual void setStrokeDashCap(int32_t cap, bool outline) = 0;
+    virtual void setStrokeLineCap(DIZ::eLineCap cap, bool outline) = 0;
+    virtual void setStrokeDashCap(DIZ::eLineCap cap, bool outline) = 0;
     virtual void setStrokeMismatchedCaps(bool outline) = 0;
     virtual void setStrokeMismatchedDashCaps(bool outline) = 0;
-    virtual void setStrokeLineJoin(int32_t join, bool outline) = 0;
+    virtual void setStrokeLineJoin(DIZ::eLineJoin join, bool outline) = 0;
     // Outlines geometries that have segments which are left out of the stroke.
     virtual void setStrokeUnstrokedSegments(bool outline) = 0;
 };

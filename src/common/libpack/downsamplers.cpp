@@ -42,7 +42,7 @@ protected:
     double m_xScale = 1, m_yScale = 1; // source pixels for each
 
 private:
-    // To the next whole resolution above the target.
+    // Lowers the resolution to the next whole one above the target.
     static void reduce(double target, double& resolution, uint32_t& size, double& scale) {
         if (!(target >= 0 && target <= resolution))
             throwError(errBadArguments, "Resolution out of range");

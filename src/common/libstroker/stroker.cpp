@@ -233,7 +233,9 @@ private:
         const Point step = to - from;
         const double size = length(step);
         CStretch seen = {0, size};
-        if (!m_isBounded)
+        // On a longer line, the places of the dashes would be lost to rounding.
+        constexpr double mostPeriods = 1e14;
+        if (!m_isBounded || !(size / m_period < mostPeriods))
             return seen;
         const auto limit = [&](double place, double way, double low, double high) {
             if (way != 0) {

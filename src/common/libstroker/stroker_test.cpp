@@ -352,6 +352,12 @@ TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
         }
     }
     EXPECT_LT(left, all / 4);
+
+    // Where numbers are too coarse to tell one dash from the next, the line is solid.
+    CStrokeStyle dashed;
+    dashed.dashes = {3, 2};
+    const auto endless = IDOMPathGeometry::createFromAbbreviatedString(factory, "M -1e18,120 L 1e18,120");
+    EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *endless, Matrix(), dashed, &seen), true).size(), 9U);
 }
 
 // The transform only decides how fine things are: the outline stays around the geometry.

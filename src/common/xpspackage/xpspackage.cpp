@@ -123,7 +123,7 @@ void CXPSPackage::putAside(IEDLTempStoreObject& content, int64_t size) {
         content.moveToDisk();
 }
 
-// In the order of their names.
+// Returns the parts in the order of their names.
 std::vector<CXPSPart*> CXPSPackage::findReachableParts() const {
     std::set<const CXPSPart*> reached;
     std::vector<CXPSPart*> open = m_undeclaredResources;

@@ -38,7 +38,7 @@ CDOMAnnotationVault::~CDOMAnnotationVault() {
         inReplyTo = std::exchange(inReplyTo->getVault().inReplyTo, nullptr);
 }
 
-bool getAnnotationSubtypeName(int32_t type, CEDLString& name) {
+bool getAnnotationSubtypeName(eDOMAnnotationType type, CEDLString& name) {
     static constexpr const char* names[] = {
         "Text",     "Link",        "FreeText",       "Line",      "Square",    "Circle", "Polygon",
         "PolyLine", "Highlight",   "Underline",      "Squiggly",  "StrikeOut", "Stamp",  "Caret",
@@ -52,7 +52,7 @@ bool getAnnotationSubtypeName(int32_t type, CEDLString& name) {
     return true;
 }
 
-bool getAppearanceStateName(int32_t kind, CEDLString& name) {
+bool getAppearanceStateName(eDOMAppearanceKind kind, CEDLString& name) {
     static constexpr const char* names[eAppearanceKindCount] = {"Normal", "Rollover", "Down"};
     if (kind < 0 || kind >= eAppearanceKindCount)
         return false;
@@ -137,7 +137,7 @@ bool isValid(const IDOMAnnotationRedaction::Data& data) {
     return !data.interiorColor || data.interiorColor->getColorSpace()->getColorSpaceType() == eColorSpaceDeviceRGB;
 }
 
-shared_ptr<IDOMAnnotationAppearance> findAppearance(IDOMAnnotationAppearanceManager& manager, int32_t kind,
+shared_ptr<IDOMAnnotationAppearance> findAppearance(IDOMAnnotationAppearanceManager& manager, eDOMAppearanceKind kind,
                                                     const CEDLString& state) {
     const auto appearances = manager.getAppearances(kind);
     for (DOMAnnotationStateAppearance element; appearances && appearances->getNext(&element);) {
@@ -149,12 +149,14 @@ shared_ptr<IDOMAnnotationAppearance> findAppearance(IDOMAnnotationAppearanceMana
 
 bool shareAppearances(IDOMAnnotationAppearanceManager& manager, IDOMAnnotation& copy) {
     const shared_ptr<IDOMAnnotationAppearanceManager> target = copy.getAppearanceManager();
-    for (int32_t kind = 0; target && kind < eAppearanceKindCount; ++kind) {
+    if (!target)
+        return false;
+    for (const eDOMAppearanceKind kind : appearanceKinds) {
         DOMAnnotationStateAppearance element;
         for (const auto appearances = manager.getAppearances(kind); appearances->getNext(&element);)
             target->addAppearance(kind, element);
     }
-    return bool(target);
+    return true;
 }
 
 // A popup that was never asked for isn't made for the sake of the copy, which would add it to the original's page.
@@ -223,7 +225,7 @@ public:
         }
         return m_appearances;
     }
-    shared_ptr<IDOMAnnotationAppearance> getAppearance(int32_t kind, const CEDLString& state) override {
+    shared_ptr<IDOMAnnotationAppearance> getAppearance(eDOMAppearanceKind kind, const CEDLString& state) override {
         if (!m_appearances)
             return nullptr;
         for (const CEDLString& name : {state.empty() ? this->m_data.appearanceState : state, CEDLString("0"), {}}) {

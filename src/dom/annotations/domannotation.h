@@ -47,12 +47,13 @@ enum eDOMAnnotationType : int32_t {
 };
 
 // Gives the name of the PDF subtype. Returns false for the two unsupported kinds.
-bool getAnnotationSubtypeName(int32_t type, CEDLString& name);
+bool getAnnotationSubtypeName(eDOMAnnotationType type, CEDLString& name);
 
 enum eDOMAppearanceKind : int32_t { eAppearanceNormal = 0, eAppearanceRollover, eAppearanceDown, eAppearanceKindCount };
+inline constexpr eDOMAppearanceKind appearanceKinds[] = {eAppearanceNormal, eAppearanceRollover, eAppearanceDown};
 
 // Gives "Normal", "Rollover" or "Down", and returns false for another kind.
-bool getAppearanceStateName(int32_t kind, CEDLString& name);
+bool getAppearanceStateName(eDOMAppearanceKind kind, CEDLString& name);
 
 // The setters of a border don't notify its annotation. After a change, call the annotation's setBorder again.
 class IDOMAnnotationBorder : public IEDLObject {
@@ -126,9 +127,10 @@ public:
 
     // The manager is made by the first call.
     virtual shared_ptr<IDOMAnnotationAppearanceManager> getAppearanceManager() = 0;
-    // Returns the appearance of an eDOMAppearanceKind for the state; an empty state stands for the current one. If
-    // there is none, it tries the state "0" and then an appearance without a state, and finally returns null.
-    virtual shared_ptr<IDOMAnnotationAppearance> getAppearance(int32_t kind, const CEDLString& state = {}) = 0;
+    // Returns the appearance of the kind for the state; an empty state stands for the current one. If there is none, it
+    // tries the state "0" and then an appearance without a state, and finally returns null.
+    virtual shared_ptr<IDOMAnnotationAppearance> getAppearance(eDOMAppearanceKind kind,
+                                                               const CEDLString& state = {}) = 0;
     // Replaces all appearances of a note, highlight, underline or strike-out by one that is drawn from its values. It
     // does nothing unless the annotation is on a page of a PDF document.
     void generateAppearanceStreams();
@@ -681,13 +683,13 @@ struct DOMAnnotationStateAppearance {
 // The manager has one list for each eDOMAppearanceKind. Operations on any other kind fail or do nothing.
 class IDOMAnnotationAppearanceManager : public IEDLObject {
 public:
-    virtual shared_ptr<IInputEnumRC<DOMAnnotationStateAppearance>> getAppearances(int32_t kind) = 0;
-    virtual uint32_t getAppearanceCount(int32_t kind) const = 0;
-    virtual void clearAppearances(int32_t kind) = 0;
+    virtual shared_ptr<IInputEnumRC<DOMAnnotationStateAppearance>> getAppearances(eDOMAppearanceKind kind) = 0;
+    virtual uint32_t getAppearanceCount(eDOMAppearanceKind kind) const = 0;
+    virtual void clearAppearances(eDOMAppearanceKind kind) = 0;
     // An appearance without an object number gets one from the PDF document of the annotation's page. Returns false if
     // it needs one and there is no such document.
-    virtual bool addAppearance(int32_t kind, const DOMAnnotationStateAppearance& element) = 0;
-    virtual bool removeAppearance(int32_t kind, const DOMAnnotationStateAppearance& element) = 0;
+    virtual bool addAppearance(eDOMAppearanceKind kind, const DOMAnnotationStateAppearance& element) = 0;
+    virtual bool removeAppearance(eDOMAppearanceKind kind, const DOMAnnotationStateAppearance& element) = 0;
     // The owning annotation calls this. It isn't kept alive, and clears the link when it is destroyed.
     virtual void setOwner(IDOMAnnotation* owner) = 0;
 };

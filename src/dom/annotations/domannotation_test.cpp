@@ -106,13 +106,13 @@ TEST_F(AnnotationTest, appearancesAreRemovedByObjectAndState) {
     const auto first = make<IDOMAnnotationAppearance>(classid::CDOMAnnotationAppearance, appearance);
     const auto second = make<IDOMAnnotationAppearance>(classid::CDOMAnnotationAppearance, appearance);
     for (const auto& [form, state] : {std::pair(first, "On"), std::pair(second, "On"), std::pair(second, "Off")})
-        EXPECT_TRUE(manager->addAppearance(0, {form, state}));
-    EXPECT_FALSE(manager->removeAppearance(0, {second, "on"}));
-    EXPECT_FALSE(manager->removeAppearance(1, {second, "On"}));
-    EXPECT_TRUE(manager->removeAppearance(0, {second, "On"}));
-    EXPECT_EQ(manager->getAppearanceCount(0), 2u);
+        EXPECT_TRUE(manager->addAppearance(eAppearanceNormal, {form, state}));
+    EXPECT_FALSE(manager->removeAppearance(eAppearanceNormal, {second, "on"}));
+    EXPECT_FALSE(manager->removeAppearance(eAppearanceRollover, {second, "On"}));
+    EXPECT_TRUE(manager->removeAppearance(eAppearanceNormal, {second, "On"}));
+    EXPECT_EQ(manager->getAppearanceCount(eAppearanceNormal), 2u);
     DOMAnnotationStateAppearance left;
-    const auto list = manager->getAppearances(0);
+    const auto list = manager->getAppearances(eAppearanceNormal);
     ASSERT_TRUE(list->getNext(&left));
     EXPECT_EQ(left.appearance, first);
     ASSERT_TRUE(list->getNext(&left));

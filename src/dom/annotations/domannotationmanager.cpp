@@ -32,25 +32,25 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMAnnotationAppearanceManager; }
     void setOwner(IDOMAnnotation* owner) override { m_owner = owner; }
 
-    shared_ptr<IInputEnumRC<Element>> getAppearances(int32_t kind) override {
+    shared_ptr<IInputEnumRC<Element>> getAppearances(eDOMAppearanceKind kind) override {
         return isKind(kind) ? m_appearances[kind]->createEnumerator() : nullptr;
     }
-    uint32_t getAppearanceCount(int32_t kind) const override {
+    uint32_t getAppearanceCount(eDOMAppearanceKind kind) const override {
         return isKind(kind) ? m_appearances[kind]->getCount() : 0;
     }
-    void clearAppearances(int32_t kind) override {
+    void clearAppearances(eDOMAppearanceKind kind) override {
         if (isKind(kind))
             m_appearances[kind]->clear();
     }
 
-    bool addAppearance(int32_t kind, const Element& element) override {
+    bool addAppearance(eDOMAppearanceKind kind, const Element& element) override {
         if (!isKind(kind) || !m_owner || !element.appearance || !element.appearance->getForm())
             return false;
         if (element.appearance->getObjectNumber() < 0 && !giveObjectNumber(*element.appearance))
             return false;
         return m_appearances[kind]->append(element);
     }
-    bool removeAppearance(int32_t kind, const Element& element) override {
+    bool removeAppearance(eDOMAppearanceKind kind, const Element& element) override {
         const shared_ptr<IInputEnumRC<Element>> position = getAppearances(kind);
         for (Element listed; position && position->getNext(&listed);) {
             if (listed.appearance == element.appearance && listed.state == element.state)
@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    static bool isKind(int32_t kind) { return kind >= 0 && kind < eAppearanceKindCount; }
+    static bool isKind(eDOMAppearanceKind kind) { return kind >= 0 && kind < eAppearanceKindCount; }
 
     bool giveObjectNumber(IDOMAnnotationAppearance& appearance) {
         const shared_ptr<IDOMPageAnnotationManager> page = m_owner->getPageAnnotationManager();

@@ -159,7 +159,7 @@ void IDOMAnnotation::generateAppearanceStreams() {
     const auto appearance =
         createInstance<IDOMAnnotationAppearance>(getClassFactory(), classid::CDOMAnnotationAppearance);
     appearance->init(&data);
-    for (int32_t kind = 0; kind < eAppearanceKindCount; ++kind)
+    for (const eDOMAppearanceKind kind : appearanceKinds)
         appearances->clearAppearances(kind);
     if (appearances->addAppearance(eAppearanceNormal, {appearance, {}}))
         notifyChanged();

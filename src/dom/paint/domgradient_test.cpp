@@ -219,6 +219,34 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     EXPECT_NEAR(values[2], 1, 1e-3);
 }
 
+TEST_F(GradientTest, aSuddenChangeStaysSuddenAndWhereItIs) {
+    IDOMStitchingFunction::Data steps;
+    steps.domain = {0, 1};
+    steps.numOutputs = 1;
+    steps.bounds = {0.3f};
+    steps.encode = {0, 1, 0, 1};
+    for (const float level : {0.0f, 1.0f}) {
+        IDOMExponentialFunction::Data plain;
+        plain.domain = {0, 1};
+        plain.numOutputs = 1;
+        plain.c0 = plain.c1 = {level};
+        steps.functions.push_back(IDOMExponentialFunction::create(factory, plain));
+    }
+    IDOMShadingPatternType2Brush::Data data;
+    data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+    data.function = IDOMStitchingFunction::create(factory, steps);
+    for (const bool extended : {false, true}) {
+        data.extendStart = data.extendEnd = extended;
+        const auto brush =
+            createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
+        const auto stops = dynamicCast<IDOMGradientBrush>(brush->getEquivalentGradientBrush(factory, 255))->getStops();
+        const uint32_t first = extended ? 1 : 2; // After the ends comes the step.
+        ASSERT_EQ(stops.size(), 2 * first + 2);
+        EXPECT_NEAR(stops[first]->getOffset(), 0.3, 3e-4);
+        EXPECT_NEAR(stops[first + 1]->getOffset(), 0.3, 3e-4);
+    }
+}
+
 TEST_F(GradientTest, aGradientInInkHasNoMoreStopsThanReadersTake) {
     IDOMSampledFunction::Data table;
     table.numInputs = 1;

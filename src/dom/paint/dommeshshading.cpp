@@ -2,6 +2,7 @@
 
 #include "dom/domregister.h"
 #include "dom/paint/domshadingimpl.h"
+#include "dom/paint/meshrefinement.h"
 
 #include "common/pdfobjects/pdfobject.h"
 
@@ -211,9 +212,12 @@ public:
         data.background = convertBackground(factory, space, intent, compensation);
         data.colorSpace = space;
         if (data.function) {
-            data.function = resampleFunction(factory, *data.function, source, space, intent, compensation);
+            data.function = convertFunction(factory, *this, space, intent, compensation);
         } else {
-            repack(data, factory, source,
+            MeshEntries entries = getMeshEntries();
+            if (source->getColorSpaceType() != eColorSpaceIndexed)
+                refineMesh(data, entries, *space, createColorConversion(factory, source, space, intent, compensation));
+            repack(data, entries, factory, source,
                    [&](IDOMColor& color) { color.convertToColorSpace(space, intent, compensation, factory); });
         }
         m_data = data;
@@ -244,7 +248,8 @@ public:
             resolve(*data.background);
         }
         data.colorSpace = base;
-        repack(data, factory, source, resolve);
+        MeshEntries entries = getMeshEntries();
+        repack(data, entries, factory, source, resolve);
         m_data = data;
         changed();
     }
@@ -266,8 +271,8 @@ private:
 
     // Changes the colours of all entries from the source space to the record's space.
     template<class F>
-    void repack(Data& data, IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& source, F change) {
-        MeshEntries entries = getMeshEntries();
+    static void repack(Data& data, MeshEntries& entries, IEDLClassFactory* factory,
+                       const shared_ptr<IDOMColorSpace>& source, F change) {
         uint32_t count = data.colorSpace->getNumComponents();
         for (CMeshEntry& entry : entries) {
             for (CEDLVector<float>& values : entry.colors) {

@@ -23,85 +23,42 @@ DOM_RECORD_COPIES(IDOMShadingPatternType2Brush::Data, Data);
 IDOMShadingPatternType3Brush::Data::Data() { shadingType = 3; }
 DOM_RECORD_COPIES(IDOMShadingPatternType3Brush::Data, Data);
 
-// Appends colours to a table of 8 or 16 bits, each component scaled to its range.
-static void appendQuantized(const std::vector<float>& colors, IDOMSampledFunction::Data& table) {
-    const double largest = (1 << table.bitsPerSample) - 1;
-    for (size_t i = 0; i < colors.size(); ++i) {
-        const size_t component = i % table.numOutputs;
-        const double min = table.range[2 * component], max = table.range[2 * component + 1];
-        const auto sample = uint32_t(std::clamp((colors[i] - min) / (max - min), 0.0, 1.0) * largest + 0.5);
-        if (table.bitsPerSample == 16)
-            table.samples.push_back(uint8_t(sample >> 8));
-        table.samples.push_back(uint8_t(sample));
-    }
-}
-
-shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
-                                          const shared_ptr<IDOMColorSpace>& sourceSpace,
-                                          const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
-                                          eBlackPointCompensation blackPointCompensation) {
-    constexpr uint32_t samples = 256, mostComponents = 32;
-    uint32_t inputs = function.getNumInputs();
-    if (inputs != 1 && inputs != 2)
-        throwError(errBadArguments);
+ConvertColorValues createColorConversion(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& given,
+                                         const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                         eBlackPointCompensation blackPointCompensation) {
+    constexpr uint32_t mostComponents = 32;
     auto checked = [](const shared_ptr<IDOMColorSpace>& space) {
         if (space->getNumComponents() > mostComponents)
             throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
         return space;
     };
-    shared_ptr<IDOMColorSpace> source = checked(sourceSpace);
-    if (function.getNumOutputs() != source->getNumComponents())
-        throwError(errBadArguments);
+    shared_ptr<IDOMColorSpace> source = checked(given);
     shared_ptr<IDOMFunction> tint;
     if (source->getColorSpaceType() == eColorSpaceDeviceN) {
         auto& deviceN = static_cast<IDOMColorSpaceDeviceN&>(*source);
         tint = deviceN.getTintTransform();
         source = checked(deviceN.getAlternateSpace());
     }
-    uint32_t sourceCount = source->getNumComponents(), count = target->getNumComponents();
-    auto manager = IColorManager::create(factory);
-
-    IDOMSampledFunction::Data data;
-    data.numInputs = inputs;
-    data.numOutputs = count;
-    data.bitsPerSample = inputs == 1 ? 16 : 8;
-    float low[2] = {}, high[2] = {};
-    for (uint32_t i = 0; i < inputs; ++i) {
-        function.getDomain(i, low[i], high[i]);
-        data.domain.push_back(low[i]);
-        data.domain.push_back(high[i]);
-        data.size.push_back(samples);
-        data.encode.push_back(0);
-        data.encode.push_back(samples - 1);
-    }
-    for (uint32_t i = 0; i < count; ++i) {
-        const auto [min, max] = componentRangeOf(*target, i);
-        data.range.push_back(min);
-        data.range.push_back(max);
-    }
-    data.decode = data.range;
-
-    // The table is filled row by row, with the first input along the row.
-    uint32_t rows = inputs == 1 ? 1 : samples;
-    data.samples.setCapacity(rows * samples * count * data.bitsPerSample / 8);
-    std::vector<float> colors(samples * sourceCount), converted(samples * count), places, tints;
-    for (uint32_t row = 0; row < rows; ++row) {
-        const float along = low[1] + float(row) * (high[1] - low[1]) / (samples - 1);
-        places.clear();
-        for (uint32_t i = 0; i < samples; ++i) {
-            places.push_back(low[0] + float(i) * (high[0] - low[0]) / (samples - 1));
-            if (inputs == 2)
-                places.push_back(along);
+    return [=, manager = IColorManager::create(factory)](uint32_t count, const float* colors, float* converted) {
+        std::vector<float> alternate;
+        if (tint) {
+            alternate.resize(size_t(count) * source->getNumComponents());
+            tint->evaluateSamples(count, colors, alternate.data());
+            colors = alternate.data();
         }
-        tints.resize(tint ? size_t(samples) * function.getNumOutputs() : 0);
-        function.evaluateSamples(samples, places.data(), tint ? tints.data() : colors.data());
-        if (tint)
-            tint->evaluateSamples(samples, tints.data(), colors.data());
-        manager->convertColors(samples, false, source, target, intent, blackPointCompensation, colors.data(),
-                               converted.data());
-        appendQuantized(converted, data);
-    }
-    return createFromRecord<IDOMFunction>(factory, classid::CDOMSampledFunction, data, errUndefined);
+        manager->convertColors(int32_t(count), false, source, target, intent, blackPointCompensation, colors,
+                               converted);
+    };
+}
+
+shared_ptr<IDOMFunction> convertFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
+                                         const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                         eBlackPointCompensation blackPointCompensation) {
+    const shared_ptr<IDOMColorSpace> source = shading.getColorSpace();
+    const ConvertColorValues convert = createColorConversion(factory, source, target, intent, blackPointCompensation);
+    if (shading.getFunction()->getNumOutputs() != source->getNumComponents())
+        throwError(errBadArguments);
+    return tabulateFunction(factory, shading, *target, convert);
 }
 
 namespace {
@@ -119,14 +76,13 @@ constexpr Complaints complaints[] = {
      "Type 3 shading brush uses indexed color space"},
 };
 
-// Marks the samples that are needed to draw the curve through all of them with straight lines. The samples lie at equal
-// distances, and each has `outputs` values.
-std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t outputs) {
+// Marks the samples that are needed to draw the curve through all of them with straight lines. Each sample has a place
+// and `outputs` values.
+std::vector<bool> findCorners(const std::vector<float>& places, const std::vector<float>& samples, uint32_t outputs) {
     constexpr float tolerance = 0.5f / 255;
-    const size_t count = samples.size() / outputs;
     const auto isStraight = [&](size_t first, size_t last) {
         for (size_t i = first + 1; i < last; ++i) {
-            const float part = float(i - first) / float(last - first);
+            const float part = (places[i] - places[first]) / (places[last] - places[first]);
             for (uint32_t c = 0; c < outputs; ++c)
                 if (std::abs(std::lerp(samples[first * outputs + c], samples[last * outputs + c], part) -
                              samples[i * outputs + c]) > tolerance)
@@ -134,15 +90,33 @@ std::vector<bool> findCorners(const std::vector<float>& samples, uint32_t output
         }
         return true;
     };
-    std::vector<bool> corners(count);
+    std::vector<bool> corners(places.size());
     corners.front() = corners.back() = true;
-    for (size_t first = 0, last = 2; last < count; ++last) {
+    for (size_t first = 0, last = 2; last < places.size(); ++last) {
         if (!isStraight(first, last)) {
             first = last - 1;
             corners[first] = true;
         }
     }
     return corners;
+}
+
+// Adds places between neighbours whose colours differ much, so that a sudden change is found where it is.
+std::vector<float> addPlacesAtEdges(const std::vector<float>& places, const std::vector<float>& samples,
+                                    uint32_t outputs) {
+    constexpr float edge = 1.0F / 8;
+    constexpr int pieces = 16;
+    std::vector<float> added;
+    for (size_t i = 0; i + 1 < places.size(); ++i) {
+        added.push_back(places[i]);
+        bool differs = false;
+        for (size_t k = i * outputs; k < (i + 1) * outputs; ++k)
+            differs |= std::abs(samples[k + outputs] - samples[k]) > edge;
+        for (int piece = 1; differs && piece < pieces; ++piece)
+            added.push_back(std::lerp(places[i], places[i + 1], float(piece) / pieces));
+    }
+    added.push_back(places.back());
+    return added;
 }
 
 // The same samples as a reader blends them.
@@ -201,16 +175,29 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
         pieces = std::clamp(table->getSize(0), 2u, mostPieces + 1) - 1;
     if (!blendsStraight && pieces < curvePieces)
         pieces *= std::min((curvePieces + pieces - 1) / pieces, mostPieces / pieces);
-    const uint32_t count = pieces + 1;
 
-    std::vector<float> samples(size_t(count) * outputs);
-    for (uint32_t i = 0; i < count; ++i) {
-        float t = t0 + (t1 - t0) * float(i) / float(count - 1);
-        function.evaluate(&t, &samples[i * outputs]);
+    std::vector<float> even, places, samples;
+    std::vector<bool> needed;
+    for (uint32_t i = 0; i <= pieces; ++i)
+        even.push_back(float(i) / float(pieces));
+    const auto sampleAt = [&](const std::vector<float>& wanted) {
+        places = wanted;
+        samples.resize(places.size() * outputs);
+        for (size_t i = 0; i < places.size(); ++i) {
+            const float t = t0 + (t1 - t0) * places[i];
+            function.evaluate(&t, &samples[i * outputs]);
+        }
+        // Readers of XPS need take no more than 100 stops.
+        needed = blendsStraight ? findCorners(places, samples, outputs)
+                                : findCorners(places, convertTosRGB(factory, samples, space), 3);
+    };
+    sampleAt(even);
+    const std::vector<float> finer = addPlacesAtEdges(places, samples, outputs);
+    if (pieces == mostPieces && finer.size() > even.size()) {
+        sampleAt(finer);
+        if (std::ranges::count(needed, true) > int64_t(mostPieces) + 1)
+            sampleAt(even);
     }
-    // Readers of XPS need take no more than 100 stops.
-    const std::vector<bool> needed =
-        blendsStraight ? findCorners(samples, outputs) : findCorners(convertTosRGB(factory, samples, space), 3);
 
     IDOMGradientBrush::Stops stops;
     CEDLVector<float> values(outputs);
@@ -224,20 +211,20 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
         else
             add(0, offset);
     };
-    double step = 1.0 / (count - 1);
-    for (uint32_t i = 0; i < count; ++i) {
+    const size_t last = places.size() - 1;
+    for (size_t i = 0; i <= last; ++i) {
         if (!needed[i])
             continue;
         std::copy_n(&samples[i * outputs], outputs, values.data());
         // Where the shading isn't extended, it ends in a sharp step to the background or to nothing.
         if (i == 0 && !extendStart) {
             addOutside(0);
-            add(1, count > 2 && step < 1e-4 ? step / 2 : 1e-4);
-        } else if (i + 1 == count && !extendEnd) {
-            add(1, count > 2 && step < 1e-3 ? 1 - step / 2 : 0.999);
+            add(1, places[1] < 1e-4F ? places[1] / 2 : 1e-4);
+        } else if (i == last && !extendEnd) {
+            add(1, places[last - 1] > 0.999F ? (1 + places[last - 1]) / 2 : 0.999);
             addOutside(1);
         } else {
-            add(1, i * step);
+            add(1, places[i]);
         }
     }
     brush.setColorInterpolationMode(IDOMGradientBrush::eSRgbLinear);
@@ -271,7 +258,7 @@ public:
         CEDLLock lock(this->m_lock);
         if (this->getBrushType() == eShadingPatternType1Brush && (!this->m_data.function || !this->m_data.colorSpace))
             throwError(errBadBrush, "Type 1 shading pattern missing function and/or color space");
-        auto function = resampleFunction(factory, *getFunction(), getColorSpace(), space, intent, compensation);
+        auto function = convertFunction(factory, *this, space, intent, compensation);
         this->m_data.background = this->convertBackground(factory, space, intent, compensation);
         this->m_data.function = function;
         this->m_data.colorSpace = space;

@@ -7,14 +7,19 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/functiontable.h"
 
 namespace DIZ {
 
-// Returns a sampled function that gives the function's colours in the target space. The function has one or two inputs.
-shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function,
-                                          const shared_ptr<IDOMColorSpace>& source,
-                                          const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
-                                          eBlackPointCompensation blackPointCompensation);
+// Returns what converts colours from the source, which isn't Indexed, to the target.
+ConvertColorValues createColorConversion(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& source,
+                                         const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                         eBlackPointCompensation blackPointCompensation);
+
+// Returns a sampled function that gives the colours of the shading's function in the target space.
+shared_ptr<IDOMFunction> convertFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
+                                         const shared_ptr<IDOMColorSpace>& target, eRenderingIntent intent,
+                                         eBlackPointCompensation blackPointCompensation);
 
 // T is the shading's interface.
 template<class T> class CDOMShadingImpl : public CDOMHashedBrushImpl<T> {

@@ -293,7 +293,7 @@ private:
                 glyphs.push_back(uint16_t(i));
         return glyphs;
     }
-    // With the lock held.
+    // The caller holds the lock.
     void openSource() {
         m_accessor.reset();
         m_plainSource = m_data.fontSource;

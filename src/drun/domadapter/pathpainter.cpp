@@ -210,14 +210,13 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
-        // A written page also keeps what lies around it, but a dashed line may go on for ever. What is being captured
-        // may be placed elsewhere, too.
+        // A dashed line may go on for ever. A written page keeps what lies around it, too, but forms and cells are cut.
         constexpr double pagesAround = 10;
         const rip_path* clip = state().clip;
-        const bool isBounded = state().ctm_inv_det != 0 && (m_page.output ? m_paper && m_page.output->captures.empty()
-                                                                          : clip && clip->flags & path_box_valid);
+        const bool keepsMore = m_page.output && m_paper && m_page.output->captures.empty();
+        const bool isBounded = state().ctm_inv_det != 0 && (keepsMore || (clip && clip->flags & path_box_valid));
         Rect seen;
-        if (isBounded && m_page.output) {
+        if (isBounded && keepsMore) {
             const double marginX = pagesAround * m_paper->width, marginY = pagesAround * m_paper->height;
             seen = boundsInUserSpace({m_paper->x - marginX, m_paper->y - marginY, m_paper->width + 2 * marginX,
                                       m_paper->height + 2 * marginY});

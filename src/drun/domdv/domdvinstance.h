@@ -129,7 +129,6 @@ public:
     // Returns the matrix from the engine's user space to the space of the marks.
     Matrix getCurrentMatrix() const;
     const Matrix& getPageToDeviceMatrix() const { return m_defaultMatrix; }
-    const Matrix& getDeviceToPageMatrix() const { return m_inverseDefaultMatrix; }
     DIZ::IDOMNode& getRoot() const { return *m_root; }
     // Returns the node that the next mark goes into, within the marked content that is open.
     DIZ::IDOMNode& getTarget();

@@ -27,7 +27,7 @@ namespace DrunVexa {
 
 namespace {
 
-// In ems.
+// The measures are in ems.
 struct CFontMeasures {
     double spaceWidth = 0;
     bool hasLineBox = false;

@@ -63,8 +63,10 @@ PCL5Context::PCL5Context(const shared_ptr<CDrunVexa>& root, CJobReader reader, c
     fonts.setFontChangeCallback([this](const IPcl5UnderlyingFont* deleted) { pcl5_fonts_changed(*this, deleted); });
     macros.restorePermanent(resources.macros);
     if (config.startsInHpgl2)
-        jobReader.insert("\x1b%1BIN;");
+        insertHpgl2Start();
 }
+
+void PCL5Context::insertHpgl2Start() { jobReader.insert("\x1b%1BIN;"); }
 
 PermanentResources PCL5Context::getPermanentResources() const {
     return {fonts.getPermanentFonts(), macros.getPermanent()};

@@ -49,6 +49,8 @@ struct PCL5Context {
     PermanentResources getPermanentResources() const;
     // Throws errAborted when the caller has aborted the job.
     void checkAbort() const;
+    // Has the job go on in HP-GL/2, with the plotter's defaults.
+    void insertHpgl2Start();
 
     // Returns the modified print environment, which is the one in force.
     PCL5PrintEnvironment& mpe() { return state.environments.back(); }

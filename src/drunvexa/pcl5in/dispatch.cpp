@@ -6,6 +6,8 @@
 #include "drunvexa/pcl5in/margins.h"
 #include "drunvexa/printjob/pjlparser.h"
 
+#include "controller/losses.h"
+
 namespace DrunVexa::pcl5 {
 
 namespace {
@@ -26,6 +28,14 @@ struct PCL5Command {
 void ignore(PCL5Context&, const PCL5ParamValue&) {}
 void skipData(PCL5Context& context, const PCL5ParamValue& value) {
     pcl5_skip_data(context, value.getLimitedMagnitude());
+}
+
+// Only inkjets know this command. Without it their rows have another size or other colours.
+void skipRasterConfiguration(PCL5Context& context, const PCL5ParamValue& value) {
+    constexpr DIZ::CLossKind unknownConfiguration{"Raster configurations of inkjets are unknown; images may be wrong",
+                                                  nullptr};
+    skipData(context, value);
+    DIZ::reportLoss(unknownConfiguration);
 }
 
 constexpr eInRaster ignoredInRaster = eInRaster::ignored, runsInRaster = eInRaster::runs;
@@ -126,6 +136,7 @@ constexpr PCL5Command commands[] = {
     {"*cW", pcl5_download_pattern},
     {"*cX", pcl5_set_picture_frame_width},
     {"*cY", pcl5_set_picture_frame_height},
+    {"*gW", skipRasterConfiguration},
     {"*iW", skipData}, // viewing illuminant
     {"*lO", pcl5_set_logical_operation},
     {"*lR", ignore},   // pixel placement

@@ -3,6 +3,8 @@
 #include "drunvexa/pcl5in/context.h"
 #include "drunvexa/pcl5in/margins.h"
 
+#include "controller/text/ascii.h"
+
 namespace DrunVexa::pcl5 {
 
 namespace {
@@ -17,11 +19,7 @@ void setRegistration(PCL5Context& context, double Point::*axis, double decipoint
     context.mpe().job_info.registration.*axis = pcl5_round_to_ndp(decipoints, 2) * unitsPerDecipoint;
 }
 
-} // namespace
-
-void pcl5_reset_command(PCL5Context& context, const PCL5ParamValue&) {
-    if (context.macros.isRunning())
-        return;
+void resetPrinter(PCL5Context& context) {
     pcl5_abandon_macro_definition(context);
     pcl5_page_eject(context, eEject::ifMarked);
     pcl5_reset_environment(context);
@@ -29,10 +27,21 @@ void pcl5_reset_command(PCL5Context& context, const PCL5ParamValue&) {
     hpgl2_reset_all(context);
 }
 
+} // namespace
+
+void pcl5_reset_command(PCL5Context& context, const PCL5ParamValue&) {
+    if (context.macros.isRunning())
+        return;
+    resetPrinter(context);
+    // Drivers of plotters begin each page with a reset. The letters behind it are a plot, and no text to print.
+    if (context.config.startsInHpgl2 && DIZ::isLetter(context.jobReader.peek()))
+        context.insertHpgl2Start();
+}
+
 void pcl5_universal_exit(PCL5Context& context, const PCL5ParamValue& value) {
     if (value.real != -12345 || context.macros.isRunning())
         return;
-    pcl5_reset_command(context, {});
+    resetPrinter(context);
     context.stop = true;
 }
 

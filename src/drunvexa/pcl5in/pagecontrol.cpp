@@ -41,8 +41,7 @@ template<class F> void startPageLayout(PCL5Context& context, F&& change) {
 }
 
 void setCustomSize(PCL5Context& context, int32_t Pcl5PageSetup::*side, int32_t decipoints) {
-    constexpr int32_t longestSide = 200 * 720;
-    if (decipoints > 0 && decipoints <= longestSide)
+    if (decipoints > 0 && decipoints <= longestCustomSide)
         startPage(context, [&](Pcl5PageSetup& setup) { setup.*side = decipoints; });
 }
 

@@ -3,6 +3,8 @@
 #include "drunvexa/pcl5in/context.h"
 #include "drunvexa/pcl5in/dispatch.h"
 
+#include "controller/losses.h"
+
 namespace DrunVexa::pcl5 {
 
 namespace {
@@ -145,10 +147,15 @@ void pcl5_set_foreground_color(PCL5Context& context, const PCL5ParamValue& value
 }
 
 void pcl5_set_simple_color(PCL5Context& context, const PCL5ParamValue& value) {
+    // Inkjets have a palette with a plane for black before those of the colours, and only that plane is drawn.
+    constexpr DIZ::CLossKind unknownPalette{"palette of inkjets is unknown; its images lack their colours",
+                                            "palettes of inkjets are unknown; their images lack their colours"};
     if (value.integer == 1)
         pcl5_palette_set_simple(context, eColorSpace::k);
     else if (value.getMagnitude() == 3)
         pcl5_palette_set_simple(context, value.integer > 0 ? eColorSpace::rgb : eColorSpace::cmy);
+    else if (value.getMagnitude() > 3)
+        DIZ::reportLoss(unknownPalette, std::to_string(value.integer));
 }
 
 // The long form's black and white references aren't used: the ranges follow from the bits of the primaries.

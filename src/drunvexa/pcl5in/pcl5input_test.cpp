@@ -40,6 +40,7 @@ TEST_F(Pcl5Input, commandsAndHeadersChooseTheSheet) {
         {"\033&l3a77A", 612, 1008, 0},
         {"\033&l81A", 297, 684, 0},
         {"\033&f8000i0j2000J\033&l101A", 800, 200, 0},
+        {"@PJL SET PAPERWIDTH=11910\n@PJL SET PAPERLENGTH=16840\n@PJL ENTER LANGUAGE=HPGL2\n\033%0A", 1191, 1684, 0},
         {"@PJL SET PAPER=Legal\n@PJL SET ORIENTATION=LANDSCAPE\n\033&l25a0O\033E", 612, 1008, 90},
     };
     for (const auto& c : cases) {

@@ -57,6 +57,8 @@ shared_ptr<IJobDocument> CPcl5Source::findNextDocument() {
 
     PCL5Config config = PCL5Config::fromPjl(*m_settings.pjlParser);
     config.startsInHpgl2 = language == ePjlHPGL2;
+    if (config.startsInHpgl2)
+        config.pageSetup.takeSheetOfRoll(*m_settings.pjlParser);
     config.skipPrescribe = m_options.skipPrescribe;
     config.mediaSizeResolver = m_settings.mediaSizeResolver;
     config.abort = m_monitor ? m_monitor->getAbort() : nullptr;

@@ -1,5 +1,7 @@
 #include "drunvexa/pcl5in/pcl5test.h"
 
+#include "controller/losses.h"
+
 #include <random>
 
 using namespace DIZ;
@@ -123,6 +125,19 @@ TEST_F(Pcl5Raster, anImageOfManyStripsComesBackPixelForPixel) {
             expected += data[x / 8] & 0x80 >> x % 8 ? '#' : '.';
     }
     EXPECT_TRUE(pictureOf(job, width, height, 600) == expected);
+}
+
+// A file for an inkjet may have four planes, black first, and configure its rows by a command of its own.
+TEST_F(Pcl5Raster, whatOnlyInkjetsKnowIsTold) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const std::string inkjet =
+        withData("*g", "\2\4text") + "\033*r-4U" + plane({0xA0}) + plane({0xFF}) + plane({0xFF}) + row({0xFF});
+    check({{inkjet + row({0xC0}), "#.#./##.."}});
+    EXPECT_EQ(textOf(smallPage + inkjet), "");
+    EXPECT_EQ(losses.describe(),
+              (std::vector<std::string>{"Raster configurations of inkjets are unknown; images may be wrong",
+                                        "1 palette of inkjets is unknown; its images lack their colours (-4)"}));
 }
 
 } // namespace

@@ -177,8 +177,10 @@ private:
 
     void writeAppearances(IDOMAnnotation& annotation) {
         const shared_ptr<IDOMAnnotationAppearanceManager> manager = annotation.getAppearanceManager();
+        if (!manager)
+            return;
         CEntryWriter kinds(m_factory);
-        for (int32_t kind = 0; manager && kind < eAppearanceKindCount; ++kind) {
+        for (const eDOMAppearanceKind kind : appearanceKinds) {
             CEntryWriter states(m_factory);
             DOMAnnotationStateAppearance element;
             for (const auto appearances = manager->getAppearances(kind); appearances->getNext(&element);) {

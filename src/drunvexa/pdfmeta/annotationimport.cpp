@@ -93,7 +93,7 @@ bool CDOMMetadataHelper::init(IEDLClassFactory* factory, const shared_ptr<CPDFDo
 }
 
 void CDOMMetadataHelper::readAppearances(IDOMAnnotation& annotation, const IPDFDictionary& dictionary) const {
-    const auto add = [&](int32_t kind, const Object& stream, const CEDLString& state) {
+    const auto add = [&](eDOMAppearanceKind kind, const Object& stream, const CEDLString& state) {
         const auto reference = dynamicCast<IPDFReference>(stream);
         if (!reference)
             return;
@@ -110,7 +110,9 @@ void CDOMMetadataHelper::readAppearances(IDOMAnnotation& annotation, const IPDFD
             annotation.getAppearanceManager()->addAppearance(kind, {appearance, state});
     };
     const auto kinds = m_storage->get<IPDFDictionary>(dictionary, "AP");
-    for (int32_t kind = 0; kinds && kind < eAppearanceKindCount; ++kind) {
+    if (!kinds)
+        return;
+    for (const eDOMAppearanceKind kind : appearanceKinds) {
         const Object entry = kinds->get(CEDLString(appearanceKeys[kind]));
         const auto states = dynamicCast<IPDFDictionary>(m_storage->resolve(entry));
         if (!states || states->getType() == ePDFStream) {

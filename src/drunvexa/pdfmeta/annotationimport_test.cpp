@@ -97,7 +97,7 @@ protected:
 TEST_F(PageAnnotations, subtypesGetTheirKindsAndUnusableOnesAreLeftOut) {
     for (int32_t type = eAnnotationText; type <= eAnnotationRedaction; ++type) {
         CEDLString name;
-        ASSERT_TRUE(getAnnotationSubtypeName(type, name));
+        ASSERT_TRUE(getAnnotationSubtypeName(eDOMAnnotationType(type), name));
         const auto annotation = importOne<IDOMAnnotation>(
             "/Subtype /" + name + " /QuadPoints [1 2 3 4 5 6 7 8] /L [1 2 3 4] /Vertices [1 2] /FS (a) /Movie << >>");
         ASSERT_EQ(bool(annotation), type != eAnnotationPopup) << name;

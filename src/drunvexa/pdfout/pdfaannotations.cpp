@@ -108,7 +108,9 @@ private:
         }
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
         // Readers draw such a field from its value, which would be lost to sight without an appearance.
-        if (widget && m_context.form && m_context.form->hasWidget(widget) && widget->getAppearances().empty()) {
+        if (widget && m_context.form && m_context.form->hasWidget(widget) &&
+            (widget->getAppearances().empty() ||
+             (m_context.form->getNeedAppearances() && CAnnotationPrinter::isOutdated(widget, *m_context.form)))) {
             if (!attempt([&] { m_context.printer.addFieldAppearances(widget, m_context.form); }))
                 reportLoss(lossUnseenAnnotation);
         }

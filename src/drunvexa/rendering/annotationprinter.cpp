@@ -130,6 +130,26 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     form->appendChild(line);
 }
 
+// Tells whether the appearance is at most a box. Text may also be drawn as shapes or pictures, as that of barcodes is.
+bool isBlank(IAnnotationAppearance& appearance) {
+    constexpr uint32_t mostFiguresOfBox = 8; // the background, the frame and the edges that make it look raised
+    uint32_t figures = 0;
+    const auto visit = [&](const shared_ptr<IDOMNode>& node) {
+        const eDOMNodeType type = node->getNodeType();
+        if (type == eNodeGlyphs || type == eNodeGlyph || type == eNodeCharPathGroup)
+            figures = mostFiguresOfBox + 1;
+        if (const auto path = dynamicCast<IDOMPathNode>(node)) {
+            figures += path->getGeometry() ? path->getGeometry()->getNumFigures() : 0;
+            if (path->getFill() && !dynamicCast<IDOMSolidColorBrush>(path->getFill()))
+                figures = mostFiguresOfBox + 1;
+        }
+        return figures <= mostFiguresOfBox;
+    };
+    if (const shared_ptr<IDOMForm> content = appearance.getForm())
+        content->walkTree(visit, false, true);
+    return figures <= mostFiguresOfBox;
+}
+
 // Returns the form if it has to tell what fields inherit, and null for a page as it is in a PDF file, whose copies for
 // printing have that.
 shared_ptr<IForm> findCurrentForm(IDocument& document, IPage& page) {
@@ -228,29 +248,54 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
 CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation,
                                                                   const shared_ptr<IForm>& currentForm,
                                                                   IDocument& document) {
-    if (annotation->getAppearances().empty()) {
-        if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation))
-            return markup->generateAppearance();
-        if (const auto widget = dynamicCast<IWidgetAnnotation>(annotation)) {
-            // Only the copies that were taken for printing out of a PDF file have what they inherit.
-            const bool isComplete = widget->getFieldType().has_value();
-            shared_ptr<IForm> form = currentForm;
-            if (!form || !form->hasWidget(widget)) {
-                form = isComplete ? IForm::create(m_root.get()) : document.getForm();
-                if (isComplete)
-                    form->addWidget(widget->getReference());
-            }
-            if (form && form->hasWidget(widget))
+    const bool hasAppearances = !annotation->getAppearances().empty();
+    if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && !hasAppearances)
+        return markup->generateAppearance();
+    const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
+    // Only the copies that were taken for printing out of a PDF file have what they inherit.
+    const bool isComplete = widget && widget->getFieldType().has_value();
+    if (widget && (!hasAppearances || ((isComplete || currentForm) && fieldsNeedAppearances(document)))) {
+        shared_ptr<IForm> form = currentForm;
+        if (!form || !form->hasWidget(widget)) {
+            form = isComplete ? IForm::create(m_root.get()) : document.getForm();
+            if (isComplete)
+                form->addWidget(widget->getReference());
+        }
+        if (form && form->hasWidget(widget)) {
+            if (!hasAppearances)
                 drawField(widget, form);
+            else if (isOutdated(widget, *form))
+                return findNormalAppearance(*redraw(widget, form));
         }
     }
     return findNormalAppearance(*annotation);
 }
 
+bool CAnnotationPrinter::fieldsNeedAppearances(IDocument& document) {
+    const shared_ptr<IForm> form = document.getForm();
+    return form && form->getNeedAppearances();
+}
+
+bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
+    const IFieldEntries::eFieldType type = form.getFieldType(widget);
+    if ((type != IFieldEntries::eText && type != IFieldEntries::eChoice) || findShownText(form, widget).empty())
+        return false;
+    const Appearance appearance = findNormalAppearance(*widget);
+    return appearance && isBlank(*appearance);
+}
+
+shared_ptr<IWidgetAnnotation> CAnnotationPrinter::redraw(const shared_ptr<IWidgetAnnotation>& widget,
+                                                         const shared_ptr<IForm>& form) {
+    const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
+    copy->clearAppearances();
+    drawField(copy, form);
+    return copy;
+}
+
 void CAnnotationPrinter::addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget,
                                              const shared_ptr<IForm>& form) {
-    const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
-    drawField(copy, form);
+    const shared_ptr<IWidgetAnnotation> copy = redraw(widget, form);
+    widget->clearAppearances();
     for (const Appearance& appearance : copy->getAppearances())
         widget->addAppearance(appearance);
     widget->setAppearanceState(copy->getAppearanceState());

@@ -250,7 +250,7 @@ private:
         for (const shared_ptr<IAnnotationAppearance>& appearance : appearances) {
             m_xml.startElement("tvav1:AppearanceState");
             CEDLString type;
-            if (!getAppearanceStateName(appearance->getAppearanceType(), type))
+            if (!getAppearanceStateName(eDOMAppearanceKind(appearance->getAppearanceType()), type))
                 throwError(errGeneral, "Could not determine annotation appearance state\n");
             m_xml.attribute("Type", type);
             m_xml.attribute("State", getPDFNameText(appearance->getStateName()));
@@ -276,15 +276,20 @@ void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& pa
     for (shared_ptr<IAnnotation> annotation : page.getAnnotations()) {
         if (annotation->getType() == IAnnotation::ePopup || annotation->getFlags() & IAnnotation::eFlagHidden)
             continue;
-        if (annotation->getType() == IAnnotation::eWidget && annotation->getAppearances().empty()) {
+        const bool hasAppearances = !annotation->getAppearances().empty();
+        if (annotation->getType() == IAnnotation::eWidget &&
+            (!hasAppearances || CAnnotationPrinter::fieldsNeedAppearances(document))) {
             if (!printing) {
                 printing.emplace();
                 for (const shared_ptr<IAnnotation>& copy : page.getPrintingAnnotations())
                     (*printing)[copy->getReference()->getIdentity()] = copy;
             }
-            annotation = (*printing)[annotation->getReference()->getIdentity()];
+            if (const auto copy = printing->find(annotation->getReference()->getIdentity()); copy != printing->end())
+                annotation = copy->second;
+            else if (!hasAppearances)
+                continue;
         }
-        if (const shared_ptr<IDOMGroup> group = annotation ? printer.draw(document, page, annotation) : nullptr)
+        if (const shared_ptr<IDOMGroup> group = printer.draw(document, page, annotation))
             content.appendChild(group);
     }
 }

@@ -651,6 +651,25 @@ TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     EXPECT_EQ(readText(dynamicCast<IPDFDictionary>(note)->get("DA")), "1 g /Helv 9 Tf");
 }
 
+// Programs that fill in forms leave the drawing of the values to viewers.
+TEST_F(XPSOutput, aFieldWithABlankAppearanceShowsItsValueWhenItsFormNeedsAppearances) {
+    const auto hasText = [&](const shared_ptr<IDOMFixedPage>& content) {
+        return containsNode(*content, [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; });
+    };
+    for (const bool need : {false, true}) {
+        const Assembly source = openPDF({
+            {1, CEDLString("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[11 0 R]/DA(/Helv 12 Tf)/NeedAppearances ") +
+                    (need ? "true>>>>" : "false>>>>")},
+            {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+            {10, "<</Subtype/Widget/Rect[0 0 72 18]/F 4/Parent 11 0 R/AP<</N 20 0 R>>>>"},
+            {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
+            {20, stream("0 0 72 18 re S", "/Subtype/Form/BBox[0 0 72 18]")},
+        });
+        EXPECT_EQ(hasText(pageOf(read(write(source)))->getContent()), need);
+        EXPECT_EQ(hasText(CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source))), need);
+    }
+}
+
 TEST_F(XPSOutput, keptFieldsPrintAsTheirFormSays) {
     const Assembly source = openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 5 Tf)/Q 2>>>>"},

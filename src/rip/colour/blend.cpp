@@ -145,7 +145,7 @@ struct blend_job {
     int32_t bits = 8, rows = 1, row = 0;
     int32_t noise = 0; // the most that dithering changes a sample of 8 bits by; 0 without dithering
     std::vector<uint8_t> line;
-    // Shaped ones
+    // Only shaped blends have these.
     bool shaped = false;
     blend_shape shape = blend_shape::radial;
     int32_t size = 0, first_column = 0, first_row = 0;

@@ -61,7 +61,9 @@ lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
 bool has_coloured_end(void* source, void* destination, const cms_transform_key& key, uint32_t flags) {
     if (key.source->colour_space == cmsSigLabData || key.destination->colour_space == cmsSigLabData)
         return false;
-    const auto is_ink = [](const cms_profile& profile) { return profile.family > 3; };
+    const auto is_ink = [](const cms_profile& profile) {
+        return profile.family > 3 || profile.colour_space == cmsSigCmyData;
+    };
     const std::unique_ptr<void, decltype(&cmsDeleteTransform)> exact(
         cmsCreateTransform(source, cmsFormatterForColorspaceOfProfile(source, 2, false), destination,
                            cmsFormatterForColorspaceOfProfile(destination, 2, false), key.intent,

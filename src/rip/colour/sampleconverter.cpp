@@ -18,7 +18,7 @@
 namespace rip {
 namespace {
 
-// Are its colorants without plates of their own?
+// True if the colorants have no plates of their own, so that the alternate colour is painted.
 bool takes_alternate(rip_context* ctx, const colour_record& c) {
     if (c.flags & cspace_devicen)
         return c.dn_not_rendered != 0;

@@ -22,7 +22,7 @@ public:
     virtual void complete() {}
 };
 
-// For tint transforms with too many inks for a grid.
+// This serves tint transforms that have too many inks for a grid.
 std::shared_ptr<sampled_procedure> sampled_ink_mixture(const colour_procedure& wanted);
 
 } // namespace rip

@@ -15,7 +15,7 @@ namespace rip {
 
 namespace {
 
-// In the directories, or ps_no_value.
+// Looks the font up in the directories, and gives ps_no_value if it is in none.
 ps_value find_font(const rip_context* ctx, ps_value key) {
     if (!ctx->vm_mode)
         if (const ps_value found = ps_dict_get(ctx->font_directory, key); found != ps_no_value)

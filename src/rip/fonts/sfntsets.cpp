@@ -398,6 +398,16 @@ rip_status begin_sfnt_set(rip_context* ctx, ps_value operand, ps_value file, sfn
     return status;
 }
 
+// Returns a new reference to a string with the bytes of a font file. A file that fonts in use were made from gives the
+// string that they have, so that they stay one font under all of its names, also in written documents.
+ps_value string_of_file(rip_context* ctx, font_bytes data) {
+    for (const auto& [objects, program] : ctx->fonts->programs)
+        if (const ps_value known = ps_value::from_bits(objects.first);
+            ps_is_string(known) && known.object()->global() && std::ranges::equal(string_bytes(known), data))
+            return ps_ref(known);
+    return ps_string_from(ctx, as_text(data), ctx->vm_mode);
+}
+
 // file name, file or dictionary definesfntfontset array
 rip_status op_definesfntfontset(rip_context* ctx, ps_object* self) {
     const auto use = static_cast<sfnt_use>(operator_variant(self));
@@ -424,7 +434,8 @@ rip_status op_definesfntfontset(rip_context* ctx, ps_object* self) {
         const std::string_view name = source.as<ps_string>()->text();
         std::vector<uint8_t> data;
         const rip_status status = name.size() > 1022 ? rip_status::limitcheck : read_font_resource(ctx, name, data);
-        return failed(status) ? status : begin(as_text(data), is_own_resource(name) || name.starts_with("%ttfont%"));
+        const bool is_own = own || is_own_resource(name) || name.starts_with("%ttfont%");
+        return failed(status) ? status : begin_sfnt_set(ctx, operand, string_of_file(ctx, data), use, is_own);
     }
     if (!ps_is_file(source))
         return source == ps_no_value ? rip_status::rangecheck : rip_status::typecheck;

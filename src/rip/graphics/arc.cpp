@@ -19,7 +19,7 @@ bool finite(device_point p) { return std::isfinite(p.x) && std::isfinite(p.y); }
 // Whole turns further than anybody can draw.
 constexpr float most_degrees = 360.0F * 1000;
 
-// In pieces that end at multiples of 90 degrees.
+// Draws the arc in pieces that end at multiples of 90 degrees.
 rip_status sweep(rip_context* ctx, float cx, float cy, float r, float from, float to) {
     if (!(std::fabs(to - from) <= most_degrees))
         return rip_status::rangecheck;

@@ -24,6 +24,11 @@ enum class path_op : uint8_t {
     glyph = 4, // marker before and after a glyph's outline; (x0, y0) is its point, the rest is in the path's glyphs
 };
 
+enum class open_subpaths : uint8_t {
+    stay_open, // as strokes need them
+    close,     // as fills need them, with a line back to the start
+};
+
 struct path_slot {
     float x0, y0, x1, y1;
 
@@ -158,6 +163,11 @@ rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness)
 // the same pixels inside. Returns null when memory is short.
 rip_path* path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
                            float margin = 2);
+// Those who read a written document can't calculate with points millions of units away. If the path has some, `near`
+// becomes a path that is cut well outside any page, and the caller's; otherwise it stays null. `to_device` leads from
+// the written coordinates to those of the path.
+rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
+                           rip_path*& near);
 
 // Builds a user path, plain or encoded. The result is a new path, or with `append` the current path, which stays the
 // state's.

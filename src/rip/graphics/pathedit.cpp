@@ -6,6 +6,7 @@
 #include "rip/raster/curve.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -287,6 +288,25 @@ rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const devic
                  std::max(source->box.y0, wide.y0), std::min(source->box.y1, wide.y1)};
     path->flags |= path_box_valid;
     return path;
+}
+
+rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
+                           rip_path*& near) {
+    constexpr float farthest = 1 << 21;
+    // Forms may be written in minute units.
+    const float reach =
+        farthest * std::max(1.0F, std::sqrt(std::fabs(to_device.a * to_device.d - to_device.b * to_device.c)));
+    const device_box box{to_device.tx - reach, to_device.tx + reach, to_device.ty - reach, to_device.ty + reach};
+    const auto holds = [&box](float x, float y) { return x >= box.x0 && x <= box.x1 && y >= box.y0 && y <= box.y1; };
+    for (uint32_t i = 0; i < path->count; ++i) {
+        const path_slot& slot = path->slots[i];
+        if (path->ops[i] == path_op::move || path->ops[i] == path_op::glyph ||
+            (holds(slot.x0, slot.y0) && holds(slot.x1, slot.y1)))
+            continue;
+        near = path_clip_to_box(ctx, path, box, ends == open_subpaths::close);
+        return near ? rip_status::ok : rip_status::VMerror;
+    }
+    return rip_status::ok;
 }
 
 } // namespace rip

@@ -5,11 +5,6 @@
 
 namespace rip {
 
-enum class open_subpaths : uint8_t {
-    stay_open, // as strokes need them
-    close,     // as fills need them, with a line back to the start
-};
-
 // Calls the visitor for each subpath:
 //     bool begin(device_point start)
 //     bool line(device_point from, device_point to)

@@ -533,13 +533,18 @@ rip_status image_reader::check_sizes() const {
     return static_cast<size_t>(job->image.width) * ncomps > most_row_samples ? rip_status::limitcheck : rip_status::ok;
 }
 
+static bool is_beyond_numbers(const rip_matrix& m, int32_t width, int32_t height) {
+    float x0 = 0, y0 = 0, x1 = static_cast<float>(width), y1 = static_cast<float>(height);
+    return !mtx_transform_rect(m, x0, y0, x1, y1);
+}
+
 rip_status image_reader::place() {
     const image_params& params = stencil ? job->mask : job->image;
     image_record& r = job->record;
     mtx_concat_inverse_left(r.matrix, params.image_matrix, ctx->gs->ctm);
     image_place(ctx, r, params.width, params.height);
     if (!r.outline)
-        return rip_status::VMerror;
+        return is_beyond_numbers(r.matrix, params.width, params.height) ? rip_status::rangecheck : rip_status::VMerror;
     const rip_matrix& m = r.matrix;
 
     r.width = job->image.width;

@@ -171,7 +171,7 @@ ps_value sequence_reader::name(size_t at, bool* named) {
     return ps_name_intern(ctx, {reinterpret_cast<const char*>(in.bytes + value), length});
 }
 
-// With the reference of the element.
+// Returns the element at this place, whose reference the caller owns.
 ps_value sequence_reader::object(size_t at) {
     bool executable = in.bytes[at] & 128;
     uint32_t length = in.u16(at + 2);

@@ -42,7 +42,7 @@ uint64_t container_bytes(const ps_container* c) {
     return sizeof(ps_dict) + (uint64_t{static_cast<const ps_dict*>(c)->mask} + 1) * sizeof(dict_entry);
 }
 
-// An original array or a dictionary that left its list.
+// Frees an original array, or a dictionary that has left its list.
 void release_container(rip_context* ctx, ps_container* c) {
     vm_of(ctx, c).bytes -= container_bytes(c);
     if (c->type == type_array) {

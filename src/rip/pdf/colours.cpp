@@ -160,7 +160,7 @@ rip_status set_first_colour(rip_context* ctx, pdf_exec_state& state, pdf_colour&
     return status;
 }
 
-// In a glyph that takes the colour of its text.
+// True in a glyph that takes the colour of its text. The operands of the colour operator are dropped then.
 bool colours_are_ignored(rip_context* ctx, const pdf_exec_state& state) {
     if (!(state.flags & exec_captures_glyph))
         return false;

@@ -21,7 +21,7 @@ namespace {
 
 constexpr rip_loss loss_repaired{"The file is damaged; it was repaired, but parts of it may be missing", nullptr};
 
-// The scanner's settings for PDF, while a file is opened.
+// The scanner has its settings for PDF while this guard lives, as it must when a file is opened.
 class pdf_syntax_guard {
 public:
     explicit pdf_syntax_guard(rip_context* ctx)
@@ -38,7 +38,7 @@ private:
     uint8_t object_format;
 };
 
-// Up to 4096 bytes from there.
+// Returns up to 4096 bytes from this position.
 std::string read_part(rip_context* ctx, ps_file* file, int64_t position) {
     std::string text(4096, '\0');
     const int64_t n =

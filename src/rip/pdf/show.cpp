@@ -566,7 +566,7 @@ private:
                 .document = job->state.document};
     }
 
-    // Devices may take text as such. `ok`: it has to be drawn.
+    // Offers the text to the devices, some of which take text as such. With `ok` it still has to be drawn.
     rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible,
                         std::span<const shown_glyph> glyphs = {}, rip_path* path = nullptr, bool clips = false) const {
         if (r.text.empty())
@@ -687,7 +687,7 @@ private:
         return m;
     }
 
-    // `handled`: the device has shown the glyph.
+    // Returns `handled` when the device has shown the glyph.
     rip_status offer_glyph(rip_context* ctx, const placed_procedure& glyph) {
         const rip_matrix m = glyph_to_device(glyph);
         if (m.a * m.d == m.b * m.c || !job->data().names[glyph.code].is_name())
@@ -703,7 +703,7 @@ private:
         return std::exchange(job->state.kept_glyph, nullptr) ? job->kept.end(ctx, has_failed) : rip_status::ok;
     }
 
-    // `ok`: there is nothing to draw.
+    // Returns `ok` when there is nothing to draw.
     ps_value begin_procedure(rip_context* ctx, const placed_procedure& glyph, step after, pdf_drawn_glyph* captured) {
         const pdf_font_data& font = job->data();
         pdf_document* doc = job->state.document;

@@ -95,9 +95,12 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
     const bool spared_by_black = k >= colorant_cyan && k <= colorant_yellow && black_alone(gs);
     if (c.flags & cspace_separation) {
         // Where red is no ink of the device but one of its lights, red ink is a colour like others.
-        const bool is_light = c.colorant == "Red"_n || c.colorant == "Green"_n || c.colorant == "Blue"_n;
-        const bool has_plate = renderable(ctx, c.colorant) && (!is_light || colour_colorant_is_listed(ctx, c.colorant));
-        if (process_plane && (k <= colorant_blue || c.colorant != name) && !has_plate)
+        const auto has_plate = [&] {
+            const int own = colorant_process_index(c.colorant);
+            const bool is_light = own >= colorant_red && own <= colorant_blue;
+            return renderable(ctx, c.colorant) && (!is_light || colour_colorant_is_listed(ctx, c.colorant));
+        };
+        if (process_plane && (k <= colorant_blue || c.colorant != name) && !has_plate())
             return c.derived[k];
         if (c.colorant == name)
             return c.sep_level;

@@ -28,7 +28,7 @@ public:
         : converter(target), flatness(curve_flatness), top(static_cast<float>(first) - 1),
           bottom(static_cast<float>(end) + 1) {}
 
-    // From the stroker
+    // The stroker calls these.
     bool begin(device_point p) override {
         at = p;
         converter.begin(p);
@@ -48,7 +48,7 @@ public:
         converter.close();
         return true;
     }
-    // From the path walk
+    // The path walk calls these.
     bool line(device_point, device_point to) { return line(to); }
     bool curve(device_point, device_point c1, device_point c2, device_point to) { return curve(c1, c2, to); }
     bool close(device_point, device_point) { return close(); }

@@ -24,7 +24,7 @@ void bring_to_preferred_space(const xlat_options& options, xlat_paint& paint) {
     if (paint.space->components() == wanted)
         return;
     const xlat_inks inks = xlat_inks_of_device_colour(std::span(values).first(paint.space->components()));
-    const auto light = [&inks](size_t i) { return 1 - std::min(inks[i] + inks[xlat_black], 1.0F); };
+    const auto light = [&inks](size_t i) { return (1 - inks[i]) * (1 - inks[xlat_black]); };
     if (wanted == 4)
         values = {inks[0], inks[1], inks[2], inks[3]};
     else if (wanted == 3)

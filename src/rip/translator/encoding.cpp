@@ -106,13 +106,18 @@ void xlat_put_data_source(rip_context* ctx, const xlat_options& options, xlat_te
         xlat_put_data_string(ctx, options, out, bytes);
         return;
     }
-    out << "currentfile <</Intent 2/Filter[";
-    if (options.binary) {
-        out << "/SubFileDecode]/DecodeParms[<</EODString()/EODCount " << bytes.size() << ">>";
-        out << "]>>/ReusableStreamDecode filter\n" << bytes;
-    } else {
-        put_ascii85(ctx, out << "/ASCII85Decode]>>/ReusableStreamDecode filter\n", bytes);
-    }
+    xlat_text data;
+    xlat_encoder encoder(ctx, data);
+    out.fail(encoder.open("Flate"));
+    out.fail(encoder.write(bytes));
+    out.fail(encoder.close());
+    // The outer filter may still hold its end marker when the inner one has read all, so it is flushed.
+    constexpr std::string_view rest = " filter dup<</Intent 2/Filter/FlateDecode>>/ReusableStreamDecode filter exch "
+                                      "flushfile}exec\n";
+    if (options.binary)
+        out << "{currentfile<</EODString()/EODCount " << data.size() << ">>/SubFileDecode" << rest << data;
+    else
+        xlat_put_ascii85(ctx, out << "{currentfile/ASCII85Decode" << rest, data);
     out << '\n';
 }
 

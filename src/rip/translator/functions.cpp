@@ -135,9 +135,17 @@ int32_t points_along_each(size_t inputs, reader use) {
     return inputs < std::size(of_procedures) ? of_procedures[inputs] : 2;
 }
 
-void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, xlat_text& out) {
+// A function's values at equal distances along each input, the first varying fastest.
+struct table {
+    size_t points; // along each input
+    std::vector<float_range> range;
+    std::vector<float> values;
+
+    float share(size_t i) const { return range[i % range.size()].share_of(values[i]); }
+};
+
+table take_samples(const xlat_mapping& mapping, size_t points, xlat_text& out) {
     const size_t inputs = mapping.domain.size(), outputs = mapping.range.size();
-    const auto points = static_cast<size_t>(points_along_each(inputs, use));
     std::vector<float> in(inputs), values(outputs * static_cast<size_t>(std::pow(points, inputs)));
     // Where the function fails, as a division by zero does at the end of a domain, a sample is like the one before it.
     std::optional<size_t> last_sound;
@@ -167,15 +175,41 @@ void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, xlat_te
             float_range& found = range[i % outputs];
             found = {std::min(found.lo, values[i]), std::max({found.hi, values[i], 1.0F})};
         }
-    std::string samples;
-    for (size_t i = 0; i < values.size(); ++i) {
-        const long sample = std::lround(range[i % outputs].share_of(values[i]) * 65535);
-        samples += {static_cast<char>(sample >> 8), static_cast<char>(sample)};
+    return {points, std::move(range), std::move(values)};
+}
+
+// Tells whether a table has edges, which its interpolation would blur.
+bool has_edges(const table& samples, size_t inputs) {
+    constexpr float edge = 1.0F / 8;
+    size_t distance = samples.range.size();
+    for (size_t input = 0; input < inputs; ++input, distance *= samples.points)
+        for (size_t i = 0; i < samples.values.size(); ++i)
+            if (i / distance % samples.points > 0 && std::abs(samples.share(i) - samples.share(i - distance)) > edge)
+                return true;
+    return false;
+}
+
+void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, xlat_text& out) {
+    const size_t inputs = mapping.domain.size();
+    const auto points = static_cast<size_t>(points_along_each(inputs, use));
+    table samples = take_samples(mapping, points, out);
+    int bits = 16;
+    if (use == reader::shading && inputs <= 2 && has_edges(samples, inputs)) {
+        samples = take_samples(mapping, inputs == 1 ? 4 * points : 8 * points, out);
+        bits = inputs == 1 ? 16 : 8;
+    }
+    std::string bytes;
+    for (size_t i = 0; i < samples.values.size(); ++i) {
+        const long sample = std::lround(samples.share(i) * static_cast<float>((1 << bits) - 1));
+        if (bits == 16)
+            bytes += static_cast<char>(sample >> 8);
+        bytes += static_cast<char>(sample);
     }
     xlat_put_ranges(out << "<</FunctionType 0/Domain", mapping.domain);
-    xlat_put_ranges(out << "\n/Range", range);
-    out << "\n/Order 1 /BitsPerSample 16/Size" << xlat_reals{std::vector(inputs, static_cast<float>(points))};
-    xlat_put_data_source(job.ctx, job.options, out << " /DataSource\n", samples);
+    xlat_put_ranges(out << "\n/Range", samples.range);
+    out << "\n/Order 1 /BitsPerSample " << bits << "/Size"
+        << xlat_reals{std::vector(inputs, static_cast<float>(samples.points))};
+    xlat_put_data_source(job.ctx, job.options, out << " /DataSource\n", bytes);
     out << "\n>>\n";
 }
 

@@ -405,8 +405,10 @@ xlat_inks xlat_inks_of_device_colour(std::span<const float> values) {
         return {0, 0, 0, 1 - values[0]};
     if (values.size() == 4)
         return {values[0], values[1], values[2], values[3]};
+    // Black ink darkens the light that the others leave.
     const float lightest = std::max({values[0], values[1], values[2]});
-    return {lightest - values[0], lightest - values[1], lightest - values[2], 1 - lightest};
+    const auto ink = [lightest](float light) { return lightest > 0 ? 1 - light / lightest : 0; };
+    return {ink(values[0]), ink(values[1]), ink(values[2]), 1 - lightest};
 }
 
 } // namespace rip

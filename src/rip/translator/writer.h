@@ -8,6 +8,7 @@
 #include "rip/graphics/clipfollower.h"
 #include "rip/translator/colour.h"
 #include "rip/translator/halftones.h"
+#include "rip/translator/paths.h"
 #include "rip/translator/text.h"
 
 namespace rip {
@@ -79,7 +80,7 @@ private:
         fill_rule rule = fill_rule::nonzero;
     };
 
-    void format_path(const rip_path* path, const rip_matrix& space, bool dashed);
+    void format_path(const rip_path* path, const rip_matrix& space, xlat_path_use use);
     void wait_with_path(fill_rule rule);
     void put_path(std::string_view text, bool closes_itself);
     void put_colour(const xlat_colour& colour);

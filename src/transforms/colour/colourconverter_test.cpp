@@ -166,6 +166,59 @@ TEST_F(ColorConverter, everythingEndsInTheTargetAndPrintsTheSame) {
     EXPECT_EQ(hashOf(document->getPage(1)->getContent()), otherPage);
 }
 
+// Stripes and squares of 4 points, from functions of which the shadings show a thousandth.
+TEST_F(ColorConverter, shadingsKeepTheirEdges) {
+    const std::string common = "/ColorSpace/DeviceRGB/Function ", colours = "add 2 mod 0 eq{1 0 0}{0 0 1}ifelse}";
+    const shared_ptr<IDocument> document = openPDF(
+        {"q 0 0 72 24 re W n /Axial sh Q q 0 24 72 24 re W n /Plane sh Q /Mesh sh"},
+        "/Shading<</Axial<</ShadingType 2/Coords[0 0 72 0]" + common + "10 0 R>>/Plane<</ShadingType 1/Matrix[72 0 0 " +
+            "72 0 0]" + common + "11 0 R>>/Mesh 12 0 R>>",
+        {stream("/FunctionType 4/Domain[0 1000]/Range[0 1 0 1 0 1]", "{18 mul cvi 0 " + colours),
+         stream("/FunctionType 4/Domain[0 1000 0 1000]/Range[0 1 0 1 0 1]", "{18 mul cvi exch 18 mul cvi " + colours),
+         stream("/ShadingType 4/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/Filter/ASCIIHexDecode"
+                "/Decode[0 72 0 72 0 1]" +
+                    common + "10 0 R",
+                "0000AA00 00FFAAFF 00FFFFFF>")});
+    const auto content = document->getPage(0)->getContent();
+    for (const int y : {29, 61, 93}) {
+        EXPECT_EQ(render(content).at(56, y), (std::vector{255, 0, 0})) << y;
+        EXPECT_EQ(render(content).at(50, y), (std::vector{0, 0, 255})) << y;
+    }
+    const CPicture before = render(content, 1, cmyk);
+    converter->transformPage(document->getPage(0));
+    EXPECT_EQ(findKinds(document->getPage(0)), Kinds{eColorSpaceDeviceCMYK});
+    EXPECT_LT(render(document->getPage(0)->getContent(), 1, cmyk).countDifferences(before, 12), 30u);
+}
+
+// The corners are pure inks, and what lies between them in ink lies elsewhere in RGB.
+TEST_F(ColorConverter, meshesKeepTheColoursBetweenTheirCorners) {
+    const std::string left = "00 0000 0055 00aa 00ff 2aff 55ff 80ff 80aa 8055 8000 5500 2a00 ",
+                      right = "02 aa00 d500 ff00 ff55 ffaa ffff d5ff aaff ",
+                      inks = "ff000000 00ff0000 0000ff00 000000ff ", more = "ffff0000 00000000";
+    const struct {
+        const char* type;
+        std::string data;
+    } cases[] = {
+        {"4", "00 0000 ff000000 00 00ff 00ff0000 00 ff00 0000ff00 01 ffff 000000ff 02 80ff ffff0000"},
+        {"5/VerticesPerRow 3", "0000 ff000000 8020 00ff0000 ff00 0000ff00 00ff 000000ff 80d0 ffff0000 ffff 00000000"},
+        {"6", left + inks + right + more},
+        {"7", left + "2a55 2aaa 55aa 5555 " + inks + right + "aa55 aaaa d5aa d555 " + more},
+    };
+    converter->setTargetColorSpace(IDOMColorSpacesRGB::create(factory));
+    for (const auto& [type, data] : cases) {
+        const auto page = openPDF({"/S sh"}, "/Shading<</S 10 0 R>>",
+                                  {stream("/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/ColorSpace/DeviceCMYK"
+                                          "/Decode[0 72 0 72 0 1 0 1 0 1 0 1]/Filter/ASCIIHexDecode/ShadingType " +
+                                              std::string(type),
+                                          data + ">")})
+                              ->getPage(0);
+        const CPicture before = render(page->getContent());
+        converter->transformPage(page);
+        EXPECT_EQ(findKinds(page), Kinds{eColorSpacesRGB});
+        EXPECT_LT(render(page->getContent()).countDifferences(before, 20), 100u) << type;
+    }
+}
+
 TEST_F(ColorConverter, kindsThatAreSwitchedOffStay) {
     converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
     converter->setConvertColorSpaceKind(eColorSpaceDeviceCMYK, false);

@@ -5,6 +5,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommeshshading.h"
+#include "dom/paint/functiontable.h"
 
 using namespace DIZ;
 
@@ -12,42 +13,18 @@ namespace DrunVexa {
 
 namespace {
 
-// The colours that the converter makes of a function's, as a table with 256 samples along each input.
-shared_ptr<IDOMFunction> resampleFunction(IEDLClassFactory* factory, IDOMFunction& function, uint32_t tintCount,
-                                          const CComplexColorConverter& converter) {
-    constexpr uint32_t size = 256;
-    const shared_ptr<IDOMColorSpace> space = converter.getTargetSpace();
-    IDOMSampledFunction::Data table;
-    table.numInputs = function.getNumInputs();
-    table.numOutputs = space->getNumComponents();
-    table.bitsPerSample = 8;
-    if (table.numInputs < 1 || table.numInputs > 2 || function.getNumOutputs() != tintCount)
+shared_ptr<IDOMFunction> convertFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
+                                         const CComplexColorConverter& converter) {
+    const uint32_t inputs = shading.getFunction()->getNumInputs();
+    const uint32_t tints = shading.getColorSpace()->getNumComponents();
+    const uint32_t components = converter.getTargetSpace()->getNumComponents();
+    if (inputs < 1 || inputs > 2 || shading.getFunction()->getNumOutputs() != tints)
         throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
-    float low[2] = {}, high[2] = {};
-    for (uint32_t i = 0; i < table.numInputs; ++i) {
-        function.getDomain(i, low[i], high[i]);
-        table.domain.push_back(low[i]);
-        table.domain.push_back(high[i]);
-        table.size.push_back(size);
-        table.encode.push_back(0);
-        table.encode.push_back(size - 1);
-    }
-    for (uint32_t k = 0; k < table.numOutputs; ++k) {
-        table.range.push_back(0);
-        table.range.push_back(1);
-    }
-    table.decode = table.range;
-
-    std::vector<float> tints(tintCount), values(table.numOutputs);
-    for (uint32_t point = 0; point < (table.numInputs == 1 ? size : size * size); ++point) {
-        const float inputs[] = {low[0] + float(point % size) * (high[0] - low[0]) / (size - 1),
-                                low[1] + float(point / size) * (high[1] - low[1]) / (size - 1)};
-        function.evaluate(inputs, tints.data());
-        converter.convertValues(tints.data(), values.data());
-        for (const float value : values)
-            table.samples.push_back(value > 0 ? uint8_t(std::min(value, 1.0f) * 255 + 0.5f) : 0);
-    }
-    return IDOMSampledFunction::create(factory, table);
+    return tabulateFunction(factory, shading, *converter.getTargetSpace(),
+                            [&](uint32_t count, const float* colors, float* converted) {
+                                for (uint32_t i = 0; i < count; ++i)
+                                    converter.convertValues(colors + i * tints, converted + i * components);
+                            });
 }
 
 void convertVertices(IDOMShadingPatternType4567Brush& mesh, const CComplexColorConverter& converter) {
@@ -82,9 +59,8 @@ shared_ptr<IDOMBrush> processDeviceNShading(const CColorRouter& router,
     if (!isDeviceN(result->getColorSpace()))
         result->removeIndexedColorSpace(factory);
     const shared_ptr<IDOMColor> background = result->getBackground();
-    if (const shared_ptr<IDOMFunction> function = result->getFunction()) {
-        result->setFunction(
-            resampleFunction(factory, *function, result->getColorSpace()->getNumComponents(), converter));
+    if (result->getFunction()) {
+        result->setFunction(convertFunction(factory, *result, converter));
         result->setColorSpace(converter.getTargetSpace());
     } else {
         convertVertices(dynamic_cast<IDOMShadingPatternType4567Brush&>(*result), converter);

@@ -14,7 +14,6 @@ public:
     CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::COTFFont>& model, bool subset);
 
     DIZ::COTFFont& getModel() const { return *m_model; }
-    bool isSubsetting() const { return m_subsetting; }
 
     // Returns the font that is to show the glyphs of one cluster. If a character is given, the font must map it to the
     // glyph.

@@ -29,7 +29,7 @@ namespace {
 // The merged image is put together in memory.
 constexpr double mostBytes = 256 << 20;
 
-// In pixels, from the first piece's corner.
+// The edges are in pixels and count from the first piece's corner.
 struct CBox {
     double left, top, right, bottom;
 

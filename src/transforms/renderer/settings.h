@@ -14,7 +14,7 @@ namespace DrunVexa {
 using DIZ::shared_ptr;
 
 using RenderNodeCallback = bool (*)(void* context, const shared_ptr<DIZ::IDOMNode>& node);
-// Callers set this bit in a node's flags to ask for the node to be rendered.
+// Callers set the flag of this number to ask for a node to be rendered.
 constexpr uint32_t nodeFlagRender = 8;
 
 // Each field is explained at its setter.

@@ -136,6 +136,16 @@ Pcl5PageSetup Pcl5PageSetup::fromPjl(const CPjlParser& pjl) {
     return setup;
 }
 
+void Pcl5PageSetup::takeSheetOfRoll(const CPjlParser& pjl) {
+    const auto getSide = [&](const char* name) { return parseInteger(pjl.getSetting(name).value_or("")).value_or(0); };
+    const int32_t width = getSide("PAPERWIDTH"), height = getSide("PAPERLENGTH");
+    if (std::min(width, height) <= 0 || std::max(width, height) > longestCustomSide)
+        return;
+    pageSize = pageSizeCustom;
+    customWidth = width;
+    customHeight = height;
+}
+
 int32_t findPageSizeByLength(double length, eOrientation orientation) {
     const auto rank = [&](const PageSizeEntry& entry) {
         const double own = isLandscape(orientation) ? entry.sheet.width : entry.sheet.height;

@@ -19,6 +19,7 @@ constexpr bool isLandscape(eOrientation orientation) { return int32_t(orientatio
 
 inline constexpr int32_t pageSizeA4 = 26;
 inline constexpr int32_t pageSizeCustom = 101;
+inline constexpr int32_t longestCustomSide = 200 * 720; // decipoints
 
 inline constexpr int32_t paperSourceManual = 2;
 inline constexpr int32_t paperSourceAuto = 7;
@@ -36,6 +37,8 @@ struct Pcl5MediaType {
 struct Pcl5PageSetup {
     // Returns the setup that a job with this PJL header starts with.
     static Pcl5PageSetup fromPjl(const CPjlParser& pjl);
+    // Plotters cut their sheets from a roll, in the size that the header gives.
+    void takeSheetOfRoll(const CPjlParser& pjl);
     bool operator==(const Pcl5PageSetup&) const = default;
 
     int32_t pageSize = pageSizeA4;

@@ -184,6 +184,11 @@ void mergeControl(CPlotter& plotter) {
         code = uint8_t(given);
 }
 
+// In a plotter's job, this alone leads to the next page. A printer's page may go on in PCL, which also ends it.
+void advancePage(CPlotter& plotter) {
+    plotter.endsPage = plotter.context.config.startsInHpgl2 && !plotter.context.macros.isRunning();
+}
+
 // Marks are placed on the pixels of the output, whatever a job says of the printer's.
 void pixelPlacement(CPlotter&) {}
 
@@ -217,6 +222,7 @@ HPGL2Commands getConfigCommands() {
         {"IR", whenLost, inputRelativeP1P2},
         {"IW", whenLost, inputWindow},
         {"MC", whenLost, mergeControl},
+        {"PG", whenLost, advancePage},
         {"PP", whenLost, pixelPlacement},
         {"RO", whenLost, rotate},
         {"SC", whenLost, scale},

@@ -58,7 +58,7 @@ void dispatch(CPlotter& plotter, const HPGL2OpEntry& entry) {
         entry.run(plotter);
 }
 
-enum class eExit { none, endOfData, toPcl, toPclAtPen, reset, universalExit };
+enum class eExit { none, endOfData, toPcl, toPclAtPen, toNextPage, reset, universalExit };
 
 bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
 
@@ -89,6 +89,8 @@ eExit runCommands(CPlotter& plotter) {
                 return exit;
         } else if (const HPGL2OpEntry* entry = scanMnemonic(input, c)) {
             dispatch(plotter, *entry);
+            if (plotter.endsPage)
+                return eExit::toNextPage;
         }
         if (count % commandsBetweenAbortChecks == 0)
             plotter.context.checkAbort();
@@ -118,6 +120,9 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
     if (exit == eExit::toPclAtPen) {
         pcl5_set_cursor(context, pcl5_transform_point(plotter.state.pen, plotter.getToDevice(), cursorToDevice));
         context.state.cursor.isExplicit = true;
+    } else if (exit == eExit::toNextPage) {
+        pcl5_page_eject(context, eEject::ifMarked);
+        context.jobReader.insert("\x1b%0B");
     } else if (exit == eExit::reset) {
         pcl5_reset_command(context, {});
     } else if (exit == eExit::universalExit) {

@@ -115,6 +115,19 @@ TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
     EXPECT_NEAR(measure("\033%0A\033*p90x150Y\033%1BRR10,10;").bottom, 50, 0.5);
 }
 
+// Such jobs stay in HP-GL/2 after a reset, and end their pages without PCL.
+TEST_F(Hpgl2Plots, aPlottersJobHasPagesOfItsOwn) {
+    const std::string plot = "IN;SP1;PA0,0;RR9000,9000;", inPcl = "\033%0A";
+    const Pages pages = pagesOf(pjlJob(
+        "", "HPGL2", "\033E" + plot + inPcl + "\033E" + plot + "PG1;PG;" + plot + inPcl + "\033%0BPG;" + plot + "PG;"));
+    ASSERT_EQ(pages.size(), 4u);
+    for (const auto& content : pages) {
+        EXPECT_EQ(textOf(content), "");
+        EXPECT_GT(countInk(render(content, 0.25)), 10000u);
+    }
+    EXPECT_EQ(pagesOf(start + plot + "PG;" + plot).size(), 1u);
+}
+
 // A pen that is only lowered leaves a dot of almost no width, also as the last thing that a plot does.
 TEST_F(Hpgl2Plots, aLastDotStaysOnItsPage) {
     const std::string dot = "PW5.08;PU50,50;PD;\033%0A";

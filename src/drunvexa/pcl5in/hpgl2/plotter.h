@@ -60,6 +60,7 @@ public:
     HPGL2Environment& env;
     HPGL2PrintState& state;
     CScanner scanner;
+    bool endsPage = false; // The interpreter ends the page behind the running command.
 
 private:
     void plotInPolygon(const Point& point, bool penDown);

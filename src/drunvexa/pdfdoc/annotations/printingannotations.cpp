@@ -86,7 +86,8 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
         appearances->put("N",
                          IPDFFarReference::create({m_documentIdentity, m_documentIdentity, (*stream)->getValue()}));
         copy->put("AP", appearances);
-        return store;
+        if (type != IAnnotation::eWidget || !fieldsNeedAppearances())
+            return store;
     }
     for (const char* key : drawingKeys)
         copyEntry(*copy, key, annotation->get(key), store);
@@ -99,10 +100,20 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     return store;
 }
 
-void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const shared_ptr<IPDFObjectStore>& store) {
+shared_ptr<IPDFDictionary> CPrintingAnnotationUnpacker::findForm() {
     const shared_ptr<IPDFDictionary> trailer = m_source->getTrailer();
     const auto catalog = trailer ? m_source->resolveCachedDictionary(trailer->get("Root")) : nullptr;
-    const auto form = catalog ? m_source->resolveCachedDictionary(catalog->get("AcroForm")) : nullptr;
+    return catalog ? m_source->resolveCachedDictionary(catalog->get("AcroForm")) : nullptr;
+}
+
+bool CPrintingAnnotationUnpacker::fieldsNeedAppearances() {
+    const shared_ptr<IPDFDictionary> form = findForm();
+    const auto need = form ? m_source->get<IPDFBoolean>(*form, "NeedAppearances") : nullptr;
+    return need && need->getValue();
+}
+
+void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const shared_ptr<IPDFObjectStore>& store) {
+    const shared_ptr<IPDFDictionary> form = findForm();
     if (!form)
         return;
     for (const char* key : {"DA", "Q"})

@@ -15,7 +15,8 @@ public:
                                 const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity);
 
     // Returns a store for each annotation of the list that prints and may show something. The copy names only the
-    // normal appearance of the current state. A widget without appearances gets the entries that it inherits.
+    // normal appearance of the current state. A widget gets the entries that it inherits if it has no appearances, or
+    // if the form says that its fields need new ones.
     CObjectStoreList unpack(const IPDFArray& annotations);
 
 private:
@@ -23,6 +24,8 @@ private:
     shared_ptr<IPDFObjectStore> unpackAnnotation(const shared_ptr<IPDFObject>& value);
     // Returns no value if the annotation has no normal appearance, and null if it has none for its current state.
     std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation);
+    shared_ptr<IPDFDictionary> findForm();
+    bool fieldsNeedAppearances();
     // The copy of a widget has no form to ask for its text's font, colour and alignment. It names the font as the font
     // itself does.
     void completeFromForm(IPDFDictionary& copy, const shared_ptr<IPDFObjectStore>& store);

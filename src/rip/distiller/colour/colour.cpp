@@ -33,7 +33,7 @@ void apply_transfer(const dist_applied_transfer& transfer, dist_colour& colour) 
         colour.space->look_up(colour.values);
         colour.space = colour.space->base;
     }
-    transfer.apply(colour.space->components(), colour.values);
+    transfer.apply(*colour.space, colour.values);
 }
 
 // ----- operators
@@ -90,8 +90,12 @@ rip_status rendering_changed(rip_context*, dev_reason reason, dev_node* node) {
 void fill_slots(dev_class& device) {
     device.halftone = rendering_changed;
     device.transfer = rendering_changed;
-    // Marks find the pattern in the graphics state. Without this operation the engine would paint it itself.
-    device.pattern = [](rip_context*, dev_reason, pattern_record*, dev_node*) { return rip_status::ok; };
+    // Marks find the pattern in the graphics state. Without this operation the engine would paint it itself, as it does
+    // with the shadings of uncoloured cells, of which only the shape counts.
+    device.pattern = [](rip_context* ctx, dev_reason, pattern_record* pattern, dev_node* node) {
+        const bool counts_as_shape = pattern && pattern->shading && !dist_content_of(node).colour_allowed;
+        return counts_as_shape ? dev_push_pattern(ctx, pattern, false, node) : rip_status::ok;
+    };
 }
 
 std::optional<rip_status> colour_control(dist_content& content, control code, void* data, int64_t) {

@@ -90,6 +90,12 @@ rip_status capture_tint_transform(dist_state& state, const ps_array& array, dist
     return rip_status::ok;
 }
 
+uint8_t light_of(const dist_value& ink) {
+    constexpr std::string_view process_inks[] = {"Cyan", "Magenta", "Yellow"};
+    const auto known = std::ranges::find_if(process_inks, [&ink](std::string_view name) { return ink.is_name(name); });
+    return static_cast<uint8_t>(known - process_inks);
+}
+
 // The four elements that Separation and DeviceN spaces have.
 rip_status capture_colorants(dist_state& state, const ps_array& array, dist_value names, dist_space& space,
                              dist_array& result) {
@@ -97,6 +103,10 @@ rip_status capture_colorants(dist_state& state, const ps_array& array, dist_valu
     RETURN_UNLESS_OK(dist_cspace_resource(state, array.items[2], space.base));
     dist_value tint;
     RETURN_UNLESS_OK(capture_tint_transform(state, array, space, tint));
+    if (const dist_array* inks = names.as<dist_array>())
+        std::ranges::transform(*inks, std::back_inserter(space.lights), light_of);
+    else
+        space.lights.push_back(light_of(names));
     result = {dist_name{space.kind == dist_space_kind::devicen ? "DeviceN" : "Separation"}, std::move(names),
               dist_cspace_value(state, space.base->written()), tint};
     return rip_status::ok;
@@ -269,7 +279,7 @@ std::optional<announced_tones> tones_announced_for(rip_context* ctx, ps_value in
     return announced_tones{inks, shown};
 }
 
-// Of `all` inputs the last `kept` stay.
+// Returns a tint transform that keeps the last `kept` of `all` inputs.
 std::string duotone_tint(size_t all, size_t kept) {
     std::string text = "{ " + std::to_string(all) + " -" + std::to_string(all - kept) + " roll ";
     for (size_t i = kept; i < all; ++i)
@@ -308,6 +318,7 @@ rip_status add_shown_colour(dist_state& state, ps_value ink_space, ps_value show
     names.insert(names.end(), kept, dist_name{"None"});
     space.kind = dist_space_kind::devicen;
     space.source = space.target = std::vector<float_range>(names.size(), {0, 1});
+    space.lights.clear(); // The colours that are shown must stay those of the inks.
     dist_value tint;
     RETURN_IF_FAILED(dist_function_capture_calculator(state, space.source, space.base->target,
                                                       duotone_tint(names.size(), kept), tint));

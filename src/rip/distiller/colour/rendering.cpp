@@ -274,7 +274,8 @@ rip_status dist_rendering_entries(dist_content& content, const dist_dict*& entri
 rip_status dist_transfer_to_apply(dist_state& state, const dist_space& space, const dist_applied_transfer*& result) {
     result = nullptr;
     const dist_space& device = space.kind == dist_space_kind::indexed ? *space.base : space;
-    if (state.params.transfer_function_info != dist_transfer_info::apply || device.kind != dist_space_kind::device)
+    if (state.params.transfer_function_info != dist_transfer_info::apply ||
+        (device.kind != dist_space_kind::device && device.lights.empty()))
         return rip_status::ok;
     rendering_store& store = state.part<rendering_store>();
     RETURN_IF_FAILED(store.update_at_once());

@@ -8,22 +8,22 @@
 
 namespace rip {
 
-// The transfer functions of a device space's components, for 8-bit samples.
+// The transfer functions for 8-bit samples of device spaces and of inks.
 using dist_transfer_table = std::array<uint8_t, 256>;
 struct dist_applied_transfer {
     std::array<dist_transfer_table, 4> lights; // The order is red, green, blue, gray.
 
     bool operator==(const dist_applied_transfer&) const = default;
     // Inks go through the function of the light that they take away.
-    uint8_t operator()(size_t components, size_t i, uint8_t sample) const {
-        if (components == 4)
-            return static_cast<uint8_t>(255 - lights[i][255 - sample]);
-        return lights[components == 1 ? 3 : i][sample];
+    uint8_t operator()(const dist_space& space, size_t i, uint8_t sample) const {
+        if (!space.lights.empty() || space.components() == 4)
+            return static_cast<uint8_t>(255 - lights[space.lights.empty() ? i : space.lights[i]][255 - sample]);
+        return lights[space.components() == 1 ? 3 : i][sample];
     }
-    void apply(size_t components, dist_components& values) const {
-        for (size_t i = 0; i < components; ++i) {
+    void apply(const dist_space& space, dist_components& values) const {
+        for (size_t i = 0; i < space.components(); ++i) {
             const long sample = std::lround(float_range{0, 1}.share_of(values[i]) * 255);
-            values[i] = static_cast<float>((*this)(components, i, static_cast<uint8_t>(sample))) / 255;
+            values[i] = static_cast<float>((*this)(space, i, static_cast<uint8_t>(sample))) / 255;
         }
     }
 };

@@ -65,7 +65,7 @@ const dist_space& indexed_with_transfer(dist_state& state, const dist_space& spa
     std::string palette;
     for (size_t i = 0; i < space.lookup.size(); ++i) {
         const auto sample = static_cast<uint8_t>(std::lround(space.lookup[i] * 255));
-        palette += static_cast<char>(transfer(n, i % n, sample));
+        palette += static_cast<char>(transfer(*space.base, i % n, sample));
     }
     return dist_indexed_space(state, *space.base, palette);
 }
@@ -76,7 +76,7 @@ dist_space with_transfer(const dist_space& space, const dist_applied_transfer& t
     result.base = &space.written();
     result.to_base = [&space, &transfer](dist_components& values) {
         space.convert(values);
-        transfer.apply(space.written().components(), values);
+        transfer.apply(space.written(), values);
     };
     return result;
 }
@@ -95,11 +95,11 @@ rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, 
     const dist_applied_transfer* transfer = nullptr;
     RETURN_IF_FAILED(dist_transfer_to_apply(state, space->written(), transfer));
     dist_space transferred;
-    if (transfer && space->written().kind == dist_space_kind::device) {
+    if (transfer && space->kind == dist_space_kind::indexed) {
+        space = &indexed_with_transfer(state, *space, *transfer);
+    } else if (transfer) {
         transferred = with_transfer(*space, *transfer);
         space = &transferred;
-    } else if (transfer && space->kind == dist_space_kind::indexed) {
-        space = &indexed_with_transfer(state, *space, *transfer);
     }
 
     dist_dict entries{{"ShadingType", shading.type}, {"ColorSpace", dist_cspace_value(state, space->written())}};

@@ -22,6 +22,9 @@ struct dist_space {
     std::vector<dist_object*> parts; // The space refers to these streams, which are written when it is first used.
     dist_array elements;             // A Separation or DeviceN space keeps what its object is made of.
     bool is_black_ink = false;       // True for the Separation space of the colorant Black.
+    // The inks of a Separation or DeviceN space go through the transfer functions of these lights: red, green, blue,
+    // and gray for any but the process inks.
+    std::vector<uint8_t> lights;
 
     // This is the base of an Indexed space, or the alternate of a Separation or DeviceN space.
     const dist_space* base = nullptr;

@@ -24,10 +24,14 @@ public:
 
     // Answers whether the last subpath is closed and its `h` is still to be written.
     bool write(const rip_path* path) {
+        const open_subpaths ends = use == path_use::fill ? open_subpaths::close : open_subpaths::stay_open;
+        rip_path* near = nullptr;
+        content.state.fail(path_cut_if_far(content.ctx, path, content.to_device, ends, near));
+        const ps_holder held(content.ctx, near);
         if (path->empty() && path->region)
             region_walk(*path->region, *this);
         else
-            path_walk(path, use == path_use::fill ? open_subpaths::close : open_subpaths::stay_open, *this);
+            path_walk(near ? near : path, ends, *this);
         if (!wrote)
             dist_emit(content, "0 0 0 0 re\n");
         return close_owed;

@@ -75,7 +75,7 @@ void dist_row_converter::convert_pixel(const uint8_t* in, uint8_t* pixel) const 
     for (size_t i = 0; i < n; ++i) {
         samples[i] = static_cast<uint8_t>(reached->target[i].share_of(values[i]) * 255 + 0.5F);
         if (transfer)
-            samples[i] = (*transfer)(n, i, samples[i]);
+            samples[i] = (*transfer)(*reached, i, samples[i]);
     }
     for (size_t i = 0; i < space->components(); ++i)
         pixel[i] = was_cmyk ? static_cast<uint8_t>(((255 - samples[i]) * (255 - samples[3]) + 127) / 255) : samples[i];

@@ -164,8 +164,10 @@ void dist_format_number(dist_state& state, std::string& text, double value, int 
     digits = std::min(digits, 8) + (size < 0.1F ? 2 : 0);
     if (size > 32767 && dist_pdfa_part(state) == 1) // It allows no real number that large.
         digits = 0;
-    // The engine's numbers have seven significant digits; what follows them is noise.
-    while (digits > 0 && size * powers[digits] >= 1e7)
+    // The engine's numbers have seven significant digits; what follows them is noise. But where that would be tenths of
+    // a point, a picture whose corner lies so far away would move.
+    const double noise = size < 1e5 ? 1e7 : 1e8;
+    while (digits > 0 && size * powers[digits] >= noise)
         --digits;
     auto scaled = static_cast<int64_t>(size * powers[digits] + 0.5);
     if (digits > 3 && size >= 11) {

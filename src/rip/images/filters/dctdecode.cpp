@@ -435,7 +435,7 @@ private:
                                                c.predictor, end_of_band_run, block);
     }
 
-    // From the collected coefficients.
+    // Makes the next rows from the collected coefficients.
     bool store_band() {
         if (components.empty() || next_line >= height) {
             state = at::end;

@@ -248,6 +248,11 @@ TEST_F(OpenJPEG, tilesMayBeginBetweenTwoSamplesOfAComponent) {
         EXPECT_EQ(image(tiles), whole) << tiles;
         EXPECT_EQ(opacity(tiles), whole_mask) << tiles;
     }
+    // The image begins between two samples, too, so its first tiles have none.
+    for (const char* tiles : {" -d 1,1 -t 2,2", " -d 1,1 -T 1,1 -t 1,1"}) {
+        EXPECT_EQ(image(tiles), image(" -d 1,1")) << tiles;
+        EXPECT_EQ(opacity(tiles), opacity(" -d 1,1")) << tiles;
+    }
     // When all components are as coarse, so is the image, and every other of these tiles has no pixel.
     bytes coarse = packed_planes(std::string(size_t{3 * 8 * 6}, 'x'), "-mct 0 -t 8,1", "8,6,3,8,u");
     const uint8_t size_marker[] = {0xff, 0x51};

@@ -96,7 +96,7 @@ private:
         return {jpx_divide_up(area.x0, dx), jpx_divide_up(area.y0, dy), jpx_divide_up(area.x1, dx),
                 jpx_divide_up(area.y1, dy)};
     }
-    // In pixels of the image that is delivered.
+    // Both areas are in pixels of the image that is delivered.
     jpx_rect image_area() const { return reduced(image->area, common_dx, common_dy); }
     jpx_rect tile_area(int number) const { return reduced(image->tile_area(number), common_dx, common_dy); }
     jpx_component component(size_t number) const {
@@ -209,6 +209,25 @@ private:
                 std::ranges::fill(samples[static_cast<size_t>(c)].values, sample_of_missing_tile(c));
         return samples;
     }
+    // Where the image begins between two samples of a coarse component, its first tiles may have none. They show the
+    // first sample of the tiles that follow, as other first pixels do.
+    void borrow_first_sample(int number, const jpx_rect& strip, int wanted, jpx_samples& samples) const {
+        if (!samples.area.empty())
+            return;
+        const jpx_component coarse = component(static_cast<size_t>(wanted));
+        const jpx_rect whole = image_area();
+        const int64_t x = int64_t{jpx_divide_up(whole.x0, coarse.dx)} * coarse.dx,
+                      y = int64_t{jpx_divide_up(whole.y0, coarse.dy)} * coarse.dy;
+        int follower = number;
+        while (follower % image->tiles_across + 1 < image->tiles_across && tile_area(follower).x1 <= x)
+            ++follower;
+        while (follower + image->tiles_across < image->tiles_across * image->tiles_down && tile_area(follower).y1 <= y)
+            follower += image->tiles_across;
+        if (follower == number)
+            return;
+        jpx_tile_decoder tile = image->begin_tile(follower);
+        samples = std::move(decode_strip(tile, strip, {&wanted, 1})[static_cast<size_t>(wanted)]);
+    }
     // The tile shows white, and is opaque.
     int32_t sample_of_missing_tile(int number) const {
         const auto most =
@@ -240,10 +259,11 @@ private:
             if (rows_done == 0)
                 tiles.push_back(image->begin_tile(number));
             jpx_tile_decoder& tile = in_parts ? tiles[static_cast<size_t>(i)] : tiles.back();
-            const std::vector<jpx_samples> samples = decode_strip(tile, strip, shown);
+            std::vector<jpx_samples> samples = decode_strip(tile, strip, shown);
             damaged |= tile.is_damaged;
             for (size_t c = 0; c < channels.size(); ++c) {
                 const size_t from = static_cast<size_t>(channels[c].component);
+                borrow_first_sample(number, strip, channels[c].component, samples[from]);
                 for_each_pixel(strip, samples[from], component(from), [&](int x, int y, int32_t value) {
                     const size_t at = static_cast<size_t>(y - top) * width + static_cast<size_t>(x - whole.x0);
                     put(rows.data() + at * pixel + c * sample_bytes, value, channels[c]);
@@ -429,7 +449,8 @@ private:
             jpx_tile_decoder tile = image->begin_tile(i);
             for (jpx_rect strip = area; strip.y0 < area.y1; strip.y0 = strip.y1) {
                 strip.y1 = std::min(area.y1, strip.y0 + rows_at_once(area));
-                const std::vector<jpx_samples> decoded = decode_strip(tile, strip, {&mask.component, 1});
+                std::vector<jpx_samples> decoded = decode_strip(tile, strip, {&mask.component, 1});
+                borrow_first_sample(i, strip, mask.component, decoded[from]);
                 for_each_pixel(strip, decoded[from], component(from), [&](int x, int y, int32_t value) {
                     const size_t at = static_cast<size_t>(y - whole.y0) * width + static_cast<size_t>(x - whole.x0);
                     put(samples->bytes + at * sample_bytes, value, mask);

@@ -1,0 +1,167 @@
+#include "dom/paint/functiontable.h"
+
+#include "dom/domclassid.h"
+#include "dom/paint/componentrange.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/dommeshshading.h"
+#include "dom/paint/domshading.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace DIZ {
+
+namespace {
+
+struct Interval {
+    float low, high;
+};
+
+// The values of the function's inputs that the shading shows. They may be a small part of the domain.
+std::vector<Interval> findShownInputs(const IDOMShadingPatternBrush& shading, const IDOMFunction& function) {
+    float ends[4] = {};
+    uint32_t known = 1;
+    if (const auto* plane = dynamic_cast<const IDOMShadingPatternType1Brush*>(&shading)) {
+        plane->getDomain(ends);
+        known = 2;
+    } else if (const auto* axial = dynamic_cast<const IDOMShadingPatternType2Brush*>(&shading)) {
+        axial->getDomain(ends[0], ends[1]);
+    } else if (const auto* radial = dynamic_cast<const IDOMShadingPatternType3Brush*>(&shading)) {
+        radial->getDomain(ends[0], ends[1]);
+    } else if (const auto* mesh = dynamic_cast<const IDOMShadingPatternType4567Brush*>(&shading)) {
+        // The ranges of the coordinates come first.
+        if (const CEDLVector<float> decode = mesh->getDecode(); decode.size() >= 6)
+            std::copy_n(&decode[4], 2, ends);
+    }
+    std::vector<Interval> shown(function.getNumInputs());
+    for (uint32_t i = 0; i < shown.size(); ++i) {
+        auto& [low, high] = shown[i];
+        function.getDomain(i, low, high);
+        if (i >= known)
+            continue;
+        const auto [from, to] = std::minmax({ends[2 * i], ends[2 * i + 1]});
+        if (std::max(low, from) < std::min(high, to))
+            shown[i] = {std::max(low, from), std::min(high, to)};
+    }
+    return shown;
+}
+
+// Samples lie at equal distances along each input, the first varying fastest. Each has a value between 0 and 1 for each
+// component.
+struct Samples {
+    uint32_t size; // along each input
+    uint32_t components;
+    std::vector<float> values;
+};
+
+Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Interval>& shown,
+                    const IDOMColorSpace& target, const ConvertColorValues& convert) {
+    const uint32_t components = target.getNumComponents(), rows = shown.size() == 1 ? 1 : size;
+    const auto placeOf = [&](size_t input, uint32_t i) {
+        return std::lerp(shown[input].low, shown[input].high, float(i) / float(size - 1));
+    };
+    Samples samples{size, components, std::vector<float>(size_t(rows) * size * components)};
+    std::vector<float> places, colors(size_t(size) * function.getNumOutputs());
+    for (uint32_t row = 0; row < rows; ++row) {
+        places.clear();
+        for (uint32_t i = 0; i < size; ++i) {
+            places.push_back(placeOf(0, i));
+            if (shown.size() == 2)
+                places.push_back(placeOf(1, row));
+        }
+        function.evaluateSamples(size, places.data(), colors.data());
+        convert(size, colors.data(), &samples.values[size_t(row) * size * components]);
+    }
+    for (uint32_t c = 0; c < components; ++c) {
+        const auto [min, max] = componentRangeOf(target, c);
+        for (size_t i = c; i < samples.values.size(); i += components) {
+            const float share = (samples.values[i] - min) / (max - min);
+            samples.values[i] = share > 0 ? std::min(share, 1.0F) : 0;
+        }
+    }
+    return samples;
+}
+
+// Returns the fewest samples of one input that still show the same when they are joined by lines.
+Samples thinOut(const Samples& fine, uint32_t widestStep) {
+    constexpr float tolerance = 4.0F / 255;
+    const uint32_t n = fine.components;
+    const auto isEnough = [&](uint32_t step) {
+        for (uint32_t i = 0; i + 1 < fine.size; ++i) {
+            const uint32_t before = i / step * step;
+            for (uint32_t c = 0; c < n; ++c)
+                if (std::abs(std::lerp(fine.values[before * n + c], fine.values[(before + step) * n + c],
+                                       float(i - before) / float(step)) -
+                             fine.values[i * n + c]) > tolerance)
+                    return false;
+        }
+        return true;
+    };
+    uint32_t step = widestStep;
+    while (step > 1 && !isEnough(step))
+        step /= 2;
+    Samples thin{(fine.size - 1) / step + 1, n, {}};
+    for (uint32_t i = 0; i < fine.size; i += step)
+        thin.values.insert(thin.values.end(), &fine.values[i * n], &fine.values[i * n] + n);
+    return thin;
+}
+
+// Tells whether samples of two inputs have edges between them, which their interpolation would blur.
+bool hasEdges(const Samples& samples) {
+    constexpr float edge = 1.0F / 8;
+    const size_t n = samples.components, row = samples.size * n;
+    for (size_t i = 0; i < samples.values.size(); ++i) {
+        const float value = samples.values[i];
+        if ((i % row >= n && std::abs(value - samples.values[i - n]) > edge) ||
+            (i >= row && std::abs(value - samples.values[i - row]) > edge))
+            return true;
+    }
+    return false;
+}
+
+} // namespace
+
+shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
+                                          const IDOMColorSpace& target, const ConvertColorValues& convert) {
+    constexpr uint32_t usual = 256, finerOfOne = 16, finerOfTwo = 4;
+    const shared_ptr<IDOMFunction> function = shading.getFunction();
+    const uint32_t inputs = function->getNumInputs();
+    if (inputs != 1 && inputs != 2)
+        throwError(errBadArguments);
+    const std::vector<Interval> shown = findShownInputs(shading, *function);
+    const auto sample = [&](uint32_t size) { return takeSamples(size, *function, shown, target, convert); };
+    Samples samples = sample(inputs == 1 ? (usual - 1) * finerOfOne + 1 : usual);
+    if (inputs == 1)
+        samples = thinOut(samples, finerOfOne);
+    else if (hasEdges(samples))
+        samples = sample((usual - 1) * finerOfTwo + 1);
+
+    IDOMSampledFunction::Data data;
+    data.numInputs = inputs;
+    data.numOutputs = samples.components;
+    data.bitsPerSample = inputs == 1 ? 16 : 8;
+    for (const auto& [low, high] : shown) {
+        data.domain.push_back(low);
+        data.domain.push_back(high);
+        data.size.push_back(samples.size);
+        data.encode.push_back(0);
+        data.encode.push_back(float(samples.size - 1));
+    }
+    for (uint32_t c = 0; c < samples.components; ++c) {
+        const auto [min, max] = componentRangeOf(target, c);
+        data.range.push_back(min);
+        data.range.push_back(max);
+    }
+    data.decode = data.range;
+    data.samples.setCapacity(uint32_t(samples.values.size()) * data.bitsPerSample / 8);
+    for (const float value : samples.values) {
+        const auto whole = uint32_t(std::lround(value * float((1 << data.bitsPerSample) - 1)));
+        if (data.bitsPerSample == 16)
+            data.samples.push_back(uint8_t(whole >> 8));
+        data.samples.push_back(uint8_t(whole));
+    }
+    return createFromRecord<IDOMFunction>(factory, classid::CDOMSampledFunction, data, errUndefined);
+}
+
+} // namespace DIZ

@@ -1,0 +1,22 @@
+// Puts the colours of a shading into a table, as they are after a conversion that no formula describes.
+#pragma once
+
+#include "dom/domtypes.h"
+
+#include <functional>
+
+namespace DIZ {
+
+class IDOMColorSpace;
+class IDOMFunction;
+class IDOMShadingPatternBrush;
+
+// Converts `count` colours, which follow one another in both arrays.
+using ConvertColorValues = std::function<void(uint32_t count, const float* colors, float* converted)>;
+
+// Returns a sampled function that gives the converted colours of the shading's function, which has one or two inputs.
+// It covers what the shading shows of the function's domain, and has more samples where the colours change suddenly.
+shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
+                                          const IDOMColorSpace& target, const ConvertColorValues& convert);
+
+} // namespace DIZ
