@@ -187,6 +187,12 @@ TEST(DistillerPaint, patternsAndShadingsAreKept) {
              " /Coords [0 0 4 0] /Function "
              "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [2 0 0] /C1 [2 0 0] >> >> shfill",
          "RRRR"},
+        // A shading may run backwards through its function, but the function's domain may not.
+        {"",
+         "<< /ShadingType 2 /Domain [1 0] " + twice +
+             " /Coords [0 0 4 0] /Function "
+             "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [2 0 0] /C1 [2 0 0] >> >> shfill",
+         "RRRR"},
         {"",
          "<< /ShadingType 5 /VerticesPerRow 2 " + twice +
              " /BitsPerCoordinate 8 /BitsPerComponent 8 "

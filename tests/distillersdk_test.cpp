@@ -88,7 +88,7 @@ TEST_F(DistillerSDK, endlessDataEndsWithTheSpaceForTemporaryFiles) {
     root.reset(); // There is only one at a time.
     root = IDrunVexa::create({}, {}, {.memoryBytes = 1 << 20, .diskBytes = 16 << 20});
     distiller = IDistiller::create(root);
-    EXPECT_PRED_FORMAT2(IsSubstring, "ioerror",
+    EXPECT_PRED_FORMAT2(IsSubstring, "There is no room left for temporary files",
                         convert("/data 65000 string def { data } << >> /ReusableStreamDecode filter").messages);
 }
 

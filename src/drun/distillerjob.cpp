@@ -9,8 +9,6 @@
 #include "rip/distiller/document/thumbnails.h"
 #include "rip/kernel/engine.h"
 
-#include <map>
-
 namespace DIZ {
 
 using DrunVexa::CDistillerFontMap;
@@ -123,12 +121,8 @@ private:
         if (fonts.entries().empty())
             return;
         m_engine.runPostScript("<< /Password () /FontResourceDir (%tscfont%) >> setsystemparams\ncopyfontstubs\n");
-        std::map<std::pair<CEDLString, int32_t>, CEDLString> firstNames;
-        for (const auto& [name, font] : fonts.entries()) {
-            const CEDLString& firstName = firstNames.try_emplace({font.path, font.faceIndex}, name).first->second;
-            installFontLoader(m_engine, name, firstName, font.path, font.faceIndex,
-                              font.fontKind == CDistillerFontMap::eType1);
-        }
+        for (const auto& [name, font] : fonts.entries())
+            installFontLoader(m_engine, name, font.path, font.faceIndex, font.fontKind == CDistillerFontMap::eType1);
     }
 
     void feedAll(const CEDLString& setUp, const shared_ptr<IInputStream>& input, const DistillerSettings& settings) {
@@ -198,7 +192,7 @@ private:
     }
 
     void throwFailure() {
-        m_engine.throwIfAborted();
+        m_engine.throwIfCutShort();
         if (!m_record.failed && rip::rip_instance_alive(m_engine.getContext()))
             return;
         m_engine.checkForErrors(true);

@@ -48,6 +48,8 @@ rip_status skipsRestOfJob(rip_context* ctx, ps_object*) {
 template<class F> rip_status callHandler(rip_context* ctx, F&& call) {
     try {
         return call(*getRecord(ctx).commentHandler);
+    } catch (const std::bad_alloc&) {
+        throw;
     } catch (const std::exception& error) {
         if (const auto* own = dynamic_cast<const IEDLError*>(&error); own && isFatal(*own))
             throw;

@@ -15,6 +15,7 @@
 #include "rip/pdf/security.h"
 #include "controller/losses.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/shortage.h"
 #include "platform/memory.h"
 
 #include <mutex>
@@ -231,13 +232,15 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
     }
 }
 
-void CDrunInstance::throwIfAborted() const {
+void CDrunInstance::throwIfCutShort() const {
     if (m_interrupted)
         throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
+    if (rip::mem_was_short(m_context))
+        throwError(errOutOfMemory);
 }
 
 void CDrunInstance::checkForErrors(bool strict) {
-    throwIfAborted();
+    throwIfCutShort();
     switch (m_context->job) {
     case rip::job_state::flushing:
     case rip::job_state::finished:

@@ -5,6 +5,7 @@
 #include "controller/hostservices.h"
 #include "drun/druninstance.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/shortage.h"
 
 #include <algorithm>
 
@@ -26,6 +27,8 @@ template<class R, class F> R guarded(CEDLString& failure, R failed, F&& call) {
         if (isFatal(error))
             throw;
         failure = error.what();
+    } catch (const std::bad_alloc&) {
+        throw;
     } catch (const std::exception& error) {
         failure = error.what();
     }
@@ -35,11 +38,11 @@ template<class R, class F> R guarded(CEDLString& failure, R failed, F&& call) {
 // A stream of the host's: read, written, or both.
 class CStreamHandle : public fs_handle {
 public:
-    // The first failure to write is left in writeFailure, unless that is null.
+    // The first failure to write is left in writeFailure. The store is that of a temporary file, or null.
     CStreamHandle(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output,
-                  std::exception_ptr* writeFailure = nullptr)
+                  std::exception_ptr& writeFailure, const shared_ptr<IEDLTempStore>& store = nullptr)
         : m_input(input), m_output(output), m_random(dynamic_cast<IRAStream*>(input.get())),
-          m_writeFailure(writeFailure) {
+          m_writeFailure(writeFailure), m_store(store) {
         if (!m_random)
             m_random = dynamic_cast<IRAStream*>(output.get());
     }
@@ -56,8 +59,8 @@ public:
             return got == 0 ? readAtEnd : int64_t(got);
         });
     }
-    bool write(rip_context*, const uint8_t* from, int64_t n) override {
-        return m_output && guardedWrite([&] {
+    bool write(rip_context* ctx, const uint8_t* from, int64_t n) override {
+        return m_output && guardedWrite(ctx, [&] {
                    for (; n > 0; from += INT32_MAX, n -= INT32_MAX) {
                        if (!m_output->completeWrite(from, int32_t(std::min<int64_t>(n, INT32_MAX))))
                            return false;
@@ -65,8 +68,8 @@ public:
                    return true;
                });
     }
-    bool flush(rip_context*) override {
-        return !m_output || guardedWrite([&] { return m_output->flush(); });
+    bool flush(rip_context* ctx) override {
+        return !m_output || guardedWrite(ctx, [&] { return m_output->flush(); });
     }
     bool can_seek() const override { return m_random; }
     bool seek(rip_context*, int64_t position) override {
@@ -79,14 +82,19 @@ public:
 
 private:
     // This never throws: the engine also writes when it closes the files of a job that is given up.
-    template<class F> bool guardedWrite(F&& call) {
+    template<class F> bool guardedWrite(rip_context* ctx, F&& call) {
         try {
             if (call())
                 return true;
+            if (m_store)
+                m_store->requireNoRefusalsSince(0);
             throwError(errWrite, "The data could not be written; the disk may be full");
         } catch (const std::exception& error) {
-            if (m_writeFailure && !*m_writeFailure)
-                *m_writeFailure = std::current_exception();
+            const auto* own = dynamic_cast<const IEDLError*>(&error);
+            if (own ? own->getErrorCode() == errOutOfMemory : dynamic_cast<const std::bad_alloc*>(&error) != nullptr)
+                rip::mem_note_shortage(ctx);
+            if (!m_writeFailure)
+                m_writeFailure = std::current_exception();
             m_failure = error.what();
             return false;
         }
@@ -95,7 +103,8 @@ private:
     shared_ptr<IInputStream> m_input;
     shared_ptr<IOutputStream> m_output;
     IRAStream* m_random; // a face of one of the two, or null
-    std::exception_ptr* const m_writeFailure;
+    std::exception_ptr& m_writeFailure;
+    const shared_ptr<IEDLTempStore> m_store;
     CEDLString m_failure;
 };
 
@@ -168,11 +177,11 @@ private:
         if (!writes) {
             const shared_ptr<IRAInputStream> reader = object->createReader(false);
             reader->open();
-            return std::make_unique<CStreamHandle>(reader, nullptr);
+            return std::make_unique<CStreamHandle>(reader, nullptr, m_files.m_writeFailure);
         }
         const shared_ptr<IRAInputOutputStream> both = object->createReaderWriter();
         both->open();
-        return std::make_unique<CStreamHandle>(both, both);
+        return std::make_unique<CStreamHandle>(both, both, m_files.m_writeFailure, m_files.m_session->getTempStore());
     }
 
     std::unique_ptr<fs_handle> openStream(const shared_ptr<IEDLStream>& stream, const shared_ptr<IOutputStream>& output,
@@ -186,7 +195,7 @@ private:
         IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
         if (copy || !opened.isOpen()) // some streams say that they are open before they are
             opened.open();
-        return std::make_unique<CStreamHandle>(input, output, &m_files.m_writeFailure);
+        return std::make_unique<CStreamHandle>(input, output, m_files.m_writeFailure);
     }
 
     CEDLFS& m_files;
@@ -241,9 +250,11 @@ shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context*
         if (step == rip::file_step::ready)
             continue;
         if (step == rip::file_step::failed && isFirst)
-            throwError(errIO);
+            throwError(rip::mem_was_short(ctx) ? errOutOfMemory : errIO);
         break; // Data that are damaged later count up to there.
     }
+    if (rip::mem_was_short(ctx))
+        throwError(errOutOfMemory);
     writer->close();
     return object;
 }

@@ -39,9 +39,8 @@ CEDLString makeOpenTypeLoader(const CEDLString& name, const CEDLString& file, in
     return "/TSCFontCIDSystemInfo where {\n" + key +
            " << 3 -1 roll /TSCFontCIDSystemInfo get /CIDSystemInfo exch /CIDFont true" + options +
            ">> definesfntfontset 0 get /CIDFont defineresource pop\n} {\n" + builtIn + " status { pop pop pop pop " +
-           builtIn + " run } {\n" + key + " systemdict /distillerstuff get /AddedFonts get " + makeString(file) +
-           " 2 copy known { get } {\n<< /CIDSystemInfo null" + options +
-           ">> definesfntfontset 0 get dup 4 1 roll put\n} ifelse /Font defineresource pop\n} ifelse\n} ifelse\n";
+           builtIn + " run } {\n" + key + " << /CIDSystemInfo null" + options +
+           ">> definesfntfontset 0 get /Font defineresource pop\n} ifelse\n} ifelse\n";
 }
 
 class CHostFontVolume : public rip::fs_volume {
@@ -91,10 +90,10 @@ void stripLineBreaks(CEDLString& name) {
     std::erase_if(name, [](char c) { return c == '\r' || c == '\n'; });
 }
 
-void installFontLoader(CDrunInstance& engine, const CEDLString& name, const CEDLString& firstName,
-                       const CEDLString& path, int32_t faceIndex, bool isType1) {
+void installFontLoader(CDrunInstance& engine, const CEDLString& name, const CEDLString& path, int32_t faceIndex,
+                       bool isType1) {
     IEDLClassFactory* factory = engine.getSession()->getFactory();
-    const CEDLString fileName = hexEncode(firstName), file = "%tscfont%" + fileName;
+    const CEDLString fileName = hexEncode(name), file = "%tscfont%" + fileName;
     const CEDLString loader = "currentglobal true setglobal\n" +
                               (isType1 ? makeString(file) + " (r) file /PFBDecode filter cvx exec\n"
                                        : makeOpenTypeLoader(name, file, faceIndex)) +

@@ -15,10 +15,9 @@ namespace DIZ {
 bool isFontFileName(const CEDLString& name);
 
 // Puts the font on %tscfont%, for an instance whose FontResourceDir that is. The file is opened when the font is used.
-// The index is negative when the file has only one face. A font with several names is still one font in a written file
-// if each of its loaders is given the same first name.
-void installFontLoader(CDrunInstance& engine, const CEDLString& name, const CEDLString& firstName,
-                       const CEDLString& path, int32_t faceIndex, bool isType1);
+// The index is negative when the file has only one face.
+void installFontLoader(CDrunInstance& engine, const CEDLString& name, const CEDLString& path, int32_t faceIndex,
+                       bool isType1);
 
 // Returns the read-only device "%os%" for instances whose font folders hold stubs. The stubs name font files of the
 // host, and the device opens nothing else.

@@ -20,6 +20,7 @@
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/shortage.h"
 #include "rip/pdf/document.h"
 
 #include <algorithm>
@@ -55,6 +56,15 @@ void setFileFact(IDOMMetadata& metadata, const char* key, const CEDLString& text
 }
 
 bool isMissing(ps_value value) { return !value || value.is_null() || value == ps_no_value || value.is_status(); }
+
+// Takes over the reference to what was read from the file.
+CDrunPtr takeObject(rip_context* context, ps_value object) {
+    if (!isMissing(object))
+        return CDrunPtr(context, object);
+    if (mem_was_short(context)) // The file may well have the object.
+        throwError(errOutOfMemory);
+    return CDrunPtr();
+}
 
 // What the accessor reads stays while it is held, whatever the page that is running saves and restores. And the scanner
 // is to know nothing of the settings that are made for PostScript.
@@ -124,18 +134,14 @@ CDrunPtr CPdfObjectAccessor::resolve(ps_value value) const {
         return isMissing(value) ? CDrunPtr() : CDrunPtr(m_context, ps_ref(value));
     const CReadingMode mode(m_context);
     const ps_value object = pdf_resolve(m_context, m_document, value, false);
-    if (object == rip_status::VMerror)
-        throwError(errOutOfMemory);
-    return isMissing(object) ? CDrunPtr() : CDrunPtr(m_context, object);
+    return takeObject(m_context, object);
 }
 
 CDrunPtr CPdfObjectAccessor::getObject(const CPDFReference& reference) const {
     const CReadingMode mode(m_context);
     const ps_value object =
         pdf_object_read(m_context, &document(), int32_t(reference.objectNumber), int32_t(reference.generation));
-    if (object == rip_status::VMerror)
-        throwError(errOutOfMemory);
-    return isMissing(object) ? CDrunPtr() : CDrunPtr(m_context, object);
+    return takeObject(m_context, object);
 }
 
 CDrunPtr CPdfObjectAccessor::resolveCached(ps_value value) {

@@ -215,8 +215,10 @@ DrunVexa::CPageBoxes CPDFInputJob::getPageInfo(uint32_t page) {
     using namespace rip;
     pdf_document* document = getDocument();
     const ps_holder object(m_context, pdf_page_lookup(m_context, document, int32_t(page) + 1));
-    if (!ps_is_dict(object.get()))
+    if (!ps_is_dict(object.get())) {
+        m_engine.throwIfCutShort();
         throwError(errPageNotFound);
+    }
     ps_dict* dictionary = object.get().as<ps_dict>();
     const auto inherited = [&](ps_value key) {
         return ps_holder(m_context, pdf_page_inherited(m_context, document, dictionary, key));
@@ -234,6 +236,7 @@ DrunVexa::CPageBoxes CPDFInputJob::getPageInfo(uint32_t page) {
     boxes.bleedBox = box("BleedBox"_n);
     boxes.trimBox = box("TrimBox"_n);
     boxes.artBox = box("ArtBox"_n);
+    m_engine.throwIfCutShort(); // An entry that memory was too short for isn't absent.
     return boxes;
 }
 

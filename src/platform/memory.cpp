@@ -28,6 +28,18 @@ uint64_t address_space_limit() {
     return getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : UINT64_MAX;
 }
 
+bool memory_is_short() {
+    constexpr size_t much = 64 << 20;
+    void* volatile block = std::malloc(much); // Compilers drop an allocation that nobody looks at.
+    std::free(block);
+    return !block;
+}
+
+bool refused_for_shortage() {
+    // Without a limit, the system only refuses what it could never give.
+    return address_space_limit() != UINT64_MAX || memory_is_short();
+}
+
 void* reserve_memory(size_t size) {
     void* start = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     return start == MAP_FAILED ? nullptr : start;

@@ -9,6 +9,12 @@ namespace platform {
 size_t page_size();
 // Returns how much address space the process may use, or UINT64_MAX when there is no limit.
 uint64_t address_space_limit();
+// Returns true when the process can't get much more memory. This tells whether something failed for that reason, where
+// the failure itself doesn't say.
+bool memory_is_short();
+// Tells why an allocation was refused. The answer is false when only its size was beyond all reason: damaged documents
+// claim such sizes.
+bool refused_for_shortage();
 
 // Reserves an address range without memory behind it. Touching it before commit_memory ends the process. Sizes and
 // addresses are multiples of the page size. These two return null or false when the system has no room.

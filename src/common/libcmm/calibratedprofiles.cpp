@@ -3,6 +3,7 @@
 #include "common/libcmm/lcmsprofile.h"
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
+#include "platform/memory.h"
 
 #include <cmath>
 #include <lcms2.h>
@@ -24,8 +25,8 @@ using Profile = std::unique_ptr<void, CloseProfile>;
 using Curve = std::unique_ptr<cmsToneCurve, FreeCurve>;
 
 void check(bool right, int32_t error = errBadArguments) {
-    if (!right)
-        throwError(error);
+    if (!right) // The library doesn't tell that it lacks memory.
+        throwError(error == errUndefined && platform::memory_is_short() ? errOutOfMemory : error);
 }
 void checkPoints(const Numbers& whitePoint, const Numbers& blackPoint) {
     check(whitePoint.size() == 3 && (blackPoint.empty() || blackPoint.size() == 3));

@@ -6,6 +6,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/text/textencoding.h"
 #include "dom/domtypes.h"
+#include "platform/memory.h"
 
 #include <lcms2.h>
 #include <cstring>
@@ -55,6 +56,13 @@ uint8_t componentCount(uint32_t colorSpace) {
 
 } // namespace
 
+// The library fails in the same way with a damaged profile and when it lacks memory.
+[[noreturn]] static void throwLibraryFailure(const char* text = "") {
+    if (platform::memory_is_short())
+        throwError(errOutOfMemory);
+    throwError(errBadColorSpace, text);
+}
+
 // The library takes the perceptual table for each intent that has none. Some profiles only have another one.
 static void supplyPerceptualTable(void* profile, cmsTagSignature perceptual, cmsTagSignature colorimetric,
                                   cmsTagSignature saturation) {
@@ -99,12 +107,12 @@ shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
     hashBytes(data.data(), uint32_t(data.size()), hash);
     void* handle = cmsOpenProfileFromMem(data.data(), cmsUInt32Number(data.size()));
     if (!handle)
-        throwError(errBadColorSpace, "Failed to internally load ICC profile");
+        throwLibraryFailure("Failed to internally load ICC profile");
     supplyPerceptualTable(handle, cmsSigAToB0Tag, cmsSigAToB1Tag, cmsSigAToB2Tag);
     supplyPerceptualTable(handle, cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag);
     const shared_ptr<CLcmsProfile> profile = new CRCObjectSingle<CLcmsProfile>(handle, hash);
     if (!canConvert(handle))
-        throwError(errBadColorSpace, "The ICC profile is damaged");
+        throwLibraryFailure("The ICC profile is damaged");
     return profile;
 }
 
@@ -113,7 +121,7 @@ shared_ptr<CLcmsProfile> CLcmsProfile::createXYZ() {
     hashText("lcmsxyzprofile", hash);
     void* handle = cmsCreateXYZProfile();
     if (!handle)
-        throwError(errBadColorSpace);
+        throwLibraryFailure();
     return new CRCObjectSingle<CLcmsProfile>(handle, hash);
 }
 
@@ -125,6 +133,8 @@ bool CLcmsProfile::isDestination() const {
         CEDLLock lock(lcmsGlobalLock());
         const std::unique_ptr<void, int (*)(void*)> lab(cmsCreateLab4Profile(nullptr), cmsCloseProfile);
         m_isDestination = !isDeviceLink() && canTransform(lab.get(), m_handle);
+        if (!m_isDestination && platform::memory_is_short())
+            throwError(errOutOfMemory); // The next caller tries again.
     });
     return m_isDestination;
 }
@@ -314,7 +324,7 @@ shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>
     void* handle = cmsCreateTransform(source->m_handle, CHANNELS_SH(inputs) | format, target,
                                       CHANNELS_SH(outputs) | format, uint32_t(intent), flags);
     if (!handle)
-        throwError(errBadColorSpace);
+        throwLibraryFailure();
     shared_ptr<CLcmsTransform> transform = new CRCObjectSingle<CLcmsTransform>(handle, inputs);
     if (inputs == 1 && pixelType <= eCPT8Alpha)
         transform->keepGrays(outputs, pixelType == eCPT8Alpha);
@@ -342,7 +352,7 @@ shared_ptr<CLcmsTransform> CLcmsTransform::createGamutTest(const shared_ptr<CLcm
         cmsCreateProofingTransform(source->m_handle, CHANNELS_SH(inputs) | BYTES_SH(2), black.get(), TYPE_GRAY_8,
                                    destination->m_handle, uint32_t(intent), uint32_t(intent), flags);
     if (!handle)
-        throwError(errBadColorSpace);
+        throwLibraryFailure();
     return new CRCObjectSingle<CLcmsTransform>(handle, inputs);
 }
 

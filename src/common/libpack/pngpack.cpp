@@ -5,6 +5,7 @@
 #include "controller/values/edlbuffer.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domimage.h"
+#include "platform/memory.h"
 
 #include <cstring>
 #include <cmath>
@@ -236,6 +237,8 @@ private:
     // The image is read as far as it is sound. readScanLine complains of the rows behind the damage.
     void readImage() {
         m_image.reset(static_cast<uint8_t*>(std::calloc(m_info.height, m_fileRowBytes)));
+        if (!m_image && platform::refused_for_shortage())
+            throwError(errOutOfMemory);
         if (!m_image) // A small file can claim any size. That costs the picture and not the page.
             throwError(errImageDecode, "The image is too large");
         std::vector<png_bytep> rows(m_info.height);

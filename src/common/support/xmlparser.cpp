@@ -126,6 +126,8 @@ void DizXMLParser::parseBlock(int32_t count, bool final, const CEDLString& name)
     const bool parsed = XML_ParseBuffer(m_parser, count, final) == XML_STATUS_OK;
     if (m_failure)
         std::rethrow_exception(m_failure);
+    if (!parsed && XML_GetErrorCode(m_parser) == XML_ERROR_NO_MEMORY)
+        throwError(errOutOfMemory);
     if (!parsed && !m_stopped)
         throwError(errXMLParser, name, int64_t(XML_GetCurrentLineNumber(m_parser)),
                    int64_t(XML_GetCurrentColumnNumber(m_parser)), XML_ErrorString(XML_GetErrorCode(m_parser)));

@@ -38,7 +38,7 @@ public:
             void* bytes = std::malloc(size_t(params.size));
             if (!bytes) {
                 dizDebugMessage(function, "Couldn't allocate memory for stream.");
-                return;
+                throwError(errOutOfMemory); // As a stream that can't be opened it would pass for damage.
             }
             std::memcpy(bytes, params.data, size_t(params.size));
             m_buffer = new CRCObjectSingle<CMemoryBuffer>(bytes, true);

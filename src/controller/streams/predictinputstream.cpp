@@ -1,5 +1,6 @@
 // Undoes the PNG and TIFF predictors that PDF allows behind its Flate and LZW filters.
 #include "controller/streams/sourcestream.h"
+#include "platform/memory.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -170,7 +171,7 @@ private:
     Row makeRow() const {
         Row row(static_cast<uint8_t*>(std::calloc(size_t(m_rowBytes) + 1, 1)));
         if (!row) // Damaged data can claim rows of any length.
-            throwError(errDeflate);
+            throwError(platform::refused_for_shortage() ? errOutOfMemory : errDeflate);
         return row;
     }
 

@@ -5,7 +5,9 @@
 #include "controller/values/pvalue.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <array>
 #include <random>
 
 using namespace DIZ;
@@ -43,6 +45,21 @@ TEST(EDLVector, refusesBadIndexes) {
     EXPECT_EQ(errorOf([&] { v.back(); }), errVectorAccess);
     EXPECT_EQ(errorOf([&] { v.pop_back(); }), errVectorAccess);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // These end the process instead.
+TEST(EDLVector, aLackOfMemoryIsNoWrongIndex) {
+    CEDLVector<std::array<char, 1 << 16>> v;
+    const auto ask = [&v] { v.setCapacity(1u << 31); };
+    EXPECT_EQ(errorOf(ask), errVectorAccess) << "as a damaged document may claim";
+    rlimit unlimited{};
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &unlimited), 0);
+    const rlimit limited{rlim_t{1} << 46, unlimited.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &limited), 0);
+    EXPECT_THROW(ask(), std::bad_alloc);
+    EXPECT_EQ(errorOf([&v] { v[3] = {}; }), errVectorAccess);
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &unlimited), 0);
+}
+#endif
 
 // Every operation against std::vector, with elements that own memory and alias the vector.
 TEST(EDLVector, doesAsStdVector) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -262,6 +263,20 @@ void splitPatch(const Part& patch, uint32_t pieces, MeshEntries& entries) {
         }
 }
 
+// A mesh of very many parts has small ones, where the colours in between hardly show.
+void limitPieces(std::vector<uint8_t>& pieces) {
+    constexpr uint64_t mostParts = 1 << 17;
+    const auto countParts = [&pieces] {
+        return std::accumulate(pieces.begin(), pieces.end(), uint64_t{0},
+                               [](uint64_t sum, uint64_t count) { return sum + count * count; });
+    };
+    while (countParts() > std::max<uint64_t>(mostParts, pieces.size())) {
+        const uint8_t limit = std::ranges::max(pieces) - 1;
+        for (uint8_t& count : pieces)
+            count = std::min(count, limit);
+    }
+}
+
 } // namespace
 
 void refineMesh(Data& data, MeshEntries& entries, const IDOMColorSpace& target, const ConvertColorValues& convert) {
@@ -269,6 +284,7 @@ void refineMesh(Data& data, MeshEntries& entries, const IDOMColorSpace& target, 
     Measure measure(curved ? 4 : 3, target, convert);
     std::vector<uint8_t> pieces;
     readParts(data, entries, [&](const Part& part) { pieces.push_back(measure(part)); });
+    limitPieces(pieces);
     if (std::ranges::all_of(pieces, [](uint8_t count) { return count == 1; }))
         return;
 

@@ -11,6 +11,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/images/image.h"
+#include "rip/kernel/shortage.h"
 #include "rip/pdf/fonts.h"
 #include "controller/losses.h"
 
@@ -48,6 +49,7 @@ template<class F> rip_status guarded(rip_context* ctx, F&& run) {
         case errAborted:
             return rip_status::interrupt;
         case errOutOfMemory:
+            rip::mem_note_shortage(ctx);
             return rip_status::VMerror;
         case errIO:
             return rip_status::ioerror;
@@ -55,6 +57,7 @@ template<class F> rip_status guarded(rip_context* ctx, F&& run) {
             return rip_status::undefined;
         }
     } catch (const std::bad_alloc&) {
+        rip::mem_note_shortage(ctx);
         return rip_status::VMerror;
     } catch (const std::exception&) {
         keep();

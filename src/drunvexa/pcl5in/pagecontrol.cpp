@@ -136,9 +136,13 @@ void pcl5_set_page_length(PCL5Context& context, const PCL5ParamValue& value) {
     if (value.integer < fewestLines || value.integer > mostLines)
         return;
     startPageLayout(context, [&](Pcl5PageSetup& setup) {
-        const double length = double(value.integer) * context.page().vmi / unitsPerPoint;
-        if (length > 0) // it is 0 without line spacing
-            setup.pageSize = findPageSizeByLength(length, setup.orientation);
+        const PageCtrlInfo& page = context.page();
+        const double length = double(value.integer) * page.vmi, spare = page.format.getLogicalLength() - length;
+        // Drivers repeat the length of a sheet that they have chosen, from a size in whole points. Others of that
+        // length may be narrower.
+        const bool isOwnLength = spare > -unitsPerPoint && spare < page.vmi;
+        if (length > 0 && !isOwnLength) // it is 0 without line spacing
+            setup.pageSize = findPageSizeByLength(length / unitsPerPoint, setup.orientation);
     });
 }
 

@@ -39,6 +39,9 @@ TEST_F(Pcl5Input, commandsAndHeadersChooseTheSheet) {
         {"\033&l1d99P", 792, 1224, 0},
         {"\033&l3a77A", 612, 1008, 0},
         {"\033&l81A", 297, 684, 0},
+        {"\033&l81a57P", 297, 684, 0},
+        {"\033&l3a1o51P", 612, 1008, 90},
+        {"\033&l90a52P", 312, 624, 0},
         {"\033&f8000i0j2000J\033&l101A", 800, 200, 0},
         {"@PJL SET PAPERWIDTH=11910\n@PJL SET PAPERLENGTH=16840\n@PJL ENTER LANGUAGE=HPGL2\n\033%0A", 1191, 1684, 0},
         {"@PJL SET PAPER=Legal\n@PJL SET ORIENTATION=LANDSCAPE\n\033&l25a0O\033E", 612, 1008, 90},
@@ -53,6 +56,7 @@ TEST_F(Pcl5Input, commandsAndHeadersChooseTheSheet) {
     input->setMediaSizeResolver(nullptr);
     for (const char* envelope : {"\033&l80Ax", "@PJL SET PAPER=MONARCH\n\033Ex"})
         EXPECT_EQ(open(envelope)->getDocument(0)->getPage(0)->getWidth(), 372) << envelope;
+    EXPECT_EQ(open("\033&l15a51Px")->getDocument(0)->getPage(0)->getWidth(), 528);
 }
 
 TEST_F(Pcl5Input, ticketsTellHowEachPageIsPrinted) {

@@ -13,7 +13,10 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "common/libfont/fontlibrary.h"
+#include "controller/testerrors.h"
 #include "platform/testhost.h"
+
+#include <sys/resource.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -177,20 +180,25 @@ TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {
     EXPECT_EQ(shown, expected);
 }
 
-TEST_F(PageDetails, anAppearanceThatEndsTheEngineCostsOnlyItself) {
+TEST_F(PageDetails, anAppearanceThatEndsTheEngineCostsOnlyItselfUnlessMemoryIsLimited) {
     const platform::scoped_environment memory("D3_RESERVESIZE_MB", "40"); // less than all the saved states need
     CEDLString saves;
     for (int i = 0; i < 60000; ++i)
         saves += "q ";
     const CEDLString stamp = "<< /Subtype /Stamp /Rect [0 0 1 1] /AP << /N ";
-    const std::vector<shared_ptr<IAnnotation>> annotations =
-        open(with(onePage,
-                  {{3, "<< /Type /Page /Parent 2 0 R /Annots [" + stamp + "5 0 R >> >>" + stamp + "4 0 R >> >>] >>"},
-                   {5, stream(saves)}}))
-            ->getPage(0)
-            ->getAnnotations();
+    const Objects objects = with(
+        onePage, {{3, "<< /Type /Page /Parent 2 0 R /Annots [" + stamp + "5 0 R >> >>" + stamp + "4 0 R >> >>] >>"},
+                  {5, stream(saves)}});
+    const std::vector<shared_ptr<IAnnotation>> annotations = open(objects)->getPage(0)->getAnnotations();
     EXPECT_FALSE(annotations.at(0)->hasNormalAppearance());
     EXPECT_TRUE(annotations.at(1)->hasNormalAppearance());
+
+    rlimit unlimited{};
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &unlimited), 0);
+    const rlimit limited{rlim_t{1} << 46, unlimited.rlim_max}; // more than the sanitizers reserve
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &limited), 0);
+    EXPECT_EQ(errorOf([&] { open(objects)->getPage(0)->getAnnotations(); }), errOutOfMemory);
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &unlimited), 0);
 }
 
 TEST_F(PageDetails, aLinkLeavesTheStructureItLeadsToWithTheDocument) {

@@ -161,6 +161,9 @@ private:
             if (error.getErrorCode() == errRIP || isFatal(error))
                 dropInstance();
             throw;
+        } catch (const std::bad_alloc&) {
+            dropInstance();
+            throw;
         }
     }
 

@@ -1,6 +1,7 @@
 #include "rip/colour/profiles.h"
 
 #include "platform/environment.h"
+#include "platform/memory.h"
 
 #include <lcms2.h>
 
@@ -12,6 +13,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <new>
 
 namespace rip {
 namespace {
@@ -42,6 +44,12 @@ void supply_perceptual_table(void* profile, cmsTagSignature perceptual, cmsTagSi
     const cmsTagSignature other = cmsIsTag(profile, colorimetric) ? colorimetric : saturation;
     if (cmsIsTag(profile, other) && !cmsIsTag(profile, perceptual) && !cmsIsMatrixShaper(profile))
         cmsLinkTag(profile, perceptual, other);
+}
+
+// The library fails in the same way with a damaged profile and when it lacks memory. Nobody may remember the latter.
+void throw_if_memory_is_short() {
+    if (platform::memory_is_short())
+        throw std::bad_alloc();
 }
 
 // Each transform is made from profiles of its own, so that no lock is needed for that.
@@ -83,8 +91,10 @@ bool has_coloured_end(void* source, void* destination, const cms_transform_key& 
 std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     const lcms_handle source = open(*key.source, key.black_point);
     const lcms_handle destination = key.destination ? open(*key.destination, key.black_point) : nullptr;
-    if (!source || (key.destination && !destination))
+    if (!source || (key.destination && !destination)) {
+        throw_if_memory_is_short();
         return nullptr;
+    }
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
     if (key.samples == cms_samples::colour)
@@ -101,7 +111,11 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     const uint32_t to = destination ? cmsFormatterForColorspaceOfProfile(destination.get(), bytes, false)
                                     : cmsFormatterForPCSOfProfile(source.get(), bytes, false);
     void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
-    return handle ? std::make_shared<const cms_transform>(handle) : nullptr;
+    if (!handle) {
+        throw_if_memory_is_short();
+        return nullptr;
+    }
+    return std::make_shared<const cms_transform>(handle);
 }
 
 // Those least recently used go first.
@@ -171,8 +185,10 @@ std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> dat
     if (known != shared.profiles.end())
         return use_last(shared.profiles, known);
     const lcms_handle handle(cmsOpenProfileFromMem(data.data(), static_cast<cmsUInt32Number>(data.size())));
-    if (!handle)
+    if (!handle) {
+        throw_if_memory_is_short();
         return nullptr;
+    }
     auto profile = std::make_shared<cms_profile>();
     profile->device_class = cmsGetDeviceClass(handle.get());
     profile->colour_space = cmsGetColorSpace(handle.get());
@@ -188,6 +204,8 @@ std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> dat
 std::span<const uint8_t> cms_srgb_data() {
     static const std::vector<uint8_t> data = [] {
         const lcms_handle profile(cmsCreate_sRGBProfile());
+        if (!profile)
+            throw std::bad_alloc();
         cmsUInt32Number size = 0;
         cmsSaveProfileToMem(profile.get(), nullptr, &size);
         std::vector<uint8_t> bytes(size);

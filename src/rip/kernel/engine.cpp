@@ -173,10 +173,14 @@ void rip_quit_job_server(rip_context* ctx) {
 // Lets the job end as jobs do, then gives back everything but the configuration.
 static void instance_end(rip_context* ctx) {
     if (ctx->exec_top) {
-        if (rip_instance_alive(ctx)) {
-            rip_end_input(ctx);
-            rip_end_input(ctx);
-            rip_quit_job_server(ctx);
+        try {
+            if (rip_instance_alive(ctx)) {
+                rip_end_input(ctx);
+                rip_end_input(ctx);
+                rip_quit_job_server(ctx);
+            }
+        } catch (...) {
+            // Memory is short, or the host has thrown something. What the job holds is given back all the same.
         }
         rip_set_job_state(ctx, job_state::finished);
         rip_context_end(ctx);

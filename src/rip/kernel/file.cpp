@@ -3,6 +3,7 @@
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -17,6 +18,11 @@ rip_status status_of(file_step step) {
     if (step == file_step::ready)
         return rip_status::ok;
     return step == file_step::wait ? rip_status::process_wait : rip_status::ioerror;
+}
+
+file_step out_of_memory(rip_context* ctx, file_body* f) {
+    mem_note_refusal(ctx);
+    return f->fail(ctx, "Out of memory");
 }
 
 // Input that was read ahead is no longer that of the place where output goes.
@@ -135,7 +141,7 @@ file_step ps_file_fill(rip_context* ctx, ps_file* file) {
         try {
             step = f->fill(ctx);
         } catch (const std::bad_alloc&) {
-            step = f->fail(ctx, "Out of memory");
+            step = out_of_memory(ctx, f);
         }
         if (step == file_step::ready && f->avail <= 0)
             step = file_step::end; // a promise not kept must not become an endless loop
@@ -213,7 +219,7 @@ file_step ps_file_flush_once(rip_context* ctx, ps_file* file) {
     try {
         step = f->flush(ctx);
     } catch (const std::bad_alloc&) {
-        step = f->fail(ctx, "Out of memory");
+        step = out_of_memory(ctx, f);
     }
     if (step == file_step::ready && f->ptr == f->base)
         f->dirty = false;
@@ -355,7 +361,7 @@ rip_status ps_file_close(rip_context* ctx, ps_file* file, bool abandon) {
             try {
                 step = f->close(ctx, abandon);
             } catch (const std::bad_alloc&) {
-                step = f->fail(ctx, "Out of memory");
+                step = out_of_memory(ctx, f);
             }
             if (step != file_step::ready)
                 return f->kind == file_kind::plain ? rip_status::ioerror : status_of(step);

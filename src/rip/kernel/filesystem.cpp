@@ -3,6 +3,7 @@
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -109,6 +110,7 @@ ps_value ps_file_open(rip_context* ctx, std::string_view name, uint32_t mode) {
         }
         return rip_status::undefinedfilename;
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
         return rip_status::VMerror;
     }
 }
@@ -126,6 +128,7 @@ rip_status ps_file_delete(rip_context* ctx, std::string_view name) {
         }
         return rip_status::undefinedfilename;
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
         return rip_status::VMerror;
     }
 }
@@ -188,6 +191,7 @@ rip_status ps_file_rename(rip_context* ctx, std::string_view from, std::string_v
         }
         return copy_and_delete(ctx, *source, *target);
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
         return rip_status::VMerror;
     }
 }

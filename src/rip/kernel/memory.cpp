@@ -5,6 +5,7 @@
 
 #include "platform/memory.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/shortage.h"
 
 #include <algorithm>
 #include <array>
@@ -96,6 +97,7 @@ struct mem_state {
     slab* current[class_count]; // never null: `no_slab` has no room
     uint64_t bytes_in_use;
     uint64_t fail_countdown; // for tests; 1: every allocation fails
+    bool was_short;          // see shortage.h
     slab no_slab;
 
     uint8_t* base;
@@ -318,7 +320,10 @@ size_t usable_size(slab* s, const void* block) {
 void* mem_alloc(rip_context* ctx, size_t size) {
     if (!ctx || size > SIZE_MAX / 2)
         return nullptr;
-    return try_alloc(ctx->mem, size + guard_size);
+    void* block = try_alloc(ctx->mem, size + guard_size);
+    if (!block && size <= largest_block) // A program may ask for a large one in vain, and do without.
+        mem_note_refusal(ctx);
+    return block;
 }
 
 void mem_free(rip_context* ctx, void* block) {
@@ -497,6 +502,15 @@ void mem_shutdown(rip_context* ctx) {
 
 uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }
 uint64_t mem_bytes_in_use(const rip_context* ctx) { return ctx->mem->bytes_in_use; }
+void mem_note_shortage(rip_context* ctx) {
+    if (ctx->mem)
+        ctx->mem->was_short = true;
+}
+void mem_note_refusal(rip_context* ctx) {
+    if (platform::refused_for_shortage())
+        mem_note_shortage(ctx);
+}
+bool mem_was_short(const rip_context* ctx) { return ctx->mem && ctx->mem->was_short; }
 void mem_fail_after(rip_context* ctx, uint64_t nth) { ctx->mem->fail_countdown = nth ? nth + 1 : 0; }
 
 } // namespace rip

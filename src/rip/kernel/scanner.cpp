@@ -3,6 +3,7 @@
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/shortage.h"
 #include "rip/pdf/objects.h"
 
 #include <algorithm>
@@ -1466,7 +1467,11 @@ static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const objec
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
                          bool bounded) {
     const object_key key{security, number, generation};
-    return bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key);
+    const ps_value object =
+        bounded ? value_before_endobj(ctx, file, key) : value_scan(ctx, ps_ref(ps_value(file)), key);
+    if (object == rip_status::VMerror)
+        mem_note_refusal(ctx);
+    return object;
 }
 
 const operator_row scanner_operators[] = {{"token", op_token}, {}};

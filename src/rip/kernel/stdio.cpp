@@ -2,6 +2,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -265,6 +266,7 @@ bool enqueue(rip_context* ctx, const char* data, int64_t count) {
         chunk.count = count;
         ctx->files->input.push_back(std::move(chunk));
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
         return false;
     }
     ctx->input_waits = false;
@@ -288,6 +290,7 @@ bool ps_stdin_detach(rip_context* ctx) {
             standard_input().detach(*ctx->files);
         return true;
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
         return false;
     }
 }

@@ -92,7 +92,9 @@ private:
             return rip_status::handled;
         values = by_function ? 1 : maker.comps;
         if (by_function) {
-            find_parameters();
+            const float_range parameters = shading_inputs(shading)[0];
+            low = parameters.lo;
+            high = parameters.hi;
             RETURN_IF_FAILED(ramp.make(maker, low, high, 4096));
         } else if (shading.colour.flags & cspace_indexed) {
             if (const rip_status status = indexed_lookup_read(ctx, shading.colour, lookup); status != rip_status::ok)
@@ -101,20 +103,6 @@ private:
         const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size() + mask_bytes();
         strip_rows = static_cast<int32_t>(std::clamp<size_t>((size_t{8} << 20) / std::max<size_t>(row, 1), 1, 4096));
         return rip_status::ok;
-    }
-
-    // The parameter runs over what the data can hold of the functions' common domain, which may be far larger.
-    void find_parameters() {
-        const std::vector<float_scale>& decode = shading.data->decode;
-        low = shading.functions[0]->domain[0].lo;
-        high = shading.functions[0]->domain[0].hi;
-        if (!shading.data->numbers.empty() || decode.size() < 3)
-            return;
-        const auto [first, last] = std::minmax({decode[2](0), decode[2](1)});
-        if (std::max(low, first) < std::min(high, last)) {
-            low = std::max(low, first);
-            high = std::min(high, last);
-        }
     }
 
     // Drawings are made of many meshes that each cover a small part of the page. But to read a large one once more

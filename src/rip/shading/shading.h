@@ -30,6 +30,10 @@ inline bool is_empty_mesh(const shading_record& s) {
     return s.type >= 4 && s.data->numbers.empty() && s.data->bytes.empty();
 }
 
+// The ranges of the inputs that the shading gives its functions, of which it has some. They may be a small part of the
+// functions' domains, so a table of colours should cover only them.
+std::vector<float_range> shading_inputs(const shading_record& s);
+
 // Reads a /Shading dictionary and its colour space into the pattern. After `again` it has pushed frames, and the
 // pattern is ready when they have ended. After a failure, $error names the key.
 rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* shading, const rip_matrix& to_device);

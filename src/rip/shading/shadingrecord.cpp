@@ -328,6 +328,24 @@ rip_status read_background(rip_context* ctx, const ps_dict* dict, shading_record
 
 } // namespace
 
+std::vector<float_range> shading_inputs(const shading_record& s) {
+    const shading_data& data = *s.data;
+    const float(&d)[4] = data.domain;
+    std::vector<float_range> ranges = s.functions.front()->domain;
+    const auto narrow = [](float_range& range, float from, float to) {
+        const float_range both{std::max(range.lo, std::min(from, to)), std::min(range.hi, std::max(from, to))};
+        if (both.lo < both.hi)
+            range = both;
+    };
+    if (s.type < 4)
+        narrow(ranges[0], d[0], d[0] + d[1]);
+    else if (data.numbers.empty() && data.decode.size() > 2)
+        narrow(ranges[0], data.decode[2](0), data.decode[2](1));
+    if (s.type == 1)
+        narrow(ranges[1], d[2], d[2] + d[3]);
+    return ranges;
+}
+
 rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dict, const rip_matrix& to_device) {
     auto* record = pattern->shading = new shading_record{};
     shading_record& s = *record;

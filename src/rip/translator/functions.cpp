@@ -232,12 +232,8 @@ public:
             return;
         }
         xlat_mapping mapping = mapping_of(meaning);
-        for (size_t i = 0; i < std::min(shown.size(), mapping.domain.size()); ++i) {
-            const float_range whole = mapping.domain[i];
-            const float_range part{std::max(whole.lo, shown[i].lo), std::min(whole.hi, shown[i].hi)};
-            if (part.lo < part.hi)
-                mapping.domain[i] = part;
-        }
+        if (!shown.empty())
+            mapping.domain.assign(shown.begin(), shown.end());
         put_sampled(job, mapping, use, out);
     }
 

@@ -25,8 +25,7 @@ void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meani
 void xlat_put_sampled_procedure(xlat_job& job, const xlat_mapping& mapping, xlat_text& out, xlat_uses& uses);
 
 // Defines a shading's function as a resource. `dictionary` is the job's function dictionary; if it is anything else,
-// `meaning` is sampled, where the shading shows it: that may be a small part of its domain. An empty list stands for
-// all.
+// `meaning` is sampled where the shading shows it, which is in these ranges of its inputs.
 rip_status xlat_function_resource(xlat_job& job, ps_value dictionary, const function& meaning,
                                   std::span<const float_range> shown, const xlat_resource*& resource);
 

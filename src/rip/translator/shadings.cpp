@@ -50,9 +50,10 @@ private:
     void write_functions() {
         const ps_value functions = font_entry(given, "Function"_n);
         const size_t count = shading.functions.size();
-        const std::vector<float_range> shown = shown_inputs();
-        if (count > 0)
-            out << (count > 1 ? "/Function[" : "/Function ");
+        if (count == 0)
+            return;
+        const std::vector<float_range> shown = shading_inputs(shading);
+        out << (count > 1 ? "/Function[" : "/Function ");
         for (size_t i = 0; i < count; ++i) {
             const ps_value dictionary =
                 ps_is_array(functions) ? numbered_entry(functions, static_cast<uint32_t>(i)) : functions;
@@ -64,20 +65,6 @@ private:
             out << "Transfunctions " << xlat_key{*function} << " get\n";
         }
         out << (count > 1 ? "]\n" : "");
-    }
-
-    // What the shading shows of its functions' domains. Nothing stands for all.
-    std::vector<float_range> shown_inputs() const {
-        const float(&d)[4] = data.domain;
-        const auto between = [](float a, float b) { return float_range{std::min(a, b), std::max(a, b)}; };
-        if (shading.type == 1)
-            return {between(d[0], d[0] + d[1]), between(d[2], d[2] + d[3])};
-        if (shading.type < 4)
-            return {between(d[0], d[0] + d[1])};
-        // The ranges of a mesh's coordinates come first.
-        if (!data.numbers.empty() || data.decode.size() < 3)
-            return {};
-        return {between(data.decode[2](0), data.decode[2](1))};
     }
 
     void write_geometry() {

@@ -427,14 +427,18 @@ void compositor::take_painted_marks() {
 
 // The next page's compositor takes over the memory: pages come in many parts, each with a device of its own.
 compositor::~compositor() {
-    while (!layers.empty())
-        spare.push_back(std::move(pop_layer()->memory));
-    spare.push_back(std::move(image_pixels));
-    size_t bytes = 0;
-    std::vector<level_buffer>& kept = kept_buffers();
-    for (level_buffer& buffer : spare)
-        if (buffer.size && (bytes += buffer.size * sizeof(uint16_t)) <= most_kept_bytes)
-            kept.push_back(std::move(buffer));
+    try {
+        while (!layers.empty())
+            spare.push_back(std::move(pop_layer()->memory));
+        spare.push_back(std::move(image_pixels));
+        size_t bytes = 0;
+        std::vector<level_buffer>& kept = kept_buffers();
+        for (level_buffer& buffer : spare)
+            if (buffer.size && (bytes += buffer.size * sizeof(uint16_t)) <= most_kept_bytes)
+                kept.push_back(std::move(buffer));
+    } catch (const std::bad_alloc&) {
+        // What isn't kept is freed.
+    }
 }
 
 std::vector<level_buffer>& compositor::kept_buffers() {

@@ -16,7 +16,7 @@ constexpr Pcl5Offsets inchOffset{18, 14.4}, metricOffset{17.04, 14.16}, narrowOf
 
 struct PageSizeEntry {
     int32_t code;
-    std::string_view pjlName;
+    std::string_view pjlName; // It may be empty.
     Pcl5Sheet sheet;
 };
 
@@ -45,6 +45,18 @@ constexpr PageSizeEntry specialSizes[] = {
     {81, "com10", {297, 684, inchOffset}},
     {100, "b5", {498.9, 708.66, metricOffset}},
     {71, "jpost", {283.46, 419.53, metricOffset}},
+    {10, "", {612, 936, inchOffset}}, // foolscap
+    {15, "", {396, 612, inchOffset}}, // statement
+    {78, "", {216, 360, inchOffset}}, // cards and photographs
+    {74, "", {288, 432, inchOffset}},
+    {122, "", {360, 504, inchOffset}},
+    {75, "", {360, 576, inchOffset}},
+    {73, "", {298, 420, metricOffset}},
+    {65, "", {498.9, 708.66, metricOffset}},
+    {92, "", {323.15, 459.21, metricOffset}}, // envelopes C6, Chou 3, Chou 4 and A2
+    {110, "", {340.16, 666.14, metricOffset}},
+    {111, "", {255.12, 581.1, metricOffset}},
+    {109, "", {315, 414, inchOffset}},
 };
 
 template<class T, class Field> const PageSizeEntry* findSize(std::span<const PageSizeEntry> table, T key, Field field) {
@@ -127,6 +139,8 @@ Pcl5PageSetup Pcl5PageSetup::fromPjl(const CPjlParser& pjl) {
     takeNumber(outputBins, setting("OUTBIN"), setup.outputBin);
 
     const CEDLString paper = setting("PAPER");
+    if (paper.empty())
+        return setup;
     if (const PageSizeEntry* entry = findSize(pageSizes, paper, &PageSizeEntry::pjlName))
         setup.pageSize = entry->code;
     else if (const PageSizeEntry* special = findSize(specialSizes, paper, &PageSizeEntry::pjlName))

@@ -82,6 +82,17 @@ bool covers_clip(rip_context* ctx, rip_path* path) {
 
 // ----- the device
 
+// Damaged cells may be far larger than any page, and their pixels would take for ever.
+bool clip_is_paintable(rip_context* ctx) {
+    constexpr double most_pixels = 1 << 26;
+    rip_path* clip = ctx->gs->clip;
+    if (!clip)
+        return false;
+    path_stroke_outline(ctx, clip);
+    const device_box& box = clip->box;
+    return (double{box.x1} - box.x0) * (double{box.y1} - box.y0) <= most_pixels;
+}
+
 rip_status rendering_changed(rip_context*, dev_reason reason, dev_node* node) {
     dist_state& state = dist_content_of(node).state;
     return reason == reason_setup && state.writer ? dist_rendering_prepare(state) : rip_status::ok;
@@ -94,7 +105,7 @@ void fill_slots(dev_class& device) {
     // with the shadings of uncoloured cells, of which only the shape counts.
     device.pattern = [](rip_context* ctx, dev_reason, pattern_record* pattern, dev_node* node) {
         const bool counts_as_shape = pattern && pattern->shading && !dist_content_of(node).colour_allowed;
-        return counts_as_shape ? dev_push_pattern(ctx, pattern, false, node) : rip_status::ok;
+        return counts_as_shape && clip_is_paintable(ctx) ? dev_push_pattern(ctx, pattern, false, node) : rip_status::ok;
     };
 }
 

@@ -11,7 +11,8 @@ namespace {
 
 // For a space whose components aren't written as they are, and for functions whose data can't be read again.
 rip_status sample_functions(dist_state& state, const shading_record& shading, const dist_space& space,
-                            std::vector<float_range> domain, dist_value& result) {
+                            dist_value& result) {
+    std::vector<float_range> domain = shading_inputs(shading);
     const int32_t points = domain.size() == 1 ? 1024 : 128;
     dist_sampled_function table{std::move(domain), space.written().target, points, 16};
     RETURN_IF_FAILED(table.sample([&](const float* in, float* out) {
@@ -35,17 +36,12 @@ rip_status copy_functions(dist_state& state, ps_value given, dist_value& result)
     return rip_status::ok;
 }
 
-// The inputs that the shading gives its functions.
-std::vector<float_range> domain_of(const shading_record& shading) {
-    const float(&d)[4] = shading.data->domain;
-    if (shading.type == 1)
-        return {{d[0], d[0] + d[1]}, {d[2], d[2] + d[3]}};
-    return shading.type < 4 ? std::vector<float_range>{{d[0], d[0] + d[1]}} : shading.functions.front()->domain;
-}
-
 void add_geometry(const shading_record& shading, dist_dict& entries) {
     const shading_data& data = *shading.data;
-    const std::vector<float_range> domain = domain_of(shading);
+    const float(&d)[4] = data.domain;
+    std::vector<float_range> domain{{d[0], d[0] + d[1]}};
+    if (shading.type == 1)
+        domain.push_back({d[2], d[2] + d[3]});
     if (domain != std::vector<float_range>(domain.size(), {0, 1}))
         entries["Domain"] = dist_ranges_array(domain);
     if (shading.type == 1) {
@@ -107,7 +103,7 @@ rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, 
         add_geometry(shading, entries);
     if (!shading.functions.empty() &&
         (!space->is_plain() || failed(copy_functions(state, entry("Function"_n), entries["Function"]))))
-        RETURN_IF_FAILED(sample_functions(state, shading, *space, domain_of(shading), entries["Function"]));
+        RETURN_IF_FAILED(sample_functions(state, shading, *space, entries["Function"]));
     if (dist_components values{};
         shading.background && ps_get_float_array(entry("Background"_n), values.data(), shading.ncomps)) {
         space->convert(values);

@@ -3,6 +3,7 @@
 
 #include "rip/images/filters/sources.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -187,6 +188,7 @@ ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filt
             filter->make_buffer(buffer_size);
         file = finish_new(ctx, std::move(filter), mode_read, under);
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
     }
     if (!ps_is_file(file))
         drop_wrapper(ctx, under, source);
@@ -206,6 +208,7 @@ ps_value filter_encode_new(rip_context* ctx, std::unique_ptr<encode_filter> filt
         filter->make_buffer(buffer_size);
         file = finish_new(ctx, std::move(filter), mode_write, under);
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
     }
     if (!ps_is_file(file))
         drop_wrapper(ctx, under, target);
@@ -229,6 +232,7 @@ ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_v
             try {
                 return row.create(ctx, source_or_target, params);
             } catch (const std::bad_alloc&) {
+                mem_note_refusal(ctx);
                 return rip_status::VMerror;
             }
         }

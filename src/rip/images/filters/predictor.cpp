@@ -2,6 +2,7 @@
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/shortage.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -264,6 +265,7 @@ ps_value filter_apply_predictor(rip_context* ctx, ps_value filter, ps_value sour
                 result = filter_decode_new(ctx, std::make_unique<predictor_decoder>(format), "Predictor"_n, 16384,
                                            filter, rip_status::ok);
         } catch (const std::bad_alloc&) {
+            mem_note_refusal(ctx);
             result = rip_status::VMerror;
         }
     }

@@ -4,6 +4,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/memory.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
 #include <string>
@@ -45,6 +46,7 @@ struct stream_frame {
                 }
             }
         } catch (const std::bad_alloc&) {
+            mem_note_refusal(ctx);
             return rip_status::VMerror;
         }
     }
@@ -138,6 +140,7 @@ ps_value reusable_stream_copy(rip_context* ctx, ps_object* object, uint32_t glob
     try {
         made = copy_of(ctx, file);
     } catch (const std::bad_alloc&) {
+        mem_note_refusal(ctx);
         made = rip_status::VMerror;
     }
     ctx->vm_mode = vm_mode;

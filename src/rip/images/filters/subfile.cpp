@@ -4,6 +4,7 @@
 #include "rip/kernel/littleendian.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/shortage.h"
 
 #include <algorithm>
 #include <cstring>
@@ -332,6 +333,7 @@ ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, st
         auto filter = std::make_unique<subfile_decoder>(count, marker, own_position);
         return filter_decode_new(ctx, std::move(filter), "SubFileDecode"_n, 16384, source, rip_status::ok);
     } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
         return rip_status::VMerror;
     }
 }
