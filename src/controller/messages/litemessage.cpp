@@ -49,7 +49,10 @@ bool CLiteMessageHandler::subscribe(uint32_t type, LiteMessageCallback callback,
 }
 
 void CLiteMessageHandler::unsubscribe(uint32_t type, LiteMessageCallback callback, void* context) {
-    std::vector<Subscriber>& subscribers = m_subscribers[type];
+    const auto list = m_subscribers.find(type);
+    if (list == m_subscribers.end())
+        return;
+    std::vector<Subscriber>& subscribers = list->second;
     auto found = std::find_if(subscribers.begin(), subscribers.end(), [&](const Subscriber& each) {
         return each.callback == callback && (!context || each.context == context);
     });

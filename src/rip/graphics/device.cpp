@@ -108,7 +108,11 @@ rip_status dev_register(rip_context* ctx, const char* name, const dev_class& dev
     entry->name = name;
     entry->device = device;
     entry->device.name = entry->name.c_str();
-    ctx->graphics->devices.push_back(std::move(entry));
+    auto& devices = ctx->graphics->devices;
+    auto& retired = ctx->graphics->retired_devices;
+    devices.push_back(std::move(entry));
+    if (const size_t most = retired.size() + devices.size(); retired.capacity() < most)
+        retired.reserve(2 * most); // Devices are unregistered when memory is short, too.
     return rip_status::ok;
 }
 

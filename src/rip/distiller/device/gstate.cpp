@@ -57,10 +57,13 @@ struct soft_masks {
 tr_params wanted_transparency(const dist_content& content, dist_paint paint) {
     tr_params wanted = content.transparency;
     const tr_params& in_force = content.emitted.ext.transparency;
+    // Many readers paint a pattern's cells with both alphas in force: what a cell fills with that of fills, and its
+    // lines with that of strokes.
+    const bool is_pattern = content.ctx->gs->colour.is_pattern();
     if (paint == dist_paint::fill)
-        wanted.stroke_alpha = in_force.stroke_alpha;
-    else if (paint == dist_paint::stroke) // Many readers paint a pattern's cells with the alpha of fills.
-        wanted.fill_alpha = content.ctx->gs->colour.is_pattern() ? wanted.stroke_alpha : in_force.fill_alpha;
+        wanted.stroke_alpha = is_pattern ? wanted.fill_alpha : in_force.stroke_alpha;
+    else if (paint == dist_paint::stroke)
+        wanted.fill_alpha = is_pattern ? wanted.stroke_alpha : in_force.fill_alpha;
     return wanted;
 }
 
