@@ -1957,6 +1957,8 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     const std::pair<const char*, Objects> cases[] = {
         {"<000100020003>", {composite("Arial", "/ToUnicode 7 0 R"), toUnicode}},
         {"<0061006200E9>", {composite("Arial", "/ToUnicode /Identity-H")}},
+        {"<0061006200E9>",
+         {composite("Arial", "/ToUnicode 7 0 R"), stream("", "1 begincidrange <0000> <FFFF> 0 endcidrange")}},
         {"<004400450070>", {composite("Arial", "")}},
     };
     for (const auto& [text, font] : cases) {

@@ -198,6 +198,11 @@ TEST_F(PSOutput, linesThatEndFarAwayKeepTheirSlopes) {
     EXPECT_EQ(picture("M 0,0 L 8e12,4e12 0,4e12 Z"), picture("M 0,0 L 80,40 0,40 Z"));
 }
 
+TEST_F(PSOutput, theLargestPagesKeepAllTheirMarks) {
+    write(document("0 0 m 14400 14400 l 0 14400 l f", 1, "/MediaBox [0 0 14400 14400] /UserUnit 75"));
+    EXPECT_EQ(countOf(written, "\n1080000.0"), 1);
+}
+
 // The engine has no such caps, so the dashes are written as outlines.
 TEST_F(PSOutput, linesInPatternsMayHaveDashesWithoutEnd) {
     const auto picture = [this](const char* outline) {

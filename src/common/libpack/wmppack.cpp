@@ -2,6 +2,7 @@
 // row.
 #include "common/libpack/imageframe.h"
 
+#include "controller/attempt.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/hostservices.h"
 #include "dom/resources/domiccprofile.h"
@@ -9,6 +10,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <exception>
 #include <vector>
 
 #include <JXRGlue.h>
@@ -46,6 +48,7 @@ struct CWMPStream : WMPStream {
             if (position < uint64_t(source->getLength()) && source->seek(int64_t(position)))
                 got = std::max(source->read(buffer, int32_t(count)), 0);
         } catch (const std::exception&) {
+            failure = std::current_exception();
             return WMP_errFileIO;
         }
         std::memset(static_cast<uint8_t*>(buffer) + got, 0, count - size_t(got));
@@ -53,8 +56,21 @@ struct CWMPStream : WMPStream {
         return WMP_errSuccess;
     }
 
+    // The library only says that it has failed. An abort or a lack of memory must not pass for a damaged image.
+    [[noreturn]] void throwFailure(const char* text = "") const {
+        try {
+            if (failure)
+                std::rethrow_exception(failure);
+        } catch (const IEDLError& error) {
+            if (isFatal(error))
+                throw;
+        }
+        throwError(errImageDecode, text);
+    }
+
     shared_ptr<IRAInputStream> source;
     uint64_t position = 0;
+    std::exception_ptr failure; // The last one of the source.
 };
 
 struct DecoderRelease {
@@ -96,7 +112,7 @@ public:
         PKPixelInfo format{};
         format.pGUIDPixFmt = &decoder->guidPixFormat;
         if (Failed(decoder->Initialize(decoder, &m_stream)) || Failed(PixelFormatLookup(&format, LOOKUP_FORWARD)))
-            throwError(errImageDecode, "The image is no HD Photo image");
+            m_stream.throwFailure("The image is no HD Photo image");
         m_format = format.cfColorFormat;
         m_depth = format.bdBitDepth;
         m_unitBits = format.cbitUnit;
@@ -243,7 +259,7 @@ private:
         const PKRect all{0, 0, I32(m_storedWidth), I32(m_storedHeight)};
         if (Failed(decoder->Copy(decoder, &all, m_pixels.data(), U32(m_stride)))) {
             m_pixels.clear();
-            throwError(errImageDecode);
+            m_stream.throwFailure();
         }
     }
 

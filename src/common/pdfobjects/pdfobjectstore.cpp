@@ -5,7 +5,9 @@
 #include "controller/edlerror.h"
 #include "controller/uniqueid.h"
 
+#include <algorithm>
 #include <map>
+#include <vector>
 
 using namespace DIZ;
 
@@ -23,6 +25,18 @@ bool containsObject(const shared_ptr<IPDFObject>& container, const shared_ptr<IP
     return false;
 }
 
+struct CStoredEntry {
+    shared_ptr<IPDFObject> object; // null: the number is reserved
+    CPDFFarReference identity;
+    bool dirty = false;
+};
+using StoredEntries = std::map<uint64_t, CStoredEntry>; // by number, then generation
+
+struct CSharedEntries : CSharedObjects {
+    explicit CSharedEntries(StoredEntries stored) : entries(std::move(stored)) {}
+    const StoredEntries entries;
+};
+
 class CPDFObjectStore : public CObjectStore {
 public:
     CPDFObjectStore(IEDLClassFactory* factory, int64_t sourceId) : m_factory(factory), m_sourceId(sourceId) {}
@@ -36,6 +50,7 @@ public:
                                          Entry{entry.object->deepCopy(), entry.identity, entry.dirty});
         }
         copy->m_root = m_root;
+        copy->m_shared = m_shared;
         return copy;
     }
 
@@ -56,7 +71,7 @@ public:
             const CPDFReference reference = referenceOf(object);
             throwError(errPDFObjectNotFound, reference.objectNumber, reference.generation);
         }
-        return entry->object;
+        return m_shared.empty() ? entry->object : get(referenceOf(object)).object;
     }
 
     void resolveArray(shared_ptr<IPDFArray>& array) override {
@@ -118,7 +133,10 @@ public:
             throwError(errBadArguments);
         if (m_root && m_root->getValue().reference == reference->getValue())
             return m_root;
-        return IPDFFarReference::create(get(reference->getValue()).identity);
+        const Entry* const entry = findEntry(keyOf(reference->getValue()));
+        if (!entry)
+            throwError(errUndefined);
+        return IPDFFarReference::create(entry->identity);
     }
 
     void addReference(shared_ptr<IPDFReference>& reference) override {
@@ -158,20 +176,47 @@ public:
             throwError(errUndefined);
         return m_sourceId;
     }
-    void forEachObject(ObjectCallback callback, void* context) override {
+    void forEachObject(ObjectCallback callback, void* context, std::set<const CSharedObjects*>* known) override {
         if (!callback)
             throwError(errBadArguments);
         const shared_ptr<CPDFObjectStore> self(this);
         for (const auto& [key, entry] : m_entries)
             callback(context, entry.identity, entry.object, entry.dirty);
+        for (const shared_ptr<const CSharedEntries>& shared : m_shared) {
+            if (known && !known->insert(shared.get()).second)
+                continue;
+            for (const auto& [key, entry] : shared->entries)
+                if (!m_entries.contains(key))
+                    callback(context, entry.identity, entry.object, entry.dirty);
+        }
+    }
+
+    size_t countOwnObjects() const override { return m_entries.size(); }
+    shared_ptr<const CSharedObjects> shareObjects() override {
+        StoredEntries shared;
+        for (auto next = m_entries.begin(); next != m_entries.end();) {
+            const auto entry = next++;
+            const CPDFFarReference& identity = entry->second.identity;
+            if (entry->second.object && identity.allocatorId == m_sourceId &&
+                !(m_root && m_root->getValue() == identity))
+                shared.insert(shared.end(), m_entries.extract(entry));
+        }
+        m_shared.emplace_back(new CRCObjectSingle<CSharedEntries>(std::move(shared)));
+        return m_shared.back();
+    }
+    bool takePartIn(const shared_ptr<const CSharedObjects>& objects,
+                    const shared_ptr<IPDFReference>& reference) override {
+        const shared_ptr<const CSharedEntries> shared(static_cast<const CSharedEntries*>(objects.get()));
+        const auto named = shared->entries.find(keyOf(reference->getValue()));
+        if (named == shared->entries.end() || named->second.object->getType() == ePDFNull)
+            return false;
+        if (std::ranges::find(m_shared, shared) == m_shared.end())
+            m_shared.push_back(shared);
+        return true;
     }
 
 private:
-    struct Entry {
-        shared_ptr<IPDFObject> object; // null: the number is reserved
-        CPDFFarReference identity;
-        bool dirty = false;
-    };
+    using Entry = CStoredEntry;
 
     static CPDFReference referenceOf(const shared_ptr<IPDFObject>& object) {
         if (const auto* reference = dynamic_cast<const IPDFReference*>(object.get()))
@@ -181,26 +226,42 @@ private:
         throwError(errUndefined);
     }
 
+    const Entry* findShared(uint64_t key) const {
+        for (const shared_ptr<const CSharedEntries>& shared : m_shared)
+            if (const auto found = shared->entries.find(key); found != shared->entries.end())
+                return &found->second;
+        return nullptr;
+    }
+    const Entry* findEntry(uint64_t key) const {
+        const auto own = m_entries.find(key);
+        return own != m_entries.end() ? &own->second : findShared(key);
+    }
     // A far reference of another store doesn't match, though the numbers may.
     const Entry* find(const shared_ptr<IPDFObject>& reference) const {
-        const auto found = m_entries.find(keyOf(referenceOf(reference)));
-        if (found == m_entries.end())
+        const Entry* const found = findEntry(keyOf(referenceOf(reference)));
+        if (!found)
             return nullptr;
         if (const auto* far = dynamic_cast<const IPDFFarReference*>(reference.get())) {
-            const CPDFFarReference& identity = found->second.identity;
+            const CPDFFarReference& identity = found->identity;
             if (far->getValue().sourceId != identity.sourceId || far->getValue().allocatorId != identity.allocatorId)
                 return nullptr;
         }
-        return &found->second;
+        return found;
     }
     Entry& get(const CPDFReference& reference) {
-        const auto found = m_entries.find(keyOf(reference));
-        if (found == m_entries.end())
+        const uint64_t key = keyOf(reference);
+        const auto found = m_entries.find(key);
+        if (found != m_entries.end())
+            return found->second;
+        const Entry* const shared = findShared(key);
+        if (!shared)
             throwError(errUndefined);
-        return found->second;
+        return m_entries.emplace(key, Entry{shared->object->deepCopy(), shared->identity, shared->dirty}).first->second;
     }
     void enter(const CPDFReference& reference, int64_t allocatorId) {
-        if (!m_entries.emplace(keyOf(reference), Entry{nullptr, {m_sourceId, allocatorId, reference}, false}).second)
+        const uint64_t key = keyOf(reference);
+        if (findShared(key) ||
+            !m_entries.emplace(key, Entry{nullptr, {m_sourceId, allocatorId, reference}, false}).second)
             throwError(errUndefined);
     }
     void enterNew(shared_ptr<IPDFReference>& reference, const CPDFReference& value) {
@@ -209,17 +270,26 @@ private:
         reference = created;
     }
     uint32_t nextNumber() const {
-        auto last = m_entries.rbegin();
-        if (last != m_entries.rend() && last->first >> 32 == unnumbered)
-            ++last;
-        return last == m_entries.rend() ? 0 : uint32_t(last->first >> 32) + 1;
+        uint32_t next = 0;
+        const auto countUpTo = [&next](const StoredEntries& entries) {
+            auto last = entries.rbegin();
+            if (last != entries.rend() && last->first >> 32 == unnumbered)
+                ++last;
+            if (last != entries.rend())
+                next = std::max(next, uint32_t(last->first >> 32) + 1);
+        };
+        countUpTo(m_entries);
+        for (const shared_ptr<const CSharedEntries>& shared : m_shared)
+            countUpTo(shared->entries);
+        return next;
     }
 
     IEDLClassFactory* const m_factory; // not owned
     const int64_t m_sourceId;
     const int64_t m_storeId = int64_t(dizNewUniqueID());
     shared_ptr<IPDFFarReference> m_root;
-    std::map<uint64_t, Entry> m_entries; // by number, then generation
+    StoredEntries m_entries; // These go before shared objects with their numbers.
+    std::vector<shared_ptr<const CSharedEntries>> m_shared;
 };
 
 } // namespace

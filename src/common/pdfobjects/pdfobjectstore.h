@@ -3,6 +3,8 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
+#include <set>
+
 namespace DrunVexa {
 
 // A store has no lock; its owner serialises access. An unknown reference throws errPDFObjectNotFound where it is
@@ -33,6 +35,10 @@ public:
     virtual shared_ptr<IPDFFarReference> getFarReference(const shared_ptr<IPDFReference>& reference) = 0;
 };
 
+// Objects that several stores have alike, which never change. A store takes a copy of its own of each one that somebody
+// asks for, so sharing them shows only in time and memory.
+class CSharedObjects : public DIZ::IRCObject {};
+
 // These are the further operations that the document layer needs. Every store has them.
 class CObjectStore : public IPDFObjectStore {
 public:
@@ -46,11 +52,20 @@ public:
     virtual void clearRootDirty() = 0;
     virtual bool hasUnnumberedRoot() const = 0;
     virtual int64_t getSourceId() const = 0;
-    // The callback gets the objects in the order of their numbers. The object of a number that is only reserved is
-    // null.
+    // The callback gets the store's own objects in the order of their numbers, and then the shared ones. The object of
+    // a number that is only reserved is null. Shared objects that are in the set are passed over, and others enter it.
     using ObjectCallback = void (*)(void* context, const CPDFFarReference& identity,
                                     const shared_ptr<IPDFObject>& object, bool dirty);
-    virtual void forEachObject(ObjectCallback callback, void* context) = 0;
+    virtual void forEachObject(ObjectCallback callback, void* context,
+                               std::set<const CSharedObjects*>* known = nullptr) = 0;
+
+    virtual size_t countOwnObjects() const = 0;
+    // Makes the source's objects shared, all but the root, and returns them for other stores of the same source.
+    virtual shared_ptr<const CSharedObjects> shareObjects() = 0;
+    // The store takes part in the objects if the reference names one of them that is not null. What it has already
+    // stays as it is.
+    virtual bool takePartIn(const shared_ptr<const CSharedObjects>& objects,
+                            const shared_ptr<IPDFReference>& reference) = 0;
 
     static shared_ptr<IPDFObjectStore> findStoreWithRoot(const shared_ptr<IPDFReference>& reference,
                                                          const DIZ::CEDLVector<shared_ptr<IPDFObjectStore>>& stores);

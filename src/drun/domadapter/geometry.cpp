@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace DIZ::domadapter {
 
@@ -127,21 +126,8 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     path_stroke_outline(m_ctx, path);
     if (paintsLetter())
         path->flags |= path_glyph_outline;
-    // Those who read what is written can't calculate with much larger numbers. The largest pages need them all the
-    // same.
-    const double paper = m_paper ? std::max(m_paper->width, m_paper->height) : 0;
-    const auto farthest = static_cast<float>(std::max(double(1 << 21), 2 * paper));
-    const device_box& box = path->box;
-    if (!m_page.output || std::max({-box.x0, box.x1, -box.y0, box.y1}) <= farthest) {
-        ps_ref(path);
-        return path;
-    }
-    rip_path* near = path_clip_to_box(m_ctx, path, {-farthest, farthest, -farthest, farthest}, filledOnly);
-    if (!near)
-        throw CEngineFailure{rip_status::VMerror};
-    if (near->empty())
-        ps_unref(m_ctx, std::exchange(near, nullptr));
-    return near;
+    ps_ref(path);
+    return path;
 }
 
 bool CPainter::clipIsEmpty() const {

@@ -33,8 +33,9 @@ int hexValue(char c) {
 CDomDvToUnicode::CDomDvToUnicode(std::string_view cmap, bool simpleFont)
     : m_identity(false), m_simpleFont(simpleFont), m_rest(cmap) {
     for (std::string_view token = nextToken(); !token.empty(); token = nextToken()) {
-        if (token == "beginbfrange")
-            handleBfRange();
+        // Some writers put in a copy of the Identity-H CMap, whose CIDs are Unicode then, as with its name.
+        if (token == "beginbfrange" || token == "begincidrange")
+            handleRange(token == "beginbfrange" ? "endbfrange" : "endcidrange");
         else if (token == "beginbfchar")
             handleBfChar();
     }
@@ -121,6 +122,14 @@ CEDLU32String CDomDvToUnicode::parseDestination(std::string_view token) {
     return dizWideToUtf32(units, text) ? text : CEDLU32String();
 }
 
+CEDLU32String CDomDvToUnicode::parseCID(std::string_view token) {
+    uint16_t cid = 0;
+    if (const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), cid);
+        error != std::errc() || end != token.data() + token.size())
+        throwError(errBadToUnicode);
+    return CEDLU32String(1, char32_t(cid));
+}
+
 bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const char* what) {
     if (code.bytes < 2)
         return true;
@@ -152,9 +161,9 @@ void CDomDvToUnicode::handleBfChar() {
     }
 }
 
-void CDomDvToUnicode::handleBfRange() {
+void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
     constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfRange";
-    for (std::string_view token = nextToken(); !token.empty() && token != "endbfrange"; token = nextToken()) {
+    for (std::string_view token = nextToken(); !token.empty() && token != endKeyword; token = nextToken()) {
         const CCode start = parseCode(token), end = parseCode(requireToken());
         if (end.value < start.value || end.bytes != start.bytes)
             throwError(errBadToUnicode);
@@ -170,7 +179,7 @@ void CDomDvToUnicode::handleBfRange() {
             if (nextToken() != "]")
                 throwError(errBadToUnicode);
         } else if (accepted) {
-            CEDLU32String text = parseDestination(destination);
+            CEDLU32String text = endKeyword == "endcidrange" ? parseCID(destination) : parseDestination(destination);
             if (text.empty())
                 continue;
             // A range over all codes may lead through the surrogates, or beyond the last character.

@@ -258,6 +258,7 @@ shared_ptr<CPageLevelMetadata> CPDFSource::getPageLevelMetadata(uint32_t documen
         }
         CPageObjectUnpacker unpacker(m_root, getAbort(), getObjectSource(engine), m_documentMetadata,
                                      int64_t(m_serial));
+        unpacker.shareObjects(m_sharedObjects);
         unpacker.unpack(page, *metadata, std::bind_front(&CPDFSource::loadAppearanceForms, this, page));
         if (m_pageLabels)
             metadata->pageLabel = m_pageLabels->getPageLabel(page);

@@ -4,6 +4,8 @@
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/source.h"
 
+#include "common/pdfobjects/pdfobjectstore.h"
+
 #include <deque>
 #include <set>
 
@@ -98,6 +100,7 @@ private:
     // The engine is null after a failure, and the next call opens the file again.
     shared_ptr<DIZ::CPDFInputJob> m_engine;
     shared_ptr<IPageLabels> m_pageLabels;
+    std::deque<shared_ptr<const CSharedObjects>> m_sharedObjects; // The pages share these.
     // The unpacker lives until the document's metadata is complete.
     std::unique_ptr<CDocumentObjectUnpacker> m_unpacker;
 };

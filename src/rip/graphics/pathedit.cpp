@@ -1,5 +1,6 @@
 // Whole-path changes: rectangles added, paths reversed, flattened, and cut to a box.
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/memory.h"
@@ -312,10 +313,15 @@ rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const devic
 
 rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
                            rip_path*& near) {
-    constexpr float farthest = 1 << 21;
+    // Readers count in parts of pixels, and at 600 per inch not much farther. The largest pages go on all the same.
+    float farthest = 1 << 17, pixels_per_point = 1;
+    if (const page_params* page = ctx->gs->page_device) {
+        farthest = std::max({farthest, 2 * page->page_size[0], 2 * page->page_size[1]});
+        pixels_per_point = std::max(page->resolution[0], page->resolution[1]) / 72;
+    }
     // Forms may be written in minute units.
-    const float reach =
-        farthest * std::max(1.0F, std::sqrt(std::fabs(to_device.a * to_device.d - to_device.b * to_device.c)));
+    const float scale = std::sqrt(std::fabs(to_device.a * to_device.d - to_device.b * to_device.c));
+    const float reach = farthest * std::max(pixels_per_point, scale);
     const device_box box{to_device.tx - reach, to_device.tx + reach, to_device.ty - reach, to_device.ty + reach};
     const auto holds = [&box](float x, float y) { return x >= box.x0 && x <= box.x1 && y >= box.y0 && y <= box.y1; };
     for (uint32_t i = 0; i < path->count; ++i) {

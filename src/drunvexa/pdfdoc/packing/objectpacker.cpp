@@ -271,7 +271,7 @@ void CObjectPacker::noteImportedObjects(const shared_ptr<IPDFObjectStore>& store
             if (!holder || isDirty)
                 holder = store;
         },
-        &context);
+        &context, &m_notedSharedObjects);
 }
 
 void CObjectPacker::writeDeferredObjects() {

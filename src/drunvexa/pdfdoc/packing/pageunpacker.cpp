@@ -45,7 +45,26 @@ shared_ptr<IPDFObject> CPageObjectUnpacker::findExistingCopy(const shared_ptr<IP
     }
     const shared_ptr<IPDFObjectStore> store =
         m_document->form ? m_document->form->findStore(reference) : shared_ptr<IPDFObjectStore>();
-    return store ? store->getFarReference(reference) : shared_ptr<IPDFObject>();
+    if (store)
+        return store->getFarReference(reference);
+    for (size_t i = 0; m_sharedObjects && i < m_sharedObjects->size(); ++i) {
+        if (static_cast<CObjectStore&>(*target).takePartIn((*m_sharedObjects)[i], reference))
+            return reference;
+    }
+    return nullptr;
+}
+
+void CPageObjectUnpacker::keepLargeStores() {
+    constexpr size_t leastObjects = 1000, mostStores = 4; // Smaller ones are copied in no time.
+    CObjectStoreList stores = m_annotationStores;
+    stores.push_back(m_store);
+    for (const shared_ptr<IPDFObjectStore>& store : stores) {
+        auto& objects = static_cast<CObjectStore&>(*store);
+        if (objects.countOwnObjects() < leastObjects)
+            continue;
+        m_sharedObjects->push_front(objects.shareObjects());
+        m_sharedObjects->resize(std::min(m_sharedObjects->size(), mostStores));
+    }
 }
 
 // A link may lead to an element of the logical structure, and that to the whole tree, which the document has.
@@ -73,6 +92,8 @@ void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata, c
         const shared_ptr<IPDFDictionary> inherited = m_source->getPageDictionary(number);
         unpackResources(m_source->get<IPDFDictionary>(inherited ? *inherited : *page, "Resources"));
     });
+    if (m_sharedObjects)
+        keepLargeStores();
     metadata.objectStore = m_store;
     metadata.sourceDocument = m_document;
     m_source.reset();

@@ -35,6 +35,11 @@ public:
                         int64_t documentIdentity);
     ~CPageObjectUnpacker() override;
 
+    // Pages whose annotations or private data lead to the same thousands of objects share those of an earlier page. The
+    // list is kept for the document's next page, and must live as long as this.
+    using SharedObjects = std::deque<shared_ptr<const CSharedObjects>>;
+    void shareObjects(SharedObjects& ofEarlierPages) { m_sharedObjects = &ofEarlierPages; }
+
     // Fills in the object store, the output intents and the annotations; the boxes must be there already. It can be
     // called only once, because the source is released before the loader runs.
     void unpack(uint32_t page, CPageLevelMetadata& metadata, const AppearanceLoader& loadForms = nullptr);
@@ -55,7 +60,10 @@ private:
     // Returns false for a reference that has been seen before, and true for anything else.
     bool isNew(const shared_ptr<IPDFObject>& object);
 
+    void keepLargeStores();
+
     const shared_ptr<CDocumentLevelMetadata> m_document;
+    SharedObjects* m_sharedObjects = nullptr;
     shared_ptr<IPDFObjectStore> m_store;
     CObjectStoreList m_annotationStores;
     // These are the widgets' field types, their own or inherited.

@@ -251,6 +251,33 @@ TEST_F(Unpacker, pagesWithoutTheirDrawing) {
     EXPECT_EQ(text->resolve(asDictionary(annotation->get("AP"))->get("N"))->getType(), ePDFStream);
 }
 
+// Otherwise each page would copy them anew, and a thousand pages would take minutes.
+TEST_F(Unpacker, pagesShareThousandsOfObjectsButNotTheirChanges) {
+    std::string list, objects;
+    for (int i = 100; i < 1100; ++i) {
+        list += std::to_string(i) + " 0 R ";
+        objects += std::to_string(i) + " 0 obj << /Up 9 0 R >> endobj ";
+    }
+    open("1 0 obj << >> endobj 3 0 obj << /Type /Page /Annots [7 0 R] >> endobj "
+         "4 0 obj << /Type /Page /Annots [8 0 R] >> endobj 7 0 obj << /Subtype /Text /Own 9 0 R >> endobj "
+         "8 0 obj << /Subtype /Text /Own 9 0 R >> endobj 9 0 obj << /All [" +
+         list + "] >> endobj " + objects + "trailer << /Root 1 0 R >>");
+    CPageObjectUnpacker::SharedObjects shared;
+    shared_ptr<IPDFObjectStore> stores[2];
+    for (uint32_t i = 0; i < 2; ++i) {
+        CPageObjectUnpacker unpacker(root, nullptr, source, document, identity);
+        unpacker.shareObjects(shared);
+        unpacker.unpack(i, *CPageLevelMetadata::create(root));
+        stores[i] = unpacker.getAnnotationStores().at(0);
+        EXPECT_EQ(static_cast<CObjectStore&>(*stores[i]).countOwnObjects(), 1U) << "the annotation";
+    }
+    const auto entriesIn = [&](int store) { return asDictionary(stores[store]->resolve(object(500))); };
+    entriesIn(1)->put("Changed", IPDFInteger::create(1));
+    EXPECT_TRUE(entriesIn(1)->get("Changed"));
+    EXPECT_FALSE(entriesIn(0)->get("Changed"));
+    EXPECT_TRUE(entriesIn(0)->get("Up"));
+}
+
 TEST_F(Unpacker, anOrderOfLayersThatContainsItselfIsCutOff) {
     open("trailer << /Root 1 0 R >> 1 0 obj << /OCProperties << /OCGs [2 0 R] /D << /Order 3 0 R >> >> >> endobj "
          "2 0 obj << /Type /OCG /Name (A) >> endobj 3 0 obj [2 0 R 3 0 R 3 0 R] endobj");
