@@ -121,17 +121,23 @@ template<class T, class Base = IEDLTreeNode<T>> class CEDLTreeNodeSingle : publi
 public:
     using Node = IEDLTreeNode<T>;
 
-    // Descendants that nobody else refers to are released in a loop, so that a deep tree can't exhaust the stack.
+    // Descendants that nobody else refers to are released in a loop, so that a deep tree can't exhaust the stack. The
+    // loop finds its way back by the links to the parents, and so needs no memory.
     ~CEDLTreeNodeSingle() override {
-        CEDLVector<shared_ptr<Node>> dying = std::move(m_children);
-        while (!dying.empty()) {
-            shared_ptr<Node> node = std::move(dying.back());
-            dying.pop_back();
-            node->setParent(nullptr);
-            if (auto* own = dynamic_cast<CEDLTreeNodeSingle*>(node.get()); own && own->getRefCount() == 1) {
-                for (shared_ptr<Node>& child : own->m_children)
-                    dying.push_back(std::move(child));
-                own->m_children.clear();
+        CEDLTreeNodeSingle* node = this;
+        while (node != this || !m_children.empty()) {
+            if (node->m_children.empty()) { // Its parent releases it next.
+                node = dynamic_cast<CEDLTreeNodeSingle*>(node->m_parent);
+                continue;
+            }
+            Node* const last = node->m_children.back().get();
+            auto* own = dynamic_cast<CEDLTreeNodeSingle*>(last);
+            if (own && own->getRefCount() == 1 && !own->m_children.empty()) {
+                own->m_parent = node; // It may have been lent to another tree.
+                node = own;
+            } else {
+                last->setParent(nullptr);
+                node->m_children.pop_back();
             }
         }
     }

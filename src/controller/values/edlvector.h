@@ -15,6 +15,8 @@
 namespace DIZ {
 
 [[noreturn, gnu::cold]] void throwVectorAccessError();
+// Throws std::bad_alloc, or the error above when a damaged document has claimed a size beyond all reason.
+[[noreturn, gnu::cold]] void throwVectorMemoryError();
 
 // The storage is null at capacity 0, inline at capacity N, and otherwise a heap block of more than N elements. It
 // shrinks only when the vector is emptied.
@@ -175,7 +177,7 @@ private:
         else
             block = std::malloc(capacity * sizeof(T));
         if (!block)
-            throwVectorAccessError();
+            throwVectorMemoryError();
         return static_cast<T*>(block);
     }
     void deallocate() {
