@@ -19,6 +19,8 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
         {"1 2 3 4 rectfill", "1 2 3 4 re f"},
         // Readers can't calculate with the numbers of the job.
         {"0 0 moveto 1e9 1e9 lineto stroke", "0 0 m 131072.5 131072.5 l S"},
+        // But the dashes on the page depend on where the line begins.
+        {"[3] 0 setdash -2e5 1 moveto 9 1 lineto stroke", "[3]0 d -200000 1 m 9 1 l S"},
         {"0 0 moveto 0 0 5 5 9 0 curveto 9 9 0 9 0 9 curveto eofill", "0 0 m 5 5 9 0 v 9 9 0 9 y f*"},
         {"1 1 moveto 5 1 lineto 5 5 lineto gsave 0.5 setgray fill grestore stroke", "0.5 g 1 1 m 5 1 l 5 5 l B"},
         // A round pen needs no matrix; the dashes of a rectangle start where the job has started it.

@@ -266,6 +266,10 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
         // An erased page has the colour that white has become, and is still no page of its own.
         {"/TransferFunctionInfo /Apply", "{ 1 exch sub } settransfer erasepage 0 setgray 1 0 2 1 rectfill", "#..#"},
         {"/TransferFunctionInfo /Remove", "{ 1 exch sub } settransfer erasepage 0 setgray 1 0 2 1 rectfill", ".##."},
+        {"/TransferFunctionInfo /Apply", // PDF has no palette this large.
+         "{ 1 exch sub } settransfer << /ShadingType 4 /ColorSpace [/Indexed /DeviceRGB 299 { pop 0 1 1 }] "
+         "/DataSource [0 0 0 299  0 0 9 299  0 9 0 299] >> shfill",
+         "RRRR"},
         {"/TransferFunctionInfo /Apply", // The colours of an Indexed mesh are in its palette.
          "{ 1 exch sub } settransfer << /ShadingType 4 /ColorSpace [/Indexed /DeviceRGB 0 <00FFFF>] "
          "/DataSource [0 0 0 0  0 9 0 0  0 0 9 0] >> shfill",

@@ -160,9 +160,10 @@ rip_status path_flatten_current(rip_context* ctx);
 // Returns a copy with lines in place of curves, or null when memory is short.
 rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness);
 // Returns a path in which what lies outside the box and its margin has become lines along the edges, so that it fills
-// the same pixels inside. Returns null when memory is short.
+// the same pixels inside. Curves that reach beyond become lines, which are closer by the factor `detail` than the
+// state's flatness asks. Returns null when memory is short.
 rip_path* path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
-                           float margin = 2);
+                           float detail = 1);
 // Those who read a written document can't calculate with points millions of units away. If the path has some, `near`
 // becomes a path that is cut well outside any page, and the caller's; otherwise it stays null. `to_device` leads from
 // the written coordinates to those of the path.

@@ -278,11 +278,12 @@ struct slab_cutter : path_builder {
     static bool end() { return true; }
 };
 
-rip_path* cut(rip_context* ctx, const rip_path* source, const device_box& box, bool across, bool close_open) {
+rip_path* cut(rip_context* ctx, const rip_path* source, const device_box& box, bool across, bool close_open,
+              float flatness) {
     rip_path* path = path_new(ctx, source->count);
     if (!path)
         return nullptr;
-    slab_cutter cutter{{ctx, path}, box, across, ctx->gs->flatness, {}, {}};
+    slab_cutter cutter{{ctx, path}, box, across, flatness, {}, {}};
     if (path_walk(source, close_open ? open_subpaths::close : open_subpaths::stay_open, cutter))
         return path;
     ps_unref(ctx, path);
@@ -292,13 +293,15 @@ rip_path* cut(rip_context* ctx, const rip_path* source, const device_box& box, b
 } // namespace
 
 rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const device_box& box, bool close_open,
-                           float margin) {
+                           float detail) {
+    constexpr float margin = 2;
+    const float flatness = ctx->gs->flatness / detail;
     const device_box wide{box.x0 - margin, box.x1 + margin, box.y0 - margin, box.y1 + margin};
-    rip_path* between = cut(ctx, source, wide, false, close_open);
+    rip_path* between = cut(ctx, source, wide, false, close_open, flatness);
     if (!between)
         return nullptr;
     ps_holder held(ctx, between);
-    rip_path* path = cut(ctx, between, wide, true, close_open);
+    rip_path* path = cut(ctx, between, wide, true, close_open, flatness);
     if (!path)
         return nullptr;
     if (path_is_rect(path) || !(source->flags & path_box_valid)) {
@@ -313,8 +316,10 @@ rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const devic
 
 rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
                            rip_path*& near) {
-    // Readers count in parts of pixels, and at 600 per inch not much farther. The largest pages go on all the same.
-    float farthest = 1 << 17, pixels_per_point = 1;
+    // Readers count in parts of pixels, and at 600 per inch not much farther. The largest pages go on all the same. And
+    // dashes are told apart before that: those on the page depend on where the line begins.
+    const bool is_dashed = ends == open_subpaths::stay_open && ctx->gs->dash && ctx->gs->dash->count > 0;
+    float farthest = is_dashed ? 1 << 21 : 1 << 17, pixels_per_point = 1;
     if (const page_params* page = ctx->gs->page_device) {
         farthest = std::max({farthest, 2 * page->page_size[0], 2 * page->page_size[1]});
         pixels_per_point = std::max(page->resolution[0], page->resolution[1]) / 72;
@@ -329,7 +334,8 @@ rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_mat
         if (path->ops[i] == path_op::move || path->ops[i] == path_op::glyph ||
             (holds(slot.x0, slot.y0) && holds(slot.x1, slot.y1)))
             continue;
-        near = path_clip_to_box(ctx, path, box, ends == open_subpaths::close);
+        constexpr float detail = 16; // The document may be enlarged.
+        near = path_clip_to_box(ctx, path, box, ends == open_subpaths::close, detail);
         return near ? rip_status::ok : rip_status::VMerror;
     }
     return rip_status::ok;

@@ -91,7 +91,7 @@ rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, 
     const dist_applied_transfer* transfer = nullptr;
     RETURN_IF_FAILED(dist_transfer_to_apply(state, space->written(), transfer));
     dist_space transferred;
-    if (transfer && space->kind == dist_space_kind::indexed) {
+    if (transfer && space->written().kind == dist_space_kind::indexed) {
         space = &indexed_with_transfer(state, *space, *transfer);
     } else if (transfer) {
         transferred = with_transfer(*space, *transfer);
