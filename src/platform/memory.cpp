@@ -30,9 +30,11 @@ uint64_t address_space_limit() {
 
 bool memory_is_short() {
     constexpr size_t much = 64 << 20;
-    void* volatile block = std::malloc(much); // Compilers drop an allocation that nobody looks at.
-    std::free(block);
-    return !block;
+    void* const pages = mmap(nullptr, much, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (pages == MAP_FAILED)
+        return true;
+    munmap(pages, much);
+    return false;
 }
 
 bool refused_for_shortage() {
