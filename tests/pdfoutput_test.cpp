@@ -478,6 +478,15 @@ TEST_F(PDFOutput, fileThatCannotBeUpdatedIsWrittenAnew) {
     }
 }
 
+TEST_F(PDFOutput, anImageThatClaimsEndlessRowsCostsOnlyItself) {
+    const Source source{.content = "/I Do 1 0 0 rg 0 0 2 2 re f",
+                        .resources = "/XObject << /I 6 0 R >>",
+                        .objects = {stream("/Subtype /Image /Width 1 /Height 1000000000 /BitsPerComponent 8 "
+                                           "/ColorSpace /DeviceRGB",
+                                           "abc")}};
+    EXPECT_EQ(write(source).picture(), redCornerPicture);
+}
+
 TEST_F(PDFOutput, privateNumbersBeyondTheRangeOfIntegersKeepTheirValue) {
     const PDFFile file = write(Source{.catalog = "/Own [3141592653 -2147483649 123456789012345]"});
     EXPECT_HAS(file.text(), "3141592653.0 -2147483649.0 123456789012345.0");

@@ -556,6 +556,10 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             const CPageContext& page = *getPageContext(ctx);
             if (!page.output || page.writesPostScript())
                 break; // the rest stays unpainted
+            // A small file may claim any number of rows. The device refuses an image that misses so much.
+            constexpr int64_t mostMissing = 1 << 29;
+            if (i < steps / 100 && (steps - i) * std::max(std::ssize(samples), std::ssize(bits)) > mostMissing)
+                break;
             // Images in a PDF are whole. What they miss is hidden by their masks, or white.
             std::ranges::fill(bits, uint8_t(0));
             if (image.has_row)
@@ -666,7 +670,12 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     co_await engine(status);
     if (!image.skip_data)
         co_await sendRows(m_ctx, image, parts, rows, writer ? &*writer : nullptr);
-    co_await engine(dev_fwd_slot11_current(m_ctx));
+    const rip_status ended = dev_fwd_slot11_current(m_ctx);
+    if (ended == rip_status::limitcheck && m_page.output && !m_page.writesPostScript()) {
+        reportLossOf(lossImageLeftOut, originOf(parts.source));
+        co_return;
+    }
+    co_await engine(ended);
     if (parts.reuseKey && parts.picture)
         rememberImage(m_ctx, *m_page.output, parts.reuseKey);
 }
