@@ -342,18 +342,24 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     distiller->getFontNames("", names);
     EXPECT_EQ(names, (std::vector<CEDLString>{"DejaVu Serif", "DejaVuSerif"}));
     EXPECT_EQ(convert(job).messages, "");
-    // Under both names it is one font.
-    const std::string bothNames =
-        "9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn] { 9 selectfont (a) show } forall showpage";
-    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c DejaVu"), "1\n");
+    // Under both names it is one font, also with CFF outlines.
+    const std::string cffFile = folder + "/cff.otf";
+    runCommand(R"(LC_ALL=C sed 's/P\(.\?\)0\(.\?\)5/Q\10\25/g' )"
+               "/usr/share/fonts/opentype/urw-base35/P052-Italic.otf > " +
+               cffFile);
+    distiller->addFont(cffFile);
+    const std::string bothNames = "9 9 moveto [/DejaVuSerif (DejaVu Serif) cvn /Q052-Italic (Q052 Italic) cvn] "
+                                  "{ 9 selectfont (a) show } forall showpage";
+    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c 'DejaVu\\|Q052'"), "2\n");
     EXPECT_THROW(distiller->addFont("/etc/passwd"), IEDLError);
 
     distiller->setFontDevice(folder);
     distiller->addFont(fontFile);
+    distiller->addFont(cffFile);
     distiller = IDistiller::create(root);
     distiller->setFontDevice(folder);
     EXPECT_EQ(convert(job).messages, "");
-    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c DejaVu"), "1\n");
+    EXPECT_EQ(convert(bothNames).run("pdffonts $F | grep -c 'DejaVu\\|Q052'"), "2\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedfilename", convert("(%os%/etc/passwd) (r) file").messages);
     EXPECT_THROW(distiller->removeFont("Courier"), IEDLError);
     EXPECT_THROW(distiller->removeFont("../x"), IEDLError);

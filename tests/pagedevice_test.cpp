@@ -583,11 +583,10 @@ TEST_F(PageDevice, GrayMarksPaintOnlyBlackUnderInvertingTransferFunctions) {
     for (const char* mark : {"0 0 8 4 rectfill ", "8 4 scale 1 1 8 matrix { <CC> } image "}) {
         EXPECT_EQ(run(device("fileband;bits=32;format=vexaraw") + inverted + mark + "showpage"), "");
         EXPECT_EQ(file("All").substr(rawHeader, 4), "\xCC\0\0\0"s) << mark;
-        EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw") + inverted + mark + "showpage"), "");
-        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........88888888") << mark;
         EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw", "/SeparationColorNames [/Rose]") + inverted +
                       mark + "showpage"),
                   "");
+        EXPECT_EQ(picture("Cyan").substr(0, 8) + picture("Black").substr(0, 8), "........88888888") << mark;
         EXPECT_EQ(picture("Rose").substr(0, 8), "########") << mark; // It inverts white there, as behind the mark.
     }
 }

@@ -287,11 +287,14 @@ TEST(Translator, clippedImagesHaveNoWhiteFringe) {
     expectAlike(drawnByUs(fine), drawnByUs(red + "showpage"), "fine mask");
 }
 
+// Damaged files may claim any number of rows, which must not all be written.
 TEST(Translator, anImageThatEndsEarlyLeavesTheRestOfItsPlaceAsItWas) {
-    const std::string job = "0 0 100 100 rectfill 20 20 translate 40 40 scale 2 4 8 [2 0 0 4 0 0] "
-                            "(zzaa) 0 () /SubFileDecode filter image showpage";
-    for (const std::string options : {"level1", "level3"})
-        EXPECT_EQ(drawnByUs(translate(options, job)), drawnByUs(job)) << options;
+    const std::string data = " 8 [2 0 0 4 0 0] (zzaa) 0 () /SubFileDecode filter image showpage";
+    for (const std::string height : {"4", "1000000000"}) {
+        const std::string job = "0 0 100 100 rectfill 20 20 translate 40 40 scale 2 " + height + data;
+        for (const std::string options : {"level1", "level3"})
+            EXPECT_EQ(drawnByUs(translate(options, job)), drawnByUs(job)) << options << ' ' << height;
+    }
 }
 
 TEST(Translator, duotonesKeepTheirInksAndShowTheirOwnColours) {

@@ -241,13 +241,8 @@ private:
             return true;
         }
         Rect bounds;
-        try {
-            bounds = form.getBounds(true, true);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
+        if (!attempt([&] { bounds = form.getBounds(true, true); }))
             return false;
-        }
         m_levels.push_back({&form, m_recurse ? form.firstChild() : nullptr, m_state});
         m_state = 0;
         hashMatrix(form.getMatrix(), m_state);

@@ -3,6 +3,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "dom/domclone.h"
+#include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
@@ -420,9 +421,11 @@ TEST_F(OutputTransforms, strokesThatPDFLacksAreOutlinedOnRequest) {
 // A line has dashes far beyond the page. A form is outlined once for all its places, so the place that comes first must
 // not decide which dashes are left.
 TEST_F(OutputTransforms, dashesOutsideThePageAreLeftOut) {
-    const std::string line = "1 0 0 RG 4 w [9 5] 0 d 10 M 9 20 m 100000000 20 l S ";
+    const std::string line = "1 0 0 RG 4 w [9 5] 0 d 10 M 9 20 m 100000000 20 l S ",
+                      hidden = "q 80 80 9 9 re W n 4 w [9 5] 0 d 9 20 m 1000000 20 l S Q ";
     const shared_ptr<IPage> page =
-        openPDF({line + "q 1 0 0 1 -40 20 cm /F Do Q q 1 0 0 1 0 30 cm /F Do Q /Pattern cs /P scn 0 60 72 12 re f"},
+        openPDF({hidden + line +
+                 "q 1 0 0 1 -40 20 cm /F Do Q q 1 0 0 1 0 30 cm /F Do Q /Pattern cs /P scn 0 60 72 12 re f"},
                 "/XObject<</F 10 0 R>>/Pattern<</P 11 0 R>>",
                 {stream("/Subtype/Form/BBox[0 0 72 30]", line),
                  stream("/PatternType 1/PaintType 1/TilingType 1/XStep 36/YStep 30/Resources<<>>/BBox[0 0 36 30]",
@@ -431,6 +434,8 @@ TEST_F(OutputTransforms, dashesOutsideThePageAreLeftOut) {
     run(*IStrokerTransform::create(root), page, 99, 20);
     std::set<shared_ptr<IDOMForm>> forms;
     containsNode(*page->getContent(), [&](IDOMNode& node) {
+        if (node.getNodeType() == eNodePath)
+            EXPECT_LT(getSimpleElements(*static_cast<IDOMPathNode&>(node).getGeometry(), true).size(), 999u);
         if (node.getNodeType() == eNodeFormInstance)
             forms.insert(static_cast<IDOMFormInstance&>(node).getForm());
         return false;

@@ -129,7 +129,7 @@ public:
     }
 
     void hashState(uint64_t& key, const State& state) override {
-        hashMatrix({state.matrix.a, state.matrix.b, state.matrix.c, state.matrix.d, 0, 0}, key);
+        state.hash({.linearPart = true}, key);
         hashValue(state.extra != nullptr, key);
         // Brushes may show different parts of the same content.
         if (const std::optional<Rect> seen = getSeenArea(state))
@@ -156,12 +156,12 @@ private:
         inside.hasBounds = false;
         return inside;
     }
-    // Returns the bounds in the space that the state's matrix maps from.
+    // Returns the bounds in the space that the state's matrix maps from. Where nothing is seen, they are a point.
     static std::optional<Rect> getSeenArea(const State& state) {
         Matrix toNode;
-        if (!state.hasBounds || state.bounds.isEmpty() || !invertMatrix(state.matrix, toNode))
+        if (!state.hasBounds || !invertMatrix(state.matrix, toNode))
             return std::nullopt;
-        Rect area = state.bounds;
+        Rect area = state.bounds.isEmpty() ? Rect() : state.bounds;
         transformRectBounds(toNode, area);
         return area;
     }

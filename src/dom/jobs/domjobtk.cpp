@@ -202,13 +202,8 @@ public:
         shared_ptr<IEDLNamespace> ns = makeNamespace(prefix, uri);
         if (!ns)
             return nullptr;
-        try {
-            addNamespace(ns);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
+        if (!attempt([&] { addNamespace(ns); }))
             return nullptr;
-        }
         return findNamespaceByPrefix(prefix);
     }
     shared_ptr<IEDLNamespace> findNamespaceByUri(const CEDLString& uri) const override {

@@ -240,15 +240,10 @@ bool IDOMJobTkContent::readFromStream(const shared_ptr<IRAInputStream>& stream) 
     if (!stream)
         throwError(errBadArguments);
     const auto scratch = createInstance<IDOMJobTkContent>(getClassFactory(), classid::CDOMJobTkContent);
-    bool complete = true;
-    try {
+    const bool complete = attempt([&] {
         stream->close();
         CJobTkReader(*scratch, true).read(stream, "print ticket");
-    } catch (const IEDLError& error) {
-        if (isFatal(error))
-            throw;
-        complete = false;
-    }
+    });
     applySettings(*scratch, *this);
     return complete;
 }

@@ -33,11 +33,7 @@ public:
         CEDLLock lock(m_lock);
         form->m_data = m_data;
         form->m_structureElement = m_structureElement;
-        try {
-            form->m_data.sourceObject = copySource(m_data.sourceObject);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
+        if (!attempt([&] { form->m_data.sourceObject = copySource(m_data.sourceObject); })) {
             copy.reset();
             return false;
         }

@@ -46,13 +46,8 @@ public:
         if (!node)
             return false;
         Rect bounds;
-        try {
-            bounds = node->getBounds(true, true);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
+        if (!attempt([&] { bounds = node->getBounds(true, true); }))
             return false;
-        }
         m_data.nodes.push_back(node);
         unite(m_data.area, {truncate(bounds.x), truncate(bounds.y), truncate(bounds.width), truncate(bounds.height)});
         return true;

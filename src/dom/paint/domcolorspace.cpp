@@ -161,14 +161,7 @@ public:
         if (!record || !record->profile)
             return false;
         m_data.alternateSpace = record->alternateSpace;
-        try {
-            setProfile(record->profile);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
-            return false;
-        }
-        return true;
+        return attempt([&] { setProfile(record->profile); });
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         return cloneWithRecord(copy, factory, m_data);

@@ -107,7 +107,7 @@ Samples thinOut(const Samples& fine, uint32_t widestStep) {
     return thin;
 }
 
-// Tells whether samples of two inputs have edges between them, which their interpolation would blur.
+// Tells whether samples have edges between them, which their interpolation would blur.
 bool hasEdges(const Samples& samples) {
     constexpr float edge = 1.0F / 8;
     const size_t n = samples.components, row = samples.size * n;
@@ -125,17 +125,26 @@ bool hasEdges(const Samples& samples) {
 shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
                                           const IDOMColorSpace& target, const ConvertColorValues& convert) {
     constexpr uint32_t usual = 256, finerOfOne = 16, finerOfTwo = 4;
+    constexpr uint32_t mostOfOne = (usual - 1) * finerOfOne + 1, mostOfTwo = (usual - 1) * finerOfTwo + 1;
     const shared_ptr<IDOMFunction> function = shading.getFunction();
     const uint32_t inputs = function->getNumInputs();
     if (inputs != 1 && inputs != 2)
         throwError(errBadArguments);
     const std::vector<Interval> shown = findShownInputs(shading, *function);
     const auto sample = [&](uint32_t size) { return takeSamples(size, *function, shown, target, convert); };
-    Samples samples = sample(inputs == 1 ? (usual - 1) * finerOfOne + 1 : usual);
-    if (inputs == 1)
-        samples = thinOut(samples, finerOfOne);
-    else if (hasEdges(samples))
-        samples = sample((usual - 1) * finerOfTwo + 1);
+    // The conversion takes much longer than the function, whose own colours tell whether it bends between the samples.
+    const auto needsMoreOfOne = [&] {
+        const auto keep = [n = function->getNumOutputs()](uint32_t count, const float* colors, float* kept) {
+            std::copy_n(colors, size_t(count) * n, kept);
+        };
+        const Samples own = takeSamples(mostOfOne, *function, shown, *shading.getColorSpace(), keep);
+        return thinOut(own, finerOfOne).size > usual;
+    };
+    Samples samples = sample(usual);
+    if (inputs == 1 && (hasEdges(samples) || needsMoreOfOne()))
+        samples = thinOut(sample(mostOfOne), finerOfOne);
+    else if (inputs == 2 && hasEdges(samples))
+        samples = sample(mostOfTwo);
 
     IDOMSampledFunction::Data data;
     data.numInputs = inputs;

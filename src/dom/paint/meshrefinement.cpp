@@ -263,14 +263,14 @@ void splitPatch(const Part& patch, uint32_t pieces, MeshEntries& entries) {
         }
 }
 
-// A mesh of very many parts has small ones, where the colours in between hardly show.
+constexpr size_t mostParts = 1 << 17;
+
 void limitPieces(std::vector<uint8_t>& pieces) {
-    constexpr uint64_t mostParts = 1 << 17;
     const auto countParts = [&pieces] {
         return std::accumulate(pieces.begin(), pieces.end(), uint64_t{0},
                                [](uint64_t sum, uint64_t count) { return sum + count * count; });
     };
-    while (countParts() > std::max<uint64_t>(mostParts, pieces.size())) {
+    while (countParts() > mostParts) {
         const uint8_t limit = std::ranges::max(pieces) - 1;
         for (uint8_t& count : pieces)
             count = std::min(count, limit);
@@ -280,6 +280,11 @@ void limitPieces(std::vector<uint8_t>& pieces) {
 } // namespace
 
 void refineMesh(Data& data, MeshEntries& entries, const IDOMColorSpace& target, const ConvertColorValues& convert) {
+    // A mesh of very many parts has small ones, where the colours in between hardly show.
+    size_t parts = 0;
+    readParts(data, entries, [&](const Part&) { ++parts; });
+    if (parts >= mostParts)
+        return;
     const bool curved = data.shadingType > 5;
     Measure measure(curved ? 4 : 3, target, convert);
     std::vector<uint8_t> pieces;

@@ -134,15 +134,11 @@ private:
     bool computeHash(uint64_t& state) override {
         CHashes hashes(state);
         hashes.add(m_data.sourceImage);
-        try {
+        const bool hashed = attempt([&] {
             for (const auto& filter : m_data.filters)
                 hashes.addValue(filter->getHash());
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
-            return false;
-        }
-        return hashes.complete();
+        });
+        return hashed && hashes.complete();
     }
 };
 

@@ -306,15 +306,11 @@ private:
     }
     std::pair<CEDLString, CEDLString> readNames(IEDLClassFactory* factory, uint32_t faceIndex) {
         requireArgument(factory);
-        std::pair<CEDLString, CEDLString> names;
-        try {
+        return attempt([&] {
+            std::pair<CEDLString, CEDLString> names;
             IFontLibrary::create(factory)->getFontNames(this, faceIndex, names.first, names.second);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
-            return {};
-        }
-        return names;
+            return names;
+        });
     }
 
     mutable CEDLCriticalSection m_lock;

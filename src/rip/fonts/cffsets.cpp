@@ -1,6 +1,7 @@
 // definefontset: the fonts of a block of CFF data become font dictionaries. Each holds its program under /CFF.
 #include "rip/fonts/cff/masters.h"
 #include "rip/fonts/description.h"
+#include "rip/fonts/dictprograms.h"
 #include "rip/fonts/fontsets.h"
 #include "rip/fonts/masters.h"
 #include "rip/kernel/file.h"
@@ -193,6 +194,37 @@ private:
     entry_writer font;
 };
 
+// The program of one font of a set. The engine's own font files have one program each, so that they stay one font under
+// all of their names, also in written documents.
+class set_program final : public face_program {
+public:
+    // Returns null if the data is no font.
+    static held_face open(rip_context* ctx, const cff_set_request& request, uint32_t index) {
+        const bool by_index = request.cid_is_index || !request.cid_map.empty();
+        const ps_value size = ps_value::of_int(std::ssize(*request.data)), place = ps_value::of_int(index);
+        const auto fits = [&](const set_program& p) {
+            return !request.from_job && !p.from_job && p.numbered_by_index == by_index &&
+                   std::ranges::equal(p.data(), *request.data);
+        };
+        if (set_program* known = program_listing::find<set_program>(ctx, size, place, fits))
+            return held_face(known);
+        std::unique_ptr<set_program> made(new set_program(ctx, size, place, by_index));
+        if (!made->read(request.data, 0, true, static_cast<int>(index)))
+            return nullptr;
+        made->from_job = request.from_job;
+        if (by_index)
+            made->number_by_index();
+        return held_face(made.release());
+    }
+
+private:
+    set_program(rip_context* ctx, ps_value size, ps_value place, bool by_index)
+        : listing(ctx, this, size, place), numbered_by_index(by_index) {}
+
+    program_listing listing;
+    const bool numbered_by_index;
+};
+
 class cff_set_job final : public font_set_job {
 public:
     cff_set_job(rip_context* c, ps_value operand, cff_set_request r, uint32_t fonts)
@@ -223,8 +255,7 @@ public:
 private:
     // Leaves `font` empty for a font that isn't wanted.
     rip_status build_font() {
-        const std::unique_ptr<face_program, decltype(&program_release)> face(
-            face_program::open(request.data, 0, true, static_cast<int>(index++)), program_release);
+        const held_face face = set_program::open(ctx, request, index++);
         if (!face || !face->cff())
             return rip_status::invalidfont;
         const cff_font& cff = *face->cff();
@@ -233,9 +264,6 @@ private:
             return name.status();
         if (!is_selected(name))
             return rip_status::ok;
-        face->from_job = request.from_job;
-        if (request.cid_is_index || !request.cid_map.empty())
-            face->number_by_index();
         texts.emplace_back(cff.text(cff.top().post_script));
         for (auto dict = cff.font_dicts().rbegin(); dict != cff.font_dicts().rend(); ++dict)
             texts.emplace_back(cff.text(dict->post_script));

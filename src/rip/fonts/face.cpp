@@ -270,15 +270,19 @@ face_program* face_program::open(std::vector<uint8_t> data, bool cids, int index
 face_program* face_program::open(std::shared_ptr<const std::vector<uint8_t>> file, size_t offset, bool cids,
                                  int index) {
     std::unique_ptr<face_program> program(new face_program);
+    return program->read(std::move(file), offset, cids, index) ? program.release() : nullptr;
+}
+
+bool face_program::read(std::shared_ptr<const std::vector<uint8_t>> file, size_t offset, bool cids, int index) {
     font_bytes bytes = part_of(*file, offset);
-    program->s->storage = std::move(file);
+    s->storage = std::move(file);
     // CFF outlines lie in the file as a font of their own. Read alone, its glyphs are numbered by CID where it has
     // CIDs.
     if (sfnt_file sfnt; cids && sfnt.open(bytes, index) && sfnt.has(sfnt_tag("CFF "))) {
         bytes = sfnt.table(sfnt_tag("CFF "));
         index = 0;
     }
-    return program->read(bytes, index) ? program.release() : nullptr;
+    return read(bytes, index);
 }
 
 bool face_program::draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) {

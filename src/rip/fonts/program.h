@@ -192,6 +192,8 @@ protected:
     face_program();
     // Reads a font whose bytes stay where they are for the program's life. Returns false if they are no font.
     bool read(std::span<const uint8_t> bytes, int index, tt_glyph_source* source = nullptr);
+    // Does the same for one of several fonts that share the bytes of their file, as `open` does.
+    bool read(std::shared_ptr<const std::vector<uint8_t>> file, size_t offset, bool cids, int index);
 
 private:
     struct state;

@@ -902,13 +902,10 @@ rip_path* page_hard_shape(rip_context* ctx, rip_path* path, fill_rule rule, bool
     rip_path* result = shape ? path_new(ctx, 0) : nullptr;
     if (!result)
         return nullptr;
-    result->region = shape->empty() ? region_empty(ctx) : region_copy(ctx, shape);
-    if (!result->region) {
-        ps_unref(ctx, result);
-        return nullptr;
-    }
-    if (!result->region->empty()) // The empty one is everybody's.
-        result->region->rule = fill_rule::any;
+    ps_ref(shape);
+    result->region = shape;
+    if (!shape->empty()) // The empty one is everybody's.
+        shape->rule = fill_rule::any;
     result->box = {static_cast<float>(shape->x0), static_cast<float>(shape->x1), static_cast<float>(shape->y0),
                    static_cast<float>(shape->y1)};
     result->flags |= path_box_valid;

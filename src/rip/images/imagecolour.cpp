@@ -7,9 +7,12 @@
 #include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/shading/function.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <memory>
 
 namespace rip {
 namespace {
@@ -54,11 +57,41 @@ struct table_frame {
                find_procedure(gs) != procedure;
     }
 
+    static float argument(int32_t at) { return static_cast<float>(at) / (entries - 1); }
+
     ps_value call(rip_context* ctx) const {
-        const ps_value argument = ps_value::of_real(static_cast<float>(entry) / (entries - 1));
-        if (rip_status status = ps_push(ctx, argument); failed(status))
+        if (rip_status status = ps_push(ctx, ps_value::of_real(argument(entry))); failed(status))
             return status;
         return procedure;
+    }
+
+    void keep(const gstate& gs, int32_t at, float y) const {
+        const float value = position == param_undercolor_removal ? y * 127.5F + 128 : y * 255;
+        gs.params->entries[position]->bytes()[at] = static_cast<uint8_t>(std::lround(std::clamp(value, 0.0F, 255.0F)));
+    }
+
+    // Documents may set their functions for each mark, and to call one that often would take longer than the mark.
+    // Returns false if the procedure is no mere function, or fails.
+    bool evaluate_at_once(rip_context* ctx) const {
+        const std::shared_ptr<const function> f = function_of_procedure(ctx, procedure);
+        if (!f || f->inputs() != 1 || f->outputs != 1)
+            return false;
+        std::array<float, entries> x, y;
+        for (int32_t i = 0; i < entries; ++i)
+            x[static_cast<size_t>(i)] = argument(i);
+        if (failed(f->evaluate_all(x.size(), x.data(), y.data())))
+            return false;
+        for (int32_t i = 0; i < entries; ++i)
+            keep(*ctx->gs, i, y[static_cast<size_t>(i)]);
+        return true;
+    }
+
+    void finish_table(rip_context* ctx) {
+        gs_params_identity(ctx, ctx->gs, position, false);
+        if (position < param_fixed_count)
+            ctx->gs->params->valid |= 1U << position;
+        ++position;
+        entry = -1;
     }
 
     ps_value run(cont_frame& frame) {
@@ -73,24 +106,25 @@ struct table_frame {
             ps_pop(ctx);
             if (is_outdated(*gs))
                 return rip_status::ok;
-            const float value = position == param_undercolor_removal ? y * 127.5F + 128 : y * 255;
-            gs->params->entries[position]->bytes()[entry] =
-                static_cast<uint8_t>(std::lround(std::clamp(value, 0.0F, 255.0F)));
+            keep(*gs, entry, y);
             if (++entry < entries)
                 return call(ctx);
-            gs_params_identity(ctx, gs, position, false);
-            if (position < param_fixed_count)
-                gs->params->valid |= 1U << position;
-            ++position;
-            entry = -1;
+            finish_table(ctx);
         }
-        for (; position < end; ++position) {
-            if (position < param_fixed_count && gs->params->valid & 1U << position && position != param_other_colorant)
+        while (position < end) {
+            if (position < param_fixed_count && gs->params->valid & 1U << position &&
+                position != param_other_colorant) {
+                ++position;
                 continue;
+            }
             procedure = find_procedure(*gs);
             if (!gs_params_set(ctx, position, procedure == ps_no_value ? 0 : entries, true))
                 return rip_status::VMerror;
-            if (procedure != ps_no_value) {
+            if (procedure == ps_no_value) {
+                ++position;
+            } else if (evaluate_at_once(ctx)) {
+                finish_table(ctx);
+            } else {
                 entry = 0;
                 return call(ctx);
             }

@@ -77,6 +77,13 @@ xlat_row_layout layout_without_mask(const xlat_canvas& canvas, const xlat_sample
     return takes_deltas ? xlat_row_layout::delta : xlat_row_layout::plain;
 }
 
+// The place of an image's first `rows`, where damaged files may claim many more.
+rip_matrix place_of_rows(const rip_matrix& square, int32_t rows, int32_t height) {
+    rip_matrix place;
+    mtx_concat(place, {1, 0, 0, static_cast<float>(rows) / static_cast<float>(height), 0, 0}, square);
+    return place;
+}
+
 // ----- masks
 
 // A mask is kept whole. Rows that never came paint nothing.
@@ -106,7 +113,7 @@ public:
         format.layout = layout_without_mask(canvas, format);
         auto samples = std::make_unique<xlat_samples>(
             job, format, xlat_choose_filter(job, format, job.options.mono.compression, job.options.mono, false));
-        for (int32_t y = 0; y < grid.height; ++y)
+        for (int32_t y = 0; y < rows(); ++y)
             samples->add_packed_row(as_text({row(y), blank.size()}), nullptr);
         samples->data.fail(samples->finish());
         return samples;
@@ -174,7 +181,7 @@ public:
             RETURN_IF_FAILED(writer.begin_mark(&*colour));
             writer.set_colour(*colour);
             writer.open_level();
-            writer.set_matrix(canvas.from_engine(square));
+            writer.set_matrix(canvas.from_engine(place_of_rows(square, mask.rows(), mask.grid.height)));
             xlat_put_image(writer, {samples.get(), nullptr, true, interpolate, false, {}, {}});
             writer.close_level();
         }
@@ -301,8 +308,11 @@ public:
         if (rows_taken == 0)
             return rip_status::ok;
         write_early_rows(grid.height);
-        for (const std::vector<uint8_t> blank(grid.row_bytes(), paper()); rows_written < grid.height;)
+        for (const std::vector<uint8_t> blank(grid.row_bytes(), paper()); rows_written < rows_wanted();)
             write_row(blank.data());
+        // Without all rows, the data of the image and of its mask would cover different places.
+        if (treatment == mask_treatment::own_data && (rows_taken < source.height || mask->rows() < mask->grid.height))
+            treatment = mask_treatment::clip;
         for (plate_stream& stream : streams)
             RETURN_IF_FAILED(write_call(stream));
         return rip_status::ok;
@@ -498,6 +508,14 @@ private:
         ++rows_written;
     }
 
+    // The last row that came may be a part of a downsampled one. JPEG data must have all rows.
+    int32_t rows_wanted() const {
+        const auto is_jpeg = [](const plate_stream& s) { return s.samples && s.samples->filter.name == "DCT"; };
+        if (rows_taken >= source.height || std::ranges::any_of(streams, is_jpeg))
+            return grid.height;
+        return static_cast<int32_t>((int64_t{rows_taken} * grid.height + source.height - 1) / source.height);
+    }
+
     void write_early_rows(int32_t up_to) {
         for (; !early_rows.empty() && rows_written < up_to; early_rows.pop_front())
             write_row(early_rows.front().data());
@@ -598,7 +616,7 @@ private:
         if (stream.samples)
             select_space(writer, writer.out, writer.uses, canvas.is_captured() || mask ? nullptr : &call.spot);
         call.is_hifi = !call.spot.empty() && is_hifi();
-        writer.set_matrix(canvas.from_engine(square));
+        writer.set_matrix(canvas.from_engine(place_of_rows(square, rows_written, grid.height)));
         if (stream.samples)
             xlat_put_image(writer, call);
         else

@@ -102,6 +102,7 @@ void xlat_samples::write_runs(std::string_view row, const uint8_t* mask) {
 
 void xlat_samples::add_packed_row(std::string_view row, const uint8_t* mask) {
     const auto width = static_cast<size_t>(format.width);
+    ++rows;
     switch (format.layout) {
     case xlat_row_layout::plain:
         break;
@@ -132,6 +133,9 @@ void xlat_samples::add_row(const uint8_t* row, const uint8_t* mask) {
     add_packed_row(packed, mask);
 }
 
-rip_status xlat_samples::finish() { return encoder.close(); }
+rip_status xlat_samples::finish() {
+    format.height = rows;
+    return encoder.close();
+}
 
 } // namespace rip

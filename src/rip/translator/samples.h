@@ -42,9 +42,10 @@ public:
     void add_row(const uint8_t* row, const uint8_t* mask);
     // Adds a row that is packed in the output's format already.
     void add_packed_row(std::string_view row, const uint8_t* mask);
+    // Ends the data. From now on the format's height is that of the rows that came.
     rip_status finish();
 
-    const xlat_sample_format format;
+    xlat_sample_format format;
     const xlat_filter filter;
     xlat_text data;
 
@@ -56,6 +57,7 @@ private:
 
     xlat_encoder encoder;
     std::string packed, previous;
+    int32_t rows = 0;
 };
 
 // Calls `take` with the start and the end of each run of set bits.
