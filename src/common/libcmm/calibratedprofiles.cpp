@@ -24,9 +24,14 @@ struct FreeCurve {
 using Profile = std::unique_ptr<void, CloseProfile>;
 using Curve = std::unique_ptr<cmsToneCurve, FreeCurve>;
 
-void check(bool right, int32_t error = errBadArguments) {
-    if (!right) // The library doesn't tell that it lacks memory.
-        throwError(error == errUndefined && platform::memory_is_short() ? errOutOfMemory : error);
+void check(bool right) {
+    if (!right)
+        throwError(errBadArguments);
+}
+// The library doesn't tell that it lacks memory.
+void checkMade(bool made) {
+    if (!made)
+        throwError(platform::memory_is_short() ? errOutOfMemory : errUndefined);
 }
 void checkPoints(const Numbers& whitePoint, const Numbers& blackPoint) {
     check(whitePoint.size() == 3 && (blackPoint.empty() || blackPoint.size() == 3));
@@ -56,20 +61,20 @@ CEDLString point(const char* name, const Numbers& xyz) {
 
 // Adds the black point and the PostScript form of the space, and returns the file.
 CEDLVector<uint8_t> finish(const Profile& profile, const Numbers& blackPoint, const CEDLString& postScript) {
-    check(bool(profile), errUndefined);
+    checkMade(bool(profile));
     if (!blackPoint.empty()) {
         cmsCIEXYZ black{blackPoint[0], blackPoint[1], blackPoint[2]};
-        check(cmsWriteTag(profile.get(), cmsSigMediaBlackPointTag, &black), errUndefined);
+        checkMade(cmsWriteTag(profile.get(), cmsSigMediaBlackPointTag, &black));
     }
     if (!postScript.empty()) {
         CEDLString tag("data\0\0\0\0\0\0\0\0", 12); // This head announces text.
         tag += postScript;
-        check(cmsWriteRawTag(profile.get(), cmsSigPs2CSATag, tag.c_str(), uint32_t(tag.size() + 1)), errUndefined);
+        checkMade(cmsWriteRawTag(profile.get(), cmsSigPs2CSATag, tag.c_str(), uint32_t(tag.size() + 1)));
     }
     cmsUInt32Number size = 0;
-    check(cmsSaveProfileToMem(profile.get(), nullptr, &size) && size, errUndefined);
+    checkMade(cmsSaveProfileToMem(profile.get(), nullptr, &size) && size);
     CEDLVector<uint8_t> bytes(size);
-    check(cmsSaveProfileToMem(profile.get(), bytes.data(), &size), errUndefined);
+    checkMade(cmsSaveProfileToMem(profile.get(), bytes.data(), &size));
     return bytes;
 }
 
@@ -88,14 +93,14 @@ void writePrimaries(const Profile& profile, const double* primary, const Numbers
     for (const cmsTagSignature tag : {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag}) {
         const cmsCIEXYZ given{primary[0], primary[1], primary[2]};
         cmsCIEXYZ adapted;
-        check(cmsAdaptToIlluminant(&adapted, &white, cmsD50_XYZ(), &given) && cmsWriteTag(profile.get(), tag, &adapted),
-              errUndefined);
+        checkMade(cmsAdaptToIlluminant(&adapted, &white, cmsD50_XYZ(), &given) &&
+                  cmsWriteTag(profile.get(), tag, &adapted));
         primary += 3;
     }
 }
 
 Profile grayProfile(const Numbers& whitePoint, const Curve& curve) {
-    check(bool(curve), errUndefined);
+    checkMade(bool(curve));
     cmsCIExyY white = toxyY(whitePoint.data());
     Profile profile(cmsCreateGrayProfile(&white, curve.get()));
     if (profile)
@@ -150,7 +155,7 @@ CEDLVector<uint8_t> makeCalRGBProfile(const Numbers& whitePoint, const Numbers& 
     for (uint32_t i = 0; i < 3; ++i) {
         tones[i].reset(cmsBuildGamma(nullptr, gamma.empty() ? 1 : gamma[i]));
         curves[i] = tones[i].get();
-        check(curves[i], errUndefined);
+        checkMade(curves[i]);
     }
     Profile profile(cmsCreateRGBProfile(&white, &primaries, curves));
     if (profile) {
@@ -166,7 +171,7 @@ CEDLVector<uint8_t> makeXYZProfile(const Numbers& whitePoint, const Numbers& bla
     CEDLLock lock(lcmsGlobalLock());
     Profile profile(cmsCreateXYZProfile());
     cmsCIEXYZ white{whitePoint[0], whitePoint[1], whitePoint[2]};
-    check(profile && cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &white), errUndefined);
+    checkMade(profile && cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &white));
     return finish(profile, blackPoint, {});
 }
 

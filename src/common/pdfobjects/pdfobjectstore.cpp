@@ -3,7 +3,6 @@
 #include "common/pdfobjects/pdfobjecttraits.h"
 
 #include "controller/edlerror.h"
-#include "controller/uniqueid.h"
 
 #include <algorithm>
 #include <map>
@@ -176,14 +175,14 @@ public:
             throwError(errUndefined);
         return m_sourceId;
     }
-    void forEachObject(ObjectCallback callback, void* context, std::set<const CSharedObjects*>* known) override {
+    void forEachObject(ObjectCallback callback, void* context, std::set<uint64_t>* known) override {
         if (!callback)
             throwError(errBadArguments);
         const shared_ptr<CPDFObjectStore> self(this);
         for (const auto& [key, entry] : m_entries)
             callback(context, entry.identity, entry.object, entry.dirty);
         for (const shared_ptr<const CSharedEntries>& shared : m_shared) {
-            if (known && !known->insert(shared.get()).second)
+            if (known && !known->insert(shared->id).second)
                 continue;
             for (const auto& [key, entry] : shared->entries)
                 if (!m_entries.contains(key))

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
+#include "controller/uniqueid.h"
 
 #include <set>
 
@@ -37,7 +38,10 @@ public:
 
 // Objects that several stores have alike, which never change. A store takes a copy of its own of each one that somebody
 // asks for, so sharing them shows only in time and memory.
-class CSharedObjects : public DIZ::IRCObject {};
+class CSharedObjects : public DIZ::IRCObject {
+public:
+    const uint64_t id = DIZ::dizNewUniqueID(); // An address may serve again.
+};
 
 // These are the further operations that the document layer needs. Every store has them.
 class CObjectStore : public IPDFObjectStore {
@@ -53,11 +57,11 @@ public:
     virtual bool hasUnnumberedRoot() const = 0;
     virtual int64_t getSourceId() const = 0;
     // The callback gets the store's own objects in the order of their numbers, and then the shared ones. The object of
-    // a number that is only reserved is null. Shared objects that are in the set are passed over, and others enter it.
+    // a number that is only reserved is null. Shared objects whose id is in the set are passed over, and others enter
+    // it.
     using ObjectCallback = void (*)(void* context, const CPDFFarReference& identity,
                                     const shared_ptr<IPDFObject>& object, bool dirty);
-    virtual void forEachObject(ObjectCallback callback, void* context,
-                               std::set<const CSharedObjects*>* known = nullptr) = 0;
+    virtual void forEachObject(ObjectCallback callback, void* context, std::set<uint64_t>* known = nullptr) = 0;
 
     virtual size_t countOwnObjects() const = 0;
     // Makes the source's objects shared, all but the root, and returns them for other stores of the same source.

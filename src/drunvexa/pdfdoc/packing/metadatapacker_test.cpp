@@ -5,9 +5,11 @@
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/packing/documentunpacker.h"
+#include "drunvexa/pdfdoc/packing/objectpacker.h"
 #include "drunvexa/pdfdoc/packing/pageunpacker.h"
 #include "drunvexa/pdfmeta/storagetest.h"
 
+#include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/values/pvalue.h"
 #include "controller/uniqueid.h"
 #include "dom/annotations/domannotation.h"
@@ -258,6 +260,33 @@ TEST_F(Packer, anObjectIsTakenFromWhicheverStoreHasIt) {
     dynamicCast<IPDFDictionary>(source.pages[0]->annotations[0]->getObjectStore()->getRoot())->remove("X");
     pack(source, {source.pages[0]});
     EXPECT_EQ(at(object(6), {"X"}), "[(kept)]");
+}
+
+// Stores come and go with their pages, so their objects may lie where those of an earlier page lay.
+TEST_F(Packer, sharedObjectsAreNotTakenForThoseOfStoresThatAreGone) {
+    CObjectPacker objects(storage, 1, 1000, false);
+    const auto packStore = [&](uint32_t number, const char* text) {
+        const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::create(factory, 1);
+        auto& entries = static_cast<CObjectStore&>(*store);
+        for (const uint32_t each : {number, number + 1}) {
+            shared_ptr<IPDFReference> reference = object(each);
+            entries.addReference(reference);
+            store->setObject(parse("<< /V 1 >>"), reference, false);
+        }
+        entries.setRoot(parse(text), object(number));
+        entries.shareObjects();
+        objects.packStore(store, true);
+    };
+    CEDLString names;
+    for (uint32_t number = 10; number < 90; number += 4) {
+        packStore(number, ("<< /Own " + std::to_string(number + 1) + " 0 R >>").c_str());
+        packStore(number + 2, "<< >>");
+        names += std::to_string(number + 3) + " 0 R ";
+    }
+    packStore(100, ("[" + names + "]").c_str());
+    objects.writeDeferredObjects();
+    for (uint32_t number = 10; number < 90; number += 4)
+        EXPECT_EQ(at(object(number + 3)), "<</V 1>>") << number;
 }
 
 TEST_F(Packer, aLongChainOfObjectsIsPackedWhole) {

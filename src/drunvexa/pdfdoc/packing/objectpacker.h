@@ -5,7 +5,6 @@
 
 namespace DrunVexa {
 
-class CSharedObjects;
 class IPDFObjectStore;
 
 // If several stores hold a copy of an object, the one that is packed first counts. Simple values and stream data are
@@ -75,7 +74,7 @@ private:
     const bool m_utf8TextStrings;
     std::map<CPDFFarReference, CPDFReference> m_referenceMap;
     std::map<CPDFFarReference, shared_ptr<IPDFObjectStore>> m_deferredObjects;
-    std::set<const CSharedObjects*> m_notedSharedObjects; // Each has a store in m_deferredObjects, or is packed.
+    std::set<uint64_t> m_notedSharedObjects; // Their objects have a store in m_deferredObjects, or are packed.
     std::set<CPDFFarReference> m_removed;
     // These objects are named by something that was packed, but its store doesn't hold them.
     std::vector<CPDFFarReference> m_missing;
