@@ -17,6 +17,7 @@
 #include "common/pdfobjects/pdfobject.h"
 
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <memory>
 
@@ -206,6 +207,8 @@ public:
     void evaluate(const float* inputs, float* outputs) override {
         if (!inputs || !outputs)
             throwError(errBadArguments);
+        if (!m_isDecoded.load(std::memory_order_acquire))
+            decodeSamples();
         uint32_t n = m_data.numOutputs, between = 0;
         size_t first = 0, step = n;
         float fractions[maxInputs];
@@ -256,9 +259,7 @@ private:
             dizDebugMessage("DIZ::CDOMSampledFunction::init", fault);
             return false;
         }
-        const auto samples = uint32_t(countSamples());
-        d.samples.resize(countBytes(samples));
-        decodeSamples(samples);
+        d.samples.resize(countBytes(countSamples()));
         return true;
     }
     // Returns 0 if there are none, or too many.
@@ -292,7 +293,11 @@ private:
             return "Size of table data is not as expected!";
         return nullptr;
     }
-    void decodeSamples(uint32_t count) {
+    void decodeSamples() {
+        const std::lock_guard lock(m_lock);
+        if (m_isDecoded)
+            return;
+        const auto count = uint32_t(countSamples());
         uint32_t bits = m_data.bitsPerSample, n = m_data.numOutputs;
         double largest = std::ldexp(1.0, int(bits)) - 1;
         const uint8_t* data = m_data.samples.data();
@@ -310,6 +315,7 @@ private:
             const float* decode = m_data.decode.data() + 2 * (i % n);
             m_table[i] = float(decode[0] + double(value) * (decode[1] - decode[0]) / largest);
         }
+        m_isDecoded = true;
     }
     bool hashData(uint64_t& state) override {
         for (const auto* values : {&m_data.domain, &m_data.range, &m_data.encode, &m_data.decode})
@@ -321,7 +327,10 @@ private:
         return true;
     }
 
-    std::vector<float> m_table; // It holds the decoded samples.
+    // The samples are decoded when the first value is asked for: large tables are often only written to a file.
+    std::vector<float> m_table;
+    std::atomic<bool> m_isDecoded = false;
+    CEDLSmallLock m_lock;
 };
 
 class CDOMExponentialFunction : public CDOMBoundedFunction<IDOMExponentialFunction, classid::CDOMExponentialFunction> {

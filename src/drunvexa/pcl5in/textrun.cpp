@@ -44,6 +44,7 @@ void drawCharacter(PCL5Context& context, const Pcl5Character& character, const P
         const double em = font.size * font.getFace().emScale * unitsPerPoint;
         context.graphics().fontMatrix = {em, 0, 0, -em};
     }
+    // Only the printer's Courier has an em of its own. Its boxes are to have no gaps.
     const bool isBoxDrawing = character.text >= 0x2500 && character.text <= 0x257F;
     if (isBoxDrawing && pcl5_get_current_font(context, context.mpe().font_info).getFace().emScale != 1)
         drawBoxPart(context, character, origin);

@@ -29,7 +29,7 @@ struct CReader {
         const auto string = get<IPDFString>(dictionary, key);
         return string ? string->getValue() : CEDLString();
     }
-    // Returns relationshipNone if the specification has none, or one that doesn't exist.
+    // Returns relationshipNone if the file specification has none, or one that doesn't exist.
     IFileSpecAsEmbeddedData::Relationship getRelationship(const IPDFDictionary& specification) const {
         const auto name = get<IPDFName>(specification, "AFRelationship");
         for (int32_t i = 1; name && i <= IFileSpecAsEmbeddedData::relationshipUnspecified; ++i) {

@@ -8,7 +8,6 @@
 #include "common/support/base64.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
-#include "controller/values/filespec.h"
 #include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
 #include "dom/resources/domresources.h"
@@ -196,9 +195,8 @@ CMetadataSerializer::Object CMetadataSerializer::placeDestination(const Object& 
     return placed;
 }
 
-shared_ptr<IFileSpecAsEmbeddedData> CMetadataSerializer::readFile(const Object& specification) const {
-    return readEmbeddedFile(m_storage->getFactory(), specification,
-                            [this](const Object& any) { return m_storage->resolve(any); });
+CEDLString CMetadataSerializer::getFileName(const IPDFDictionary& specification) const {
+    return readFileName(specification, [this](const Object& any) { return m_storage->resolve(any); });
 }
 
 // Returns an empty text for what stays in the markup.
@@ -213,7 +211,7 @@ CEDLString CMetadataSerializer::writeAsPart(std::string_view key, const shared_p
         return {};
     const CEDLString type = getName(*stream, "Subtype");
     return m_resources.addFile(stream->getInputStream(), isForeignContentType(type) ? type : "application/octet-stream",
-                               readFile(value)->getFileName());
+                               getFileName(*value));
 }
 
 // ----- fields
@@ -266,16 +264,16 @@ void CMetadataSerializer::serializeStream(std::string_view name, IPDFStream& str
     m_xml.endElement();
 }
 
-// The part tells the type and the content of a file, and its specification the rest.
+// The part tells the type and the content of a file, and its file specification the rest.
 void CMetadataSerializer::serializePartUri(std::string_view name, const CEDLString& uri,
-                                           const shared_ptr<IPDFDictionary>& specification, int32_t level) {
+                                           const IPDFDictionary& specification, int32_t level) {
     startField(name, "uri");
     m_xml.attribute("value", xpsPartUriPrefix + uri);
-    const auto files = m_storage->get<IPDFDictionary>(*specification, "EF");
+    const auto files = m_storage->get<IPDFDictionary>(specification, "EF");
     if (const auto stream = files ? m_storage->get<IPDFStream>(*files, "F") : nullptr) {
-        writeField("UF", IPDFString::createTextString(readFile(specification)->getFileName()));
+        writeField("UF", IPDFString::createTextString(getFileName(specification)));
         for (const char* key : {"Desc", "AFRelationship"})
-            if (const Object detail = specification->get(key))
+            if (const Object detail = specification.get(key))
                 serializeField(key, detail, level + 1);
         if (const Object parameters = stream->get("Params"))
             serializeField("Params", parameters, level + 1);
@@ -343,7 +341,7 @@ void CMetadataSerializer::serializeField(std::string_view name, const Object& gi
     if (partUri.empty())
         serializeValue(name, value, level);
     else
-        serializePartUri(name, partUri, dictionary, level);
+        serializePartUri(name, partUri, *dictionary, level);
     m_path.erase(reference);
 }
 

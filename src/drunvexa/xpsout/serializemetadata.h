@@ -6,10 +6,6 @@
 
 #include <span>
 
-namespace DIZ {
-class IFileSpecAsEmbeddedData;
-}
-
 namespace DrunVexa {
 
 class CXPSResources;
@@ -64,9 +60,9 @@ private:
     void serializeText(std::string_view name, const CEDLString& text, const CEDLString& type);
     void serializeArray(std::string_view name, const IPDFArray& array, int32_t level);
     void serializeStream(std::string_view name, IPDFStream& stream, int32_t level);
-    void serializePartUri(std::string_view name, const CEDLString& uri, const shared_ptr<IPDFDictionary>& specification,
+    void serializePartUri(std::string_view name, const CEDLString& uri, const IPDFDictionary& specification,
                           int32_t level);
-    shared_ptr<DIZ::IFileSpecAsEmbeddedData> readFile(const Object& specification) const;
+    CEDLString getFileName(const IPDFDictionary& specification) const;
     CEDLString writeAsPart(std::string_view key, const shared_ptr<IPDFDictionary>& value);
     Object resolveDestination(std::string_view key, const Object& value) const;
     Object namePage(const Object& value) const;

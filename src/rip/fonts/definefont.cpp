@@ -139,8 +139,10 @@ private:
             return rip_status::ok;
         const ps_value names = get("Encoding"_n);
         const auto is_name_or_null = [](ps_value v) { return v.is_name() || v.is_null(); };
+        int32_t paint = 0;
+        const bool paints = get("PaintType"_n) == ps_no_value || ps_get_int(get("PaintType"_n), &paint);
         const bool fine =
-            absent_or_number("PaintType"_n) && absent_or_number("StrokeWidth"_n) &&
+            paints && paint >= 0 && paint <= 3 && absent_or_number("StrokeWidth"_n) &&
             (type != font_type::type1 || ps_is_dict(get("Private"_n)) || get("CFF"_n).is_object(type_font)) &&
             (!ps_is_array(names) || std::ranges::all_of(*names.as<ps_array>(), is_name_or_null));
         return fine ? rip_status::ok : rip_status::invalidfont;

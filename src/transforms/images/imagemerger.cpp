@@ -159,14 +159,9 @@ private:
         }
         apply(IDOMImageDeindexerFilter::create(m_factory));
 
-        shared_ptr<IImageFrame> frame;
-        try {
-            frame = image->getImageFrame(m_factory);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
+        const shared_ptr<IImageFrame> frame = attempt([&] { return image->getImageFrame(m_factory); });
+        if (!frame)
             return {}; // Whoever draws or writes it tells what is wrong.
-        }
         const eExtraChannelType extra = frame->getExtraChannelType();
         if (extra == eECAlpha || extra == eECPremultipliedAlpha || (extra != eECNone && !m_masked))
             return {};
