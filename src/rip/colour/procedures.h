@@ -21,11 +21,11 @@ struct colour_procedure {
     bool operator==(const colour_procedure&) const;
 };
 
-// The answer is null when the procedure does more than compute. It must then run in the interpreter, by
+// Returns null when the procedure does more than compute. It must then run in the interpreter, by
 // procedure_sample.
 std::shared_ptr<const function> procedure_function(rip_context* ctx, const colour_procedure& wanted);
-// Pushes a frame that runs the procedure for chosen inputs, and answers `again`. When the frame has ended, the next
-// call of procedure_function answers a function that works out the rest from the results.
+// Pushes a frame that runs the procedure for chosen inputs, and returns `again`. When the frame has ended, the next
+// call of procedure_function returns a function that works out the rest from the results.
 rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted);
 
 struct procedure_cache {

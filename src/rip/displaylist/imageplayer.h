@@ -21,7 +21,7 @@ public:
     image_player(const image_player&) = delete;
     image_player& operator=(const image_player&) = delete;
 
-    rip_status run(); // It answers as dl_player::run does.
+    rip_status run(); // Returns what dl_player::run does.
 
 private:
     enum class stage : uint8_t { begin, rows, end, finished };

@@ -43,7 +43,7 @@ struct display_list : ps_object {
     // and images are moved by this much more.
     device_point fraction;
 
-    // Draws the list. It answers `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
+    // Draws the list. It returns `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
     // means that the list doesn't fit the state `current`: the caller must draw the content in another way.
     rip_status (*play)(rip_context*, display_list*, const line_state* recorded, line_state* current,
                        decltype(dev_class::paint_object) fallback, dev_node* node);

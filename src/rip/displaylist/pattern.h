@@ -97,7 +97,7 @@ void pattern_expire_cells(rip_context* ctx);
 // True if the value is the instance of a tiling pattern whose cell has expired or waits to be recorded.
 bool pattern_has_expired(const rip_context* ctx, ps_value instance);
 // Replaces the expired instance on top of the operand stack by one that is made anew, in the same place on the page,
-// and then executes `next`. Answers `again`, unless it fails.
+// and then executes `next`. Returns `again`, unless it fails.
 rip_status pattern_renew(rip_context* ctx, ps_value next);
 
 bool pattern_record_release(rip_context* ctx, ps_object* object);

@@ -18,7 +18,7 @@ public:
     dl_player(const dl_player&) = delete;
     dl_player& operator=(const dl_player&) = delete;
 
-    // Answers `again` when a device has pushed a frame: call it once more after that frame. Any other answer means that
+    // Returns `again` when a device has pushed a frame: call it once more after that frame. Any other answer means that
     // all is drawn, or that an error ended the replay.
     rip_status run();
     rip_status finish(); // Tells the devices that a pattern colour has ended.

@@ -95,7 +95,7 @@ struct glyph_bracket {
     bool invisible = false; // True when the text isn't to be seen.
 };
 
-// ----- showing text from C++, in the current font. These answer `again` when procedures have to run first: a frame was
+// ----- showing text from C++, in the current font. These return `again` when procedures have to run first: a frame was
 // pushed then, and the caller goes back to the interpreter.
 
 enum class show_purpose : uint8_t {

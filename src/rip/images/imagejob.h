@@ -70,7 +70,7 @@ private:
     size_t image_row_bytes() const;
     size_t mask_row_bytes() const { return (static_cast<size_t>(mask.width) + 7) / 8; }
 
-    bool plan_rows(); // The answer is false when no rows are left.
+    bool plan_rows(); // Returns false when no rows are left.
     ps_value read(bool& ended);
     bool mend_row(image_source& s) const;
     bool mask_precedes_image() const;

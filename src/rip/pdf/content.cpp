@@ -405,7 +405,7 @@ public:
 private:
     using stage = content_stage;
 
-    // The next call goes on at this stage, whatever this step answers.
+    // The next call goes on at this stage, whatever this step returns.
     void next(stage s) { state.stage = s; }
     bool is_page() const { return state.kind == content_kind::page; }
     bool is_annotation() const { return state.kind == content_kind::annotation; }

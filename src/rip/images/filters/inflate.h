@@ -76,7 +76,7 @@ private:
     uint32_t dist_table[dist_size];
 };
 
-// Decodes a whole stream of known size. The answer is false when it is damaged or has another size.
+// Decodes a whole stream of known size. Returns false when it is damaged or has another size.
 bool inflate_all(std::span<const uint8_t> packed, std::span<uint8_t> plain);
 
 } // namespace rip

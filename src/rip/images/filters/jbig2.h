@@ -91,7 +91,7 @@ struct jbig2_generic_params {
 };
 void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
                           jbig2_bitmap& bitmap);
-// Decodes facsimile data and answers the number of bytes that it has used.
+// Decodes facsimile data and returns the number of bytes that it has used.
 size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap);
 
 struct jbig2_refinement_params {

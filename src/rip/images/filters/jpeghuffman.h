@@ -89,7 +89,7 @@ struct jpeg_huffman_table {
     void build(std::span<const uint8_t> counts, std::span<const uint8_t> values);
     // Takes the standard's example table, unless the image has defined its own.
     void use_standard(bool chrominance, bool ac);
-    // Answers the next symbol, or -1 when there is no such code.
+    // Returns the next symbol, or -1 when there is no such code.
     int decode(jpeg_bits& bits) const {
         const entry found = quick[bits.peek(quick_bits)];
         if (found.length) {
@@ -106,7 +106,7 @@ struct jpeg_huffman_table {
     long_code find_long(uint32_t code) const;
 };
 
-// Decodes a sequential block. It answers the zigzag place of the last coefficient, or -1 for codes that make no sense.
+// Decodes a sequential block. It returns the zigzag place of the last coefficient, or -1 for codes that make no sense.
 int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
                       int16_t* block);
 

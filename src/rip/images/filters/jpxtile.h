@@ -70,8 +70,8 @@ struct jpx_tile_layout {
 // A tile that the codestream lacks gets its areas, but no precincts.
 jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area, std::span<const jpx_component> components);
 
-// Gives the code-blocks their data. Without `runs`, all packets come in the tile's own progression. The answer is false
-// when a packet is damaged or cut off; the blocks keep what came before it.
+// Gives the code-blocks their data. Without `runs`, all packets come in the tile's own progression. Returns false when
+// a packet is damaged or cut off; the blocks keep what came before it.
 bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, jpx_tile_layout& layout);
 
 // Turns the code-blocks of a tile into samples, from top to bottom and so many rows at a time as the caller has memory

@@ -96,7 +96,7 @@ public:
         return more ^ less;
     }
 
-    // Takes `count` more probable decisions at once and answers true, if they come and leave the context unchanged.
+    // Takes `count` more probable decisions at once and returns true, if they come and leave the context unchanged.
     [[gnu::always_inline]] bool decode_run(mq_context context, int count) {
         const int64_t needed = mq_steps[context].probability * count;
         if (spare < needed)
@@ -106,7 +106,7 @@ public:
     }
 
     // This guards against data that promise more pixels than they have. A long white rest needs no data, so `may_go_on`
-    // answers false only when the data have ended and this allowance of pixels is used up as well.
+    // returns false only when the data have ended and this allowance of pixels is used up as well.
     int64_t allowance = int64_t{1} << 24;
     bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
 

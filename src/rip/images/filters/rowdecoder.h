@@ -21,7 +21,7 @@ protected:
     std::vector<uint8_t> row;
     std::span<const uint8_t> data; // The decoder moves its start on when it has used bytes.
     bool source_ended = false;
-    std::string message; // The decoder sets it before it answers `failed`.
+    std::string message; // The decoder sets it before it returns `failed`.
 
 private:
     file_step fetch(rip_context* ctx);
