@@ -79,7 +79,7 @@ private:
     void make_level(int level);
 };
 
-// Finds the tile of a colorant's screen. Returns null when the page isn't screened or there is no halftone.
+// Finds the tile of a colorant's screen. Returns null when none was made, as for pages that aren't screened.
 halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_value colorant);
 
 // Finds the screen for a colorant. Returns null when the halftone has none.
