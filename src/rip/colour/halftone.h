@@ -29,7 +29,7 @@ struct halftone_entry {
     screen_kind kind;
     bool accurate;          // AccurateScreens was asked for.
     bool has_effects;       // The spot function does more than compute.
-    int32_t cells;          // A tile's side has so many cells. More of them fit the request better.
+    int32_t cells;          // A tile's side has this many cells. More of them fit the request better.
     ps_value colorant;      // This is a name, or 0 for all colorants.
     ps_value transfer;      // This is a procedure or ps_no_value.
     float frequency, angle; // These are fitted to the device's pixels.

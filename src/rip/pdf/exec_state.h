@@ -186,7 +186,7 @@ struct pdf_exec_state {
     // The image XObject or soft mask with this object number is being painted. 0 for none, and for inline images.
     int32_t image_object = 0;
     int32_t reported_operators = 0; // It counts those of the current stream.
-    int32_t open_marks = 0;         // The stream has begun so much marked content and not ended it yet.
+    int32_t open_marks = 0;         // The stream has begun this much marked content and not ended it yet.
     rip_matrix base_ctm;
     int32_t quadding = 0;
     content_reports reports;

@@ -44,7 +44,7 @@ using jbig2_symbol = std::shared_ptr<const jbig2_bitmap>;
 // Reads big-endian numbers and single bits, the most significant first.
 struct jbig2_reader {
     std::span<const uint8_t> data;
-    int bit = 0;               // So many bits of the first byte have been read.
+    int bit = 0;               // This many bits of the first byte have been read.
     bool is_cut_short = false; // The file ends before the segment that these data belong to.
 
     uint32_t number(int bytes);
@@ -52,7 +52,7 @@ struct jbig2_reader {
     uint32_t read_bits(int count); // It reads up to 32 bits.
     void align();
     std::span<const uint8_t> take(size_t count);
-    // The decoder for the rest of the data. A blank rest takes none, so it may go on for so many pixels after their
+    // The decoder for the rest of the data. A blank rest takes none, so it may go on for this many pixels after their
     // end, unless they are cut short: it would draw noise then.
     mq_decoder arithmetic_decoder(int64_t pixels_without_data = mq_decoder().allowance) const;
 };

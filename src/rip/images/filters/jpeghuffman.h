@@ -113,7 +113,7 @@ int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_
 // A progressive scan adds some bits of the coefficients from `first` to `last`.
 struct jpeg_spectrum {
     int first, last;
-    int high, low; // So many low bits were unknown before the scan, and are unknown after it.
+    int high, low; // This many low bits were unknown before the scan, and are unknown after it.
 };
 bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac,
                              const jpeg_spectrum& spectrum, int& predictor, int& end_of_band_run, int16_t* block);
