@@ -45,7 +45,7 @@ struct halftone_entry {
 struct halftone_set : ps_object {
     int32_t type; // HalftoneType, 1 to 99
     int32_t count;
-    halftone_entry* entries; // They lie in the same block, behind this record.
+    halftone_entry* entries; // They lie in the same block, after this record.
 
     std::span<halftone_entry> all() const { return {entries, static_cast<size_t>(count)}; }
 };

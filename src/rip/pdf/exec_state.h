@@ -130,7 +130,7 @@ struct content_setting {
     ps_value name, dictionary;
 };
 
-// These are the places in pdf_exec_state::initial_rendering behind the four transfer functions.
+// These are the places in pdf_exec_state::initial_rendering after the four transfer functions.
 enum initial_rendering_place { initial_black_generation = 4, initial_undercolour_removal, initial_halftone };
 
 // The state of one running content stream. It is the local area of an "@PDFfileexec" frame, and pdf_globals points to

@@ -52,7 +52,7 @@ struct xlat_number {
     int decimals = 3;
     bool blank = true; // A blank follows the number.
 };
-// Writes a number with six significant digits, and no blank behind it.
+// Writes a number with six significant digits, and no blank after it.
 struct xlat_real {
     double value;
 };

@@ -122,7 +122,7 @@ struct jbig2_referred {
     bool refines_single_instances = true; // This is a copy of the decoder's setting.
 };
 
-// Each of these reads the data of one kind of segment. For regions, `in` stands behind the region's size and place.
+// Each of these reads the data of one kind of segment. For regions, `in` stands after the region's size and place.
 jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig2_referred& referred);
 jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in);
 void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region);
@@ -130,7 +130,7 @@ void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference
 void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
 void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
 
-// Collects the first page from segment after segment. A damaged segment costs what is behind the damage in it, and
+// Collects the first page from segment after segment. A damaged segment costs what comes after the damage in it, and
 // those that refer to it.
 class jbig2_decoder {
 public:

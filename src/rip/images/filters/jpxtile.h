@@ -85,7 +85,7 @@ public:
     const jpx_rect& area(size_t component) const { return layout.areas[component]; }
     // Even a blank tile has headers for its packets.
     bool is_missing() const { return tile.packets.empty() && tile.packed_headers.empty(); }
-    // Decodes these rows of each component. The next call may not go back behind their end. Components without rows are
+    // Decodes these rows of each component. The next call may not go back before their end. Components without rows are
     // left out; but when the first three hold a colour, they need the same rows.
     std::vector<jpx_samples> decode(std::span<const jpx_rows> rows);
 
