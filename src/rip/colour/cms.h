@@ -38,7 +38,7 @@ struct cms_family_profiles {
 struct cms_profile_table {
     bool valid = false; // The set-up has succeeded.
     std::vector<cms_profile_entry> entries;
-    size_t named_count = 0; // So many entries come from the set-up; the others belong to the current page.
+    size_t named_count = 0; // This many entries come from the set-up; the others belong to the current page.
     cms_black_point black_point = cms_black_point::by_profile;
     cms_family_profiles output, input, image, blend;
     int32_t output_final = -1; // This profile leads to the page's own set of colorants.

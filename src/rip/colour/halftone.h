@@ -29,7 +29,7 @@ struct halftone_entry {
     screen_kind kind;
     bool accurate;          // AccurateScreens was asked for.
     bool has_effects;       // The spot function does more than compute.
-    int32_t cells;          // A tile's side has so many cells. More of them fit the request better.
+    int32_t cells;          // A tile's side has this many cells. More of them fit the request better.
     ps_value colorant;      // This is a name, or 0 for all colorants.
     ps_value transfer;      // This is a procedure or ps_no_value.
     float frequency, angle; // These are fitted to the device's pixels.
@@ -45,7 +45,7 @@ struct halftone_entry {
 struct halftone_set : ps_object {
     int32_t type; // HalftoneType, 1 to 99
     int32_t count;
-    halftone_entry* entries; // They lie in the same block, behind this record.
+    halftone_entry* entries; // They lie in the same block, after this record.
 
     std::span<halftone_entry> all() const { return {entries, static_cast<size_t>(count)}; }
 };
@@ -79,7 +79,7 @@ private:
     void make_level(int level);
 };
 
-// Finds the tile of a colorant's screen. Returns null when the page isn't screened or there is no halftone.
+// Finds the tile of a colorant's screen. Returns null when none was made, as for pages that aren't screened.
 halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_value colorant);
 
 // Finds the screen for a colorant. Returns null when the halftone has none.

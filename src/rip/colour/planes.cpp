@@ -32,7 +32,7 @@ struct state_tables {
     table devicen(int colorant) const { return (*this)[param_first_devicen + colorant]; }
 };
 
-// Removed from the other inks where so much black is generated.
+// Removed from the other inks where this much black is generated.
 int removal(table undercolor, int black) { return undercolor ? 2 * undercolor[black] - 256 : black; }
 
 bool is_separation(const colour_record& c) { return c.flags & cspace_separation; }

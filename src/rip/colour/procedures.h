@@ -15,7 +15,7 @@ struct colour_procedure {
     ps_value procedure; // The reference stays the caller's.
     std::vector<float_range> domain;
     int32_t outputs = 1;
-    int32_t points = 0;               // A single input has so many evenly spread values; 0 means any value.
+    int32_t points = 0;               // A single input has this many evenly spread values; 0 means any value.
     std::vector<ps_value> operands{}; // arrays of numbers that lie on the stack beneath the inputs
 
     bool operator==(const colour_procedure&) const;

@@ -46,7 +46,7 @@ struct shading_record {
     bool anti_alias;
     uint8_t background;          // 0 means no background, 1 that its colour is set, and 2 that it is being set.
     bool background_transferred; // The background's colour went through the transfer functions of that time.
-    int32_t ncomps;              // The shading's colour space has so many components.
+    int32_t ncomps;              // The shading's colour space has this many components.
     rip_matrix matrix;           // It leads from shading space to device space.
     std::vector<std::shared_ptr<const function>> functions;
     colour_record colour;            // The painters change this colour as they go.

@@ -68,8 +68,8 @@ struct dist_kerning {
 // The interpreter's context knows the state only by this base.
 struct distiller_globals {};
 
-// The state is made when the output device "dist" opens. Its parts, and the members from `writer` on, begin anew with
-// each job.
+// The state is made when the output device "dist" opens. Its parts, `host` and the members from `writer` on begin anew
+// with each job; only `user_unit` stays, since it follows from the page device.
 struct dist_state : distiller_globals, dist_parts<dist_state> {
     explicit dist_state(rip_context* context);
     ~dist_state();

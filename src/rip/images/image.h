@@ -71,7 +71,7 @@ struct image_record {
     bool in_cell;                        // It is recorded for a pattern's cell, and will be drawn over and over.
     const float* decode;                 // each component's minimum and extent; null when the samples need no decoding
     int32_t bits;                        // The delivered samples have 8 or 16 bits, those of stencils 1.
-    int32_t source_bits;                 // The job gave samples of so many bits.
+    int32_t source_bits;                 // The job gave samples of this many bits.
     int32_t ncomps;                      // samples in a pixel; 0 for stencils
     rip_matrix matrix;                   // image space to device space
     sample_position origin, mask_origin; // where the visible part begins, in samples and in mask bits

@@ -34,7 +34,7 @@ struct pdf_glyph {
 struct pdf_cid_widths {
     struct range {
         uint32_t first, last;
-        // Horizontal writing uses only the advance; vertical writing has the position vector's x and y behind it.
+        // Horizontal writing uses only the advance; vertical writing has the position vector's x and y after it.
         float values[3];
     };
     std::vector<range> ranges; // They are sorted by `first`.

@@ -41,7 +41,7 @@ struct page_group {
 
 struct lost_transparency {
     bool any = false;
-    int32_t components = 3; // The page is blended in a space with so many.
+    int32_t components = 3; // The page is blended in a space with this many.
 };
 
 dist_dict attributes_of(dist_state& state, const tr_group_params& params) {

@@ -67,7 +67,7 @@ protected:
     // Asks for at least n bytes in one piece, up to 512. It returns `end` when the source ends before that.
     file_step input(rip_context* ctx, int64_t n);
 
-    // Readers stop at the last byte they want. So that the end marker behind it is read too, the last byte of every
+    // Readers stop at the last byte they want. So that the end marker after it is read too, the last byte of every
     // fill waits for the next one, unless the data has ended. Set in constructors to switch that on.
     bool holds_last_byte = false;
     // Readers get what one call of decode made, even when there is room and input for more.
@@ -146,7 +146,7 @@ filter_create tiff_decode_create;                                           // t
 // Makes an executable file that decrypts the private part of a Type 1 font.
 ps_value eexec_decode_new(rip_context* ctx, ps_value source);
 // Without a marker, the filter passes on `count` bytes, or everything when that is 0. With a marker and the count 0, it
-// passes on what stands before the marker and skips that. With both, it ends behind the count-th marker. `own_position`
+// passes on what stands before the marker and skips that. With both, it ends after the count-th marker. `own_position`
 // lets several filters read one file, each at its own place.
 ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, std::string_view marker,
                             bool own_position = false);

@@ -31,8 +31,8 @@ inline constexpr mq_state mq_states[47] = {
     {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
     {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
 
-// The registers have so many bits of fraction below the 16 that are compared, to hold input that was read ahead. Above
-// the 16 there is room for the sum of a run of probabilities.
+// The registers have this many bits of fraction below the 16 that are compared, to hold input that was read ahead.
+// Above the 16 there is room for the sum of a run of probabilities.
 inline constexpr int mq_fraction = 44;
 
 // This table is indexed by whole contexts, and tells what each kind of decision makes of them.
