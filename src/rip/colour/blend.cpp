@@ -129,8 +129,6 @@ int32_t noise_at(uint32_t x, uint32_t y, uint32_t component, int32_t most) {
 
 constexpr int32_t weak_noise = 2, strong_noise = 4;
 
-enum class blend_shape { radial, square, diamond };
-
 float distance_in(blend_shape shape, float dx, float dy) {
     if (shape == blend_shape::square)
         return std::max(dx, dy);
@@ -268,6 +266,9 @@ rip_status fill(rip_context* ctx, rip_path* outline, const colour_record& space,
     return failed(status) ? status : again;
 }
 
+// A blend is painted as an image, whose rows a frame hands to the device. For a linear blend one row is enough, with a
+// sample for each step, but for dithering it takes several, so that the noise differs. A shaped blend becomes a square
+// of samples, each found by its distance from the middle; only the part that the clip shows is made.
 rip_status draw(rip_context* ctx, const blend_params& params, float resolution_factor, bool shaped, dev_node* node) {
     rip_path* outline = nullptr;
     if (const rip_status status = path_make_rect(ctx, params.matrix, 0, 0, 1, 1, outline); failed(status))
@@ -314,7 +315,7 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
         job.size = width = height =
             static_cast<int32_t>(std::clamp(std::round(std::min(pixels, reach)), 2.0F, std::max(most, 2.0F)));
         job.shaped = true;
-        job.shape = static_cast<blend_shape>(params.shape);
+        job.shape = params.shape;
         job.first_step = params.first_step;
         job.sampled = params.kind == blend_sampled;
     } else if (ctx->params.dither_blends) {

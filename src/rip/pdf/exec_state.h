@@ -72,6 +72,9 @@ struct pdf_colour {
     bool overprint = false;
 };
 
+// Content has one current colour for fills, text and masks, and one for strokes.
+enum class pdf_side : uint8_t { fill, stroke };
+
 struct pdf_gstate {
     pdf_colour fill, stroke;
     bool overprint_mode = false;
@@ -90,7 +93,7 @@ struct pdf_gstate {
     // This is the state that the last q has saved, or null.
     pdf_gstate* saved = nullptr;
 
-    pdf_colour& paint(int stroked) { return stroked ? stroke : fill; }
+    pdf_colour& paint(pdf_side side) { return side == pdf_side::stroke ? stroke : fill; }
 };
 
 // Copies everything but `saved`; the target gets references of its own.
@@ -130,7 +133,7 @@ struct content_setting {
     ps_value name, dictionary;
 };
 
-// These are the places in pdf_exec_state::initial_rendering behind the four transfer functions.
+// These are the places in pdf_exec_state::initial_rendering after the four transfer functions.
 enum initial_rendering_place { initial_black_generation = 4, initial_undercolour_removal, initial_halftone };
 
 // The state of one running content stream. It is the local area of an "@PDFfileexec" frame, and pdf_globals points to
@@ -186,7 +189,7 @@ struct pdf_exec_state {
     // The image XObject or soft mask with this object number is being painted. 0 for none, and for inline images.
     int32_t image_object = 0;
     int32_t reported_operators = 0; // It counts those of the current stream.
-    int32_t open_marks = 0;         // The stream has begun so much marked content and not ended it yet.
+    int32_t open_marks = 0;         // The stream has begun this much marked content and not ended it yet.
     rip_matrix base_ctm;
     int32_t quadding = 0;
     content_reports reports;

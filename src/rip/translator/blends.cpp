@@ -89,7 +89,7 @@ private:
         return samples;
     }
 
-    // Answers the name of their kind.
+    // Returns the name of their kind.
     const char* write_colours(xlat_writer& writer, std::string_view samples, size_t size) {
         xlat_text& out = writer.out;
         if (const char* kind = formula(); kind && ramp.steps > 1) {
@@ -143,7 +143,7 @@ private:
                 out << ' ' << xlat_key{*resource} << ' ';
         }
         out << blend.pad << ' ' << canvas.from_engine(blend.matrix) << '/'
-            << (shaped ? shapes[std::clamp(blend.shape, 0, 2)] : "linear") << ' ' << procedure << '\n';
+            << (shaped ? shapes[static_cast<size_t>(blend.shape)] : "linear") << ' ' << procedure << '\n';
         writer.close_level();
         return out.status();
     }

@@ -91,7 +91,7 @@ private:
     bool apply(dict_op op, size_t position, int depth);
     bool read_private(int depth);
     bool read_synthetic_base(int depth);
-    // Each of these answers how many operands the entry takes, or 0 for an entry that is not of its kind.
+    // Each of these returns how many operands the entry takes, or 0 for an entry that is not of its kind.
     int descriptive_entry(dict_op op);
     int structural_entry(dict_op op);
     int private_entry(dict_op op, size_t position);
@@ -239,8 +239,7 @@ int dict_reader::structural_entry(dict_op op) {
     case dict_op::cid_font_revision:
         record.cid_revision = integer();
         return 1;
-    case dict_op::cid_font_type:
-        record.cid_type = integer();
+    case dict_op::cid_font_type: // Nothing depends on it.
         return 1;
     case dict_op::cid_count:
         record.cid_count = integer();
