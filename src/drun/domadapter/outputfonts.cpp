@@ -38,9 +38,11 @@ namespace {
     blockOutput(page, "PDF/A: Unable to generate Unicode information for DOM text. Blocking output.");
 }
 
+const CEDLU32String unknownText = U"\ufffd";
+
 // Returns the glyph's text, which is empty if it is unknown.
 CEDLU32String textOf(const IDOMGlyph::Data& glyph) {
-    return glyph.characters == U"\ufffd" ? CEDLU32String() : glyph.characters;
+    return glyph.characters == unknownText ? CEDLU32String() : glyph.characters;
 }
 
 // This table tells what has been given to each glyph, for each text that it has stood for.
@@ -198,8 +200,10 @@ private:
 
     CEncodedGlyph encodeGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph) {
         const CEDLU32String text = readText(glyph);
-        if (uint32_t character; m_page.output->unicodeRequired && text.empty() &&
-                                !getUnicodeForGlyphName(ownNameOf(glyph), character, true, false, true, false))
+        uint32_t character;
+        const bool isUnknown =
+            text.empty() && !getUnicodeForGlyphName(ownNameOf(glyph), character, true, false, true, false);
+        if (m_page.output->unicodeRequired && isUnknown)
             blockForLackOfUnicode(m_page);
         if (m_dictionaries.empty() || !findFreeCode())
             addDictionary();
@@ -212,7 +216,11 @@ private:
             code = findUsualCode(ps_name_chars(m_ctx, name)).value_or(*findFreeCode());
         CFontDictionary& dictionary = m_dictionaries.back();
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
-        dictionary.setText(name, text);
+        // Readers would take such a code for a control character. Some of them know names with numbers.
+        constexpr size_t firstPrintable = 32;
+        const bool misleads = code < firstPrintable && code != added.ownCode && name != ".notdef"_n &&
+                              ps_name_chars(m_ctx, name).find_first_of("0123456789") == std::string_view::npos;
+        dictionary.setText(name, isUnknown && (misleads || glyph.characters == unknownText) ? unknownText : text);
         dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};
     }
@@ -398,7 +406,7 @@ public:
             const CEDLU32String text = textOf(glyphs[i]);
             const CEntry* entry = m_glyphs.find(index, text);
             if (!entry)
-                entry = &m_glyphs.add(index, text, encodeGlyph(font, index, text));
+                entry = &m_glyphs.add(index, text, encodeGlyph(font, index, text, glyphs[i].characters == unknownText));
             CFontDictionary& dictionary = getDictionary(*entry->set, vertical);
             // A column's glyphs hang from the usual point: above their middles.
             const device_point origin = vertical ? device_point{entry->advance / 2, 0.88F} : device_point{};
@@ -445,7 +453,9 @@ private:
         return m_collection->has(cid) ? 0 : cid;
     }
 
-    CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text) {
+    // Without a text, some readers take the CID itself for a character. With `isUnknown` the document says that it is
+    // none.
+    CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text, bool isUnknown) {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph);
         CEntry entry{&m_identity, findInCollection(glyph, added.ownCode), added.advance, added.stretch};
         if (entry.cid) {
@@ -462,7 +472,7 @@ private:
         const ps_value cid = ps_value::of_int(entry.cid);
         entry.set->glyphs.put(cid, ps_value::of_int(added.number));
         for (CFontDictionary* dictionary : {&entry.set->horizontal, &entry.set->vertical}) {
-            dictionary->setText(cid, text);
+            dictionary->setText(cid, isUnknown ? unknownText : text);
             dictionary->setWidth(cid, added.advance);
         }
         return entry;

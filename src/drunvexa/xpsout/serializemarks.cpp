@@ -190,6 +190,11 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     try {
         fontURI = m_context.resources.addFont(staticCast<IDOMFontOpenType>(font), glyphs.getFontFaceIndex());
     } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errRestrictedFont && glyphs.isInvisible()) { // Nobody misses the font.
+            if (const shared_ptr<IDOMNode> text = m_hiddenText.copyFrom(const_cast<IDOMGlyphs&>(glyphs)))
+                serializeNodes({text.get(), state});
+            return;
+        }
         if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
             throw;
         return reportLoss(lossOfLook, "text without a usable font");

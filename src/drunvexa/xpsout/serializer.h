@@ -5,6 +5,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/domtypes.h"
+#include "transforms/fonts/hiddentext.h"
 
 #include <map>
 #include <optional>
@@ -107,6 +108,7 @@ private:
     DIZ::CXMLWriter& m_xml;
     const CContext m_context;
     const shared_ptr<DIZ::IColorManager> m_colorManager;
+    CHiddenText m_hiddenText{m_context.factory};
     std::map<CEDLString, CEDLString> m_extensionPrefixes; // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms;
     uint32_t m_visualDepth = 0;
