@@ -261,6 +261,15 @@ TEST_F(PDFOutputText, unknownCharactersStayUnknown) {
     EXPECT_EQ(wordsOf(write(open(file))), "x\ufffd ");
 }
 
+// A run has a space wherever its source knew no character. Here the font knows it.
+TEST_F(PDFOutputText, aLetterIsNoSpace) {
+    const PDFFile file = writeRun(trueType, [](IDOMGlyphs& run) {
+        run.setUnicodeString(u"a a");
+        run.setIndices("68;69;68");
+    });
+    EXPECT_EQ(wordsOf(file), "aba ");
+}
+
 TEST_F(PDFOutputText, textInFlattenedGroupsIsFound) {
     const PDFFile file = write(open(documentOf({"BT /B gs /T 20 Tf 10 30 Td (abc) Tj ET"})), {{"preset", "PDF1.3"}});
     EXPECT_EQ(wordsOf(file), "abc ");

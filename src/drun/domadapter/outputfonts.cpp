@@ -45,6 +45,8 @@ CEDLU32String textOf(const IDOMGlyph::Data& glyph) {
     return glyph.characters == unknownText ? CEDLU32String() : glyph.characters;
 }
 
+bool hasDigits(std::string_view name) { return name.find_first_of("0123456789") != std::string_view::npos; }
+
 // This table tells what has been given to each glyph, for each text that it has stood for.
 template<class T> class CGlyphTable {
 public:
@@ -219,7 +221,7 @@ private:
         // Readers would take such a code for a control character. Some of them know names with numbers.
         constexpr size_t firstPrintable = 32;
         const bool misleads = code < firstPrintable && code != added.ownCode && name != ".notdef"_n &&
-                              ps_name_chars(m_ctx, name).find_first_of("0123456789") == std::string_view::npos;
+                              !hasDigits(ps_name_chars(m_ctx, name));
         dictionary.setText(name, isUnknown && (misleads || glyph.characters == unknownText) ? unknownText : text);
         dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};
@@ -256,6 +258,16 @@ private:
         const bool isPlainer =
             text.size() == 1 && name.size() == 1 && letter_without_accents(text[0]) == uint8_t(name[0]);
         return CEDLString(isPlainer || name == ".notdef" ? "" : name);
+    }
+
+    // A run of text has a space wherever it knows no character. That of a letter with a name of its own isn't one.
+    CEDLU32String readText(const IDOMGlyph::Data& glyph) const override {
+        const CEDLU32String text = textOf(glyph);
+        if (text != U" " || glyph.glyphIndex == 0 || !(glyph.bounds.width > 0 && glyph.bounds.height > 0))
+            return text;
+        const std::string_view name = m_face->getGlyphName(glyph.glyphIndex);
+        const bool isLetter = !name.empty() && !hasDigits(name) && name.find("space") == std::string_view::npos;
+        return isLetter ? CEDLU32String() : text;
     }
 
     bool isReserved(ps_value name, const IDOMGlyph::Data& glyph) const override {

@@ -10,6 +10,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <tuple>
 
 namespace DIZ {
 class IColorManager;
@@ -109,7 +110,8 @@ private:
     const CContext m_context;
     const shared_ptr<DIZ::IColorManager> m_colorManager;
     CHiddenText m_hiddenText{m_context.factory};
-    std::map<CEDLString, CEDLString> m_extensionPrefixes; // The key is the namespace.
+    std::set<std::tuple<DIZ::CEDLWString, long, long>> m_placedTexts; // with their places, in hundredths of a unit
+    std::map<CEDLString, CEDLString> m_extensionPrefixes;             // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms;
     uint32_t m_visualDepth = 0;
 };
