@@ -165,7 +165,7 @@ public:
     virtual shared_ptr<IOptionalContentDetails> getOptionalContentDetails(IOptionalContent* content) = 0;
 
     virtual Appearances getAppearances() = 0;
-    // A missing rollover or down appearance gives the normal one. Throws errAppearanceNotFound.
+    // A missing rollover or down appearance gives the normal one. Throws errAppearanceNotFound when there is neither.
     virtual shared_ptr<IAnnotationAppearance> getAppearance(eAppearanceType type, const CEDLString& state) = 0;
     // Replaces the appearance of the same type and state. Either all appearances of one type have a state, or none has.
     // The appearance dictionary gets a reference to a null object, in whose place the output writes the form.
