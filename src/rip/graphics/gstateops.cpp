@@ -149,8 +149,8 @@ void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint,
     if (!is_cmyk && !(family == cspace_gray && separating && !separation))
         return;
     const process_colorant own = separation ? colorant_process_index(colour.colorant) : colorant_other;
-    const bool own_ink = own >= colorant_cyan && own <= colorant_yellow &&
-                         colour_colorant_renderable(ctx, colour.colorant, static_cast<int>(colour.flags & cspace_code));
+    const bool own_ink =
+        own >= colorant_cyan && own <= colorant_yellow && colour_colorant_renderable(ctx, colour.colorant);
     if ((mode && gs_colorant_count_matches(ctx, colour.icc_index)) || own_ink) {
         if (overprint) {
             for (int i = 0; i < 4; ++i)
