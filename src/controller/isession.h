@@ -22,7 +22,7 @@ public:
     virtual shared_ptr<CLiteMessageHandler> getLiteMessageHandler() = 0;
 
     // Directories are UTF-8. Setting an empty one changes nothing and returns false; so does getting one that isn't
-    // set.
+    // set. The SDK has no use of its own for the second directory.
     virtual bool setTempDirectory(const CEDLString& directory) = 0;
     virtual bool getTempDirectory(CEDLString& directory) = 0;
     virtual bool setSecondDirectory(const CEDLString& directory) = 0;

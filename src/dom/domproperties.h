@@ -48,7 +48,7 @@ public:
     void set(std::string_view key, const PValue& value);
     void remove(std::string_view key);
 
-    // The enumerator yields the keys. It doesn't keep the store alive.
+    // The enumerator yields the keys. It doesn't keep these properties alive.
     shared_ptr<IInputEnumRC<CEDLString>> createEnumerator() const;
 
     template<class F> void forEach(F&& visit) const {

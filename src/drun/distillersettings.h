@@ -23,7 +23,7 @@ enum eImageCompression : int32_t {
     eCompressionLZW,
     eCompressionCCITT,
 };
-// They tell how much is compressed away: eJPEGLow keeps the most. With eJPEGUser the QFactor decides.
+// These tell how strongly images are compressed, so eJPEGLow looks best. With eJPEGUser the QFactor decides.
 enum eJPEGQuality : int32_t { eJPEGLow, eJPEGMedium, eJPEGHigh, eJPEGUser };
 enum eDownsampling : int32_t { eDownsampleNone, eDownsampleSubsample, eDownsampleAverage, eDownsampleBicubic };
 enum eTransferFunctionInfo : int32_t { eTransfersApply, eTransfersRemove, eTransfersPreserve };

@@ -37,7 +37,7 @@ public:
     // The documents are cloned. The job ticket, core properties and thumbnail are shared with the clone.
     virtual shared_ptr<IDocumentAssembly> clone() = 0;
 
-    virtual shared_ptr<DIZ::IDOMJobTk> getJobTicket() = 0;
+    virtual shared_ptr<DIZ::IDOMJobTk> getJobTicket() = 0; // It may be null.
     virtual void setJobTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket) = 0;
     virtual shared_ptr<DIZ::IDOMMetadata> getCoreProperties() = 0; // It may be null.
     virtual void setCoreProperties(const shared_ptr<DIZ::IDOMMetadata>& properties) = 0;
@@ -45,7 +45,8 @@ public:
     virtual void setMetadataStream(const shared_ptr<DIZ::IInputStream>& stream) = 0;
     // Returns the security information of an encrypted PDF, and null for any other input.
     virtual shared_ptr<DIZ::IDOMSecurityInfo> getSequenceObject() = 0;
-    virtual shared_ptr<DIZ::IDOMImage> getThumbnail() = 0;
+    virtual shared_ptr<DIZ::IDOMImage> getThumbnail() = 0; // It may be null.
+    // Throws errUndefined for an assembly that was made empty and has neither a job ticket nor core properties.
     virtual void setThumbnail(const shared_ptr<DIZ::IDOMImage>& image) = 0;
 };
 

@@ -36,6 +36,7 @@ public:
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference,
                                                    uint32_t* pageIndex = nullptr) = 0;
 
+    // The getters return null for what the document doesn't have.
     virtual shared_ptr<DIZ::IDOMJobTk> getJobTicket() = 0;
     virtual void setJobTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket) = 0;
     virtual std::vector<shared_ptr<IOutputIntent>> getOutputIntents() = 0;

@@ -79,6 +79,7 @@ void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor);
 
 // Throws errSecurityPermissions when the assembly comes from a secured document that grants none of the permissions,
 // and no subscriber to CEDLOutputFromEncryptedSourceMessage (controller/messages/litemessage.h) allows it all the same.
+// Documents that were opened with the owner's password grant everything.
 void checkOutputPermissions(const shared_ptr<IDocumentAssembly>& assembly, uint32_t permissions,
                             const shared_ptr<IDrunVexa>& root);
 // Tells whether one of the requested permissions is granted. Revision 2 of the security handler had fewer bits, which

@@ -16,7 +16,8 @@ int32_t countQuarterTurns(int32_t degrees);
 // Returns the matrix that turns a page of this size clockwise by 0 to 3 quarters, so that it lies at the origin again.
 DIZ::Matrix getQuarterTurns(int32_t quarters, double width, double height);
 
-// Any thread may use a page. Sizes and boxes are in 1/96 inch from the top left corner, except for the media box.
+// Any thread may use a page. Sizes and boxes are in 1/96 inch from the top left corner. Only the media box is in
+// points, with y upwards, as PDF has it.
 class IPage : public DIZ::IRCObject {
 public:
     // Makes a blank page without a source.
@@ -86,7 +87,9 @@ public:
 // A page with a source copies its metadata on write:
 //
 // none -> the source's record   getPageLevelMetadata
-// any -> its own copy           getEditablePageLevelMetadata, for each change and each changeable part handed out
+// the source's record -> none   releaseDOMContent
+// any -> its own copy           getEditablePageLevelMetadata, for each change and each changeable part handed out;
+//                               getPageLevelMetadata, when edited content differs from the record
 // its own copy -> none          revert
 class CPage : public IPage {
 public:

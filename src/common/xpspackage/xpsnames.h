@@ -1,4 +1,4 @@
-// The vocabulary of XPS and OpenXPS packages, for reading and for writing. Those of print tickets are in domjobtk.h.
+// The names that XPS and OpenXPS packages are read and written with. Those of print tickets are in domjobtk.h.
 #pragma once
 
 #include "common/support/dizname.h"

@@ -65,8 +65,9 @@ public:
     int32_t permissions = -4; // These are the document's permission bits, or 0 when they are unknown.
 };
 
+// This message tells how large the markup of an XPS page is. Both sizes are its length in bytes.
 struct CPageContentsSizeAvailableMessageClassParams : CClassParams {
-    int32_t pageNumber = 0;
+    int32_t pageNumber = 0; // Pages are counted from 1.
     int64_t firstSize = 0;
     int64_t secondSize = 0;
 };
@@ -79,9 +80,10 @@ struct CEDLJobProgressTotalPagesMessageClassParams : CClassParams {
 };
 using CEDLJobProgressTotalPagesMessage = CLiteMessageWithParams<19, CEDLJobProgressTotalPagesMessageClassParams>;
 
+// These messages control the XPS input while it reads: it delivers the page that is asked for, pauses and goes on.
 struct CEDLXPSGetPageEventParams : CClassParams {
-    int32_t page = -1;
-    bool headerOnly = false;
+    int32_t page = -1;       // Pages are counted from 0 through all documents; -1 ends the job.
+    bool headerOnly = false; // The page comes without its content.
 };
 using CEDLXPSGetPageEvent = CLiteMessageWithParams<1001, CEDLXPSGetPageEventParams>;
 using CEDLXPSPauseEvent = CLiteMessageOfType<1003>;

@@ -160,14 +160,18 @@ struct CEExecOutputStreamParams : CClassParams {
 };
 
 // ---- Filters of print jobs
+
+// This stream delivers one job: it ends at the first Universal Exit Language sequence. That is taken from the source,
+// but nothing behind it.
 struct CUelInputStreamParams : CClassParams {
     static constexpr CClassID classID{0x6d8f5e86, 0xe4194dc8, 0x953df1f4, 0xf12cfa88};
     static CreateSignature create;
     shared_ptr<IInputStream> source;
 };
 
-// With openSource, the source is opened and closed with the stream. Otherwise it is open already and is read from where
-// it stands.
+// This stream undoes the quoting of the Tagged Binary Communications Protocol, by which binary data passes a serial or
+// parallel line. With openSource, the source is opened and closed with the stream. Otherwise it is open already and is
+// read from where it stands.
 struct CTbcpInputStreamParams : CClassParams {
     static constexpr CClassID classID{0x9b9831b7, 0xa0554d80, 0x8a1a9154, 0x6659025f};
     static CreateSignature create;
@@ -175,6 +179,7 @@ struct CTbcpInputStreamParams : CClassParams {
     bool openSource = false;
 };
 
+// This stream delivers the PostScript of an EPS file without the preview pictures for DOS and Windows programs.
 struct CEpsPreviewInputStreamParams : CClassParams {
     static constexpr CClassID classID{0x533b972e, 0x1b7d4620, 0xbf9956e3, 0x4270701c};
     static CreateSignature create;

@@ -166,7 +166,7 @@ public:
     shared_ptr<IDOMAnnotationMarkup> inReplyTo;
     shared_ptr<IDOMAnnotationPopup> popup;
     eReplyType replyType = eReply;
-    shared_ptr<IRCObject> associate;
+    shared_ptr<IRCObject> associate; // An object of the caller's, which the SDK only keeps.
 };
 
 // ---- Markup annotations: the remarks of an author
@@ -462,7 +462,7 @@ public:
         eHighlightMode highlightMode = eHighlightInvert;
         // These are the active parts of the rectangle. If there are none, all of it is active.
         CEDLVector<CAnnotationQuad> quads;
-        shared_ptr<IRCObject> associatedObject;
+        shared_ptr<IRCObject> associatedObject; // An object of the caller's, which the SDK only keeps.
     };
     const Data& getData() const override = 0;
 

@@ -14,9 +14,9 @@ public:
         CEDLWString title;
         shared_ptr<IDOMTarget> target;
         shared_ptr<IDOMColor> color;
-        int32_t styleFlags = 0; // The value 1 means italic and 2 bold, as in PDF.
-        bool open = true;       // An open entry shows its children.
-        shared_ptr<IRCObject> extra;
+        int32_t styleFlags = 0;      // The value 1 means italic and 2 bold, as in PDF.
+        bool open = true;            // An open entry shows its children.
+        shared_ptr<IRCObject> extra; // An object of the caller's, which the SDK only keeps.
     };
     virtual CEDLWString getLanguage() const = 0;
     virtual void setLanguage(const CEDLWString& language) = 0;

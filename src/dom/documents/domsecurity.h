@@ -5,8 +5,8 @@
 
 namespace DIZ {
 
-// Describes the encryption of a source document. The parameters A and B are two numbers of the security handler, which
-// are handed on unchanged.
+// Describes the encryption of a source document. Parameter A is the version of the encryption algorithm, and
+// parameter B the revision of the security handler: the entries V and R of the encryption dictionary.
 class IDOMSecurityInfo : public IEDLObject {
 public:
     virtual CEDLString getHandlerName() const = 0;

@@ -84,7 +84,7 @@ public:
     virtual void setLaunchString3(const CEDLWString& text) = 0;
     virtual CEDLWString getLaunchString4() const = 0;
     virtual void setLaunchString4(const CEDLWString& text) = 0;
-    virtual int32_t getNewWindow() const = 0;
+    virtual int32_t getNewWindow() const = 0; // 0 opens the file in the viewer's window, and 1 in a new one.
     virtual void setNewWindow(int32_t newWindow) = 0;
 };
 

@@ -53,7 +53,7 @@ public:
     virtual shared_ptr<IDOMForm> getForm() const = 0;
     virtual void setForm(const shared_ptr<IDOMForm>& form) = 0; // The form must not be null.
     virtual eBlendMode getBlendMode() const = 0;
-    virtual void setBlendMode(eBlendMode mode) = 0;
+    virtual void setBlendMode(eBlendMode mode) = 0; // The mode isn't checked.
     virtual shared_ptr<IDOMBrush> getOpacityMask() const = 0;
     virtual void setOpacityMask(const shared_ptr<IDOMBrush>& mask) = 0;
 };

@@ -31,7 +31,7 @@ private:
 
     void addStep(Kind kind, shared_ptr<IDOMNode> node);
     void addBrush(shared_ptr<IDOMBrush> paint);
-    // Returns null when the brush was there before.
+    // Returns null when the brush has been visited before.
     shared_ptr<IDOMNode> getContent(shared_ptr<IDOMBrush> paint);
 
     bool m_brushes, m_forms;

@@ -30,8 +30,8 @@ public:
     virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
     virtual void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
                                      eBlackPointCompensation blackPointCompensation, IEDLClassFactory* factory) = 0;
-    // Changes the space without converting. The values are kept if the new space has as many components, and reset
-    // otherwise.
+    // Changes the space without converting. If the new space has as many components, the values are kept and clamped to
+    // its ranges. Otherwise they are reset. `resetValues` makes no difference.
     virtual void setColorSpace(const shared_ptr<IDOMColorSpace>& space, bool resetValues) = 0;
     virtual float getComponentValue(uint32_t index) const = 0;
     // The value is clamped to the component's range.

@@ -27,6 +27,7 @@ public:
         Matrix transform;
         shared_ptr<DrunVexa::IOptionalContentDetails> optionalContent;
         Alternates alternates; // Each alternate must be placed exactly like this brush.
+        // It has those entries of a PDF image's dictionary for which the page model has no place, or is null.
         shared_ptr<DrunVexa::IPDFObject> pdfImageDictionary;
         bool interpolate = false;
     };

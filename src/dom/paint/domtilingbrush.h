@@ -7,12 +7,8 @@ namespace DIZ {
 
 class IDOMTilingPatternBrush : public IDOMTransformableBrush {
 public:
-    enum ePaintType : uint8_t {
-        ePaintTypeNone = 0,
-        eColored = 1,
-        eUncolored = 2
-    }; // The cell of an uncoloured pattern is a stencil for the pattern colour.
-
+    // The cell of an uncoloured pattern is a stencil for the pattern colour.
+    enum ePaintType : uint8_t { ePaintTypeNone = 0, eColored = 1, eUncolored = 2 };
     enum eTilingType : uint8_t { eConstantSpacing = 1, eNoDistortion = 2, eConstantSpacingFaster = 3 };
 
     struct Data : CClassParams {

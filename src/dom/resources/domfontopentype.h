@@ -35,7 +35,7 @@ public:
         bool doNotEmbedInPostScript = false;
         bool subset = false;
         CEDLString name;
-        int32_t typeCode = 0;
+        int32_t typeCode = 0; // This is 0 for most fonts; see the codes above.
         // These are the flags of a PDF font descriptor, or negative if none were given.
         int32_t descriptorFlags = -1;
         CEDLString panose;

@@ -77,7 +77,7 @@ public:
     static shared_ptr<IDOMJPEGImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                             bool xps = false);
     // Like its namesakes below, this makes a writer that encodes rows into `output`, and an image that reads them back
-    // from `input`. The quality is from 1 to 5.
+    // from `input`. The quality is from 1 to 5, which is the best.
     static shared_ptr<IDOMJPEGImage>
     createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                          const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
@@ -122,8 +122,8 @@ public:
     virtual uint16_t getPageIndex() const = 0;
 };
 
-// These make the properties that the encoders read. The quality is from 1 to 5, and compression and prediction are as
-// for IDOMTIFFImage. Other values throw errEncoderRange.
+// These make the properties that the encoders read. Quality, compression and prediction are as for IDOMJPEGImage and
+// IDOMTIFFImage. Other values throw errEncoderRange.
 shared_ptr<IDOMImageProperties> createJPEGOptions(int32_t quality);
 shared_ptr<IDOMImageProperties> createTIFFOptions(int32_t compression, int32_t prediction, bool bigTiff, bool oneBit,
                                                   bool oneChannel);
@@ -194,8 +194,8 @@ public:
         double yResolution = 0;
         uint32_t rowBytes = 0;
         shared_ptr<IDOMImage> sourceImage;
-        uint64_t key = 0; // The key is derived from the source's hash, or 0 if the rows aren't shared.
-        bool immediate = false;
+        uint64_t key = 0;       // The key is derived from the source's hash, or 0 if the rows aren't shared.
+        bool immediate = false; // The first reading keeps the rows. Otherwise they are kept once reading repeats.
     };
     // Rows are kept only if the factory is the SDK's root. With hashKey, all images of the same content share them.
     static shared_ptr<IDOMCachedImage> create(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& source,

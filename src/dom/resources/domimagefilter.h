@@ -40,11 +40,11 @@ public:
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space);
 };
 
-// Spreads colours into the transparent pixels next to them.
+// Adds a border on all four sides that repeats the pixels at the image's edges.
 class IDOMImageBleederFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
-        uint16_t bleed = 0;
+        uint16_t bleed = 0; // The border is this many pixels wide.
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, uint16_t bleed);
 };
@@ -88,6 +88,8 @@ public:
 class IDOMImageDeviceNToBaseFilter : public IDOMImageFilter {
 public:
     struct Data : CClassParams {
+        // A tint transform that is slow to compute is replaced by a table of samples, if the image is large. With this
+        // flag the filter interpolates in the table itself, which is faster than evaluating it as a function.
         bool directTable = false;
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, bool directTable);
@@ -101,6 +103,7 @@ public:
         shared_ptr<IDOMColorSpace> space;
         eRenderingIntent intent = eIntentPerceptual;
         eBlackPointCompensation blackPointCompensation = eBPCDefault;
+        // The simple formulas between the device spaces are used in place of profiles. Both spaces must allow that.
         bool naive = false;
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
@@ -108,7 +111,8 @@ public:
                                               bool naive = false);
 };
 
-// Merges spot colours into the process colours.
+// Converts the process colorants of a DeviceN image, and merges spot colours into them. Every colorant that is neither
+// merged nor dropped stays a spot colour of the result.
 class IDOMImageSpotMergerFilter : public IDOMImageFilter {
 public:
     struct CProcessConversion {
@@ -126,11 +130,16 @@ public:
     using Colorants = CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo>;
     struct Data : CClassParams {
         DOM_RECORD(Data);
-        shared_ptr<IDOMColorSpace> space;
+        shared_ptr<IDOMColorSpace> space; // The image's process space. If it is null, the DeviceN space tells it.
+        // If true, the spots whose colours are known are merged, but for those in keepNames.
         bool useColorantList = true;
+        // It has the colours of the spots in the last conversion's space. If it is empty, the image's own definitions
+        // apply.
         Colorants colorants;
         CEDLVector<CEDLString> keepNames;
-        CEDLVector<CEDLString> dropNames;
+        CEDLVector<CEDLString> dropNames; // These spots leave no mark.
+        // The process colours go through these conversions in turn. There must be one at least; the space of a single
+        // one may be null, which stands for the DeviceN space's alternate.
         Conversions conversions;
     };
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,

@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// The quality is from 1 to 5.
+// The quality is from 1 to 5, which is the best.
 void writeImageFrameAsJPEG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
                            const shared_ptr<IOutputStream>& output, int32_t quality);
 void writeImageFrameAsPNG(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,

@@ -46,8 +46,8 @@ public:
     virtual void setEmitViewerPreferences(bool on) = 0;
     // Translucent marks and pages of PDF files that a job runs stay so. It takes a PDF version of 1.4 or later.
     virtual void setKeepPDFTransparency(bool on) = 0;
-    // The file is only read back, for its pages. A job that was made for a distiller can't have it small, with coarse
-    // pictures, and a pdfmark that is wrong costs no page.
+    // Says that the file is only an intermediate one, which is read back for its pages. The job's own distiller
+    // parameters then can't make its images coarser, and a faulty pdfmark is passed over instead of failing the job.
     virtual void setForReading(bool on) = 0;
     virtual void setThumbnails(eThumbnails thumbnails) = 0;
 

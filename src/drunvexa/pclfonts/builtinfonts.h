@@ -25,8 +25,8 @@ struct CBuiltInFontRow {
     uint16_t style;
     uint16_t typeface;
     int8_t strokeWeight;
-    uint16_t symbolSet; // A font with an encoding of its own has a symbol set, and text fonts have 0.
-    uint64_t complement;
+    uint16_t symbolSet;  // A font with an encoding of its own has a symbol set, and text fonts have 0.
+    uint64_t complement; // It has a bit for each collection of characters that the font lacks.
 };
 
 // Selection prefers the earlier row among equals.

@@ -30,6 +30,7 @@ public:
     virtual eSymbolSetType getType() const = 0;
     // If this is false, the two functions for MSL throw.
     virtual bool supportsMSL() const = 0;
+    // These have a bit for each collection of characters that a font must have for this set.
     virtual uint64_t getUnicodeRequirements() const = 0;
     virtual uint64_t getMSLRequirements() const = 0;
     virtual uint16_t mapToUnicode(uint16_t code) const = 0;

@@ -16,7 +16,7 @@ enum eDeviceNRule : uint32_t {
     eDeviceNRuleUndescribed = 0x01,  // A colorant of an NChannel space has no description of its own.
     eDeviceNRuleInconsistent = 0x02, // Two descriptions of one colorant differ.
     eDeviceNRuleTooLate = 0x04,      // A better description comes after the colorant was written.
-    eDeviceNRuleDotGain = 0x08,
+    eDeviceNRuleDotGain = 0x08,      // A colorant has a dot gain function.
     eDeviceNRuleProcessSpace = 0x10, // The process space is not the output intent's.
     eDeviceNRuleNames = 0x20,        // A colorant's name is not UTF-8.
 };
@@ -30,7 +30,7 @@ public:
         : m_factory(factory), m_options(options) {}
 
     void scan(DIZ::IDOMColorSpaceDeviceN& space);
-    // Answers the best description of a colorant of a scanned space. That description is final from now on.
+    // Returns the best description of a colorant of a scanned space. That description is final from now on.
     shared_ptr<DIZ::IDOMDeviceNColorant> useColorant(const CEDLString& name);
 
     shared_ptr<DIZ::IDOMColorSpace> transformColorSpace(IImplementation* generic, Ref<DIZ::IDOMColorSpace> space,
@@ -49,7 +49,7 @@ private:
     };
 
     CStandardColorantInfo describe(DIZ::IDOMColorSpaceDeviceN& space, uint8_t index) const;
-    // Answers null if the name is not that of a process colour.
+    // Returns null if the name is not that of a process colour.
     shared_ptr<DIZ::IDOMFunction> makeProcessTint(const CEDLString& name) const;
     void checkConsistency(const CStandardColorantInfo& known, const CStandardColorantInfo& found) const;
     bool refuses(eDeviceNRule rule) const { return m_options.deviceNErrorHandling & rule; }
@@ -68,7 +68,7 @@ std::shared_ptr<ICustomTransform::IImplementation> createColourantNameRules(DIZ:
 DIZ::IDOMDeviceNColorant::Data getColorantData(const DIZ::IDOMDeviceNColorant& colorant);
 shared_ptr<DIZ::IDOMDeviceNColorant> createColorant(DIZ::IEDLClassFactory* factory,
                                                     DIZ::IDOMDeviceNColorant::Data data);
-// Answers the names of the process colorants of a device space with 1, 3 or 4 components.
+// Returns the names of the process colorants of a device space with 1, 3 or 4 components.
 DIZ::CEDLVector<CEDLString> getProcessNames(uint8_t components);
 
 } // namespace DrunVexa

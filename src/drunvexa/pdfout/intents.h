@@ -5,11 +5,11 @@
 
 namespace DrunVexa {
 
-// Answers the profile of the one intent among the caller's whose subtype is the standard's.
+// Returns the profile of the one intent among the caller's whose subtype is the standard's.
 shared_ptr<DIZ::IDOMICCProfile> findProfileForStandard(const CPDFOutputOptions& options);
 
-// Answers the catalog's OutputIntents: the caller's intents, or one made for the target space. Their profiles go into
-// the store. It answers null when the caller wants none and the standard can do without.
+// Returns the catalog's OutputIntents: the caller's intents, or one made for the target space. Their profiles go into
+// the store. The result is null when the caller wants none and the standard can do without.
 shared_ptr<IPDFArray> writeOutputIntents(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
                                          IPDFObjectStore& store);
 

@@ -24,7 +24,7 @@ struct CPDFOutputOptions : CPDFOutputSettings {
     uint32_t maxAccumulatedPages = 30; // The fonts of this many pages are merged; with 0 none are.
 
     std::vector<shared_ptr<IOutputIntent>> outputIntents;
-    bool outputIntentsCleared = false; // If true, the document's own intents are not taken either.
+    bool outputIntentsCleared = false; // If true, none is wanted, which PDF/A allows from part 2 on.
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     bool convertAllColors = false, convertGray = true;
     uint32_t overrideMaximumICCVersionMajor = 0, overrideMaximumICCVersionMinor = 0;
@@ -91,13 +91,17 @@ public:
 
     // ----- Colour
 
-    // Both forget the output intents. For null the first throws errUndefined, the second errBadArguments.
+    // Both forget the output intents that were set. For null the first throws errUndefined, the second errBadArguments.
     void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setTargetProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);
+    // Null or an empty list says that no output intent is wanted, which PDF/A allows from part 2 on. Null within a list
+    // throws errBadArguments.
     void setOutputIntent(const shared_ptr<IOutputIntent>& intent);
     void setOutputIntents(const std::vector<shared_ptr<IOutputIntent>>& intents);
     void setConvertAllColors(bool on) { set(&Options::convertAllColors, on); }
     void setConvertGray(bool on) { set(&Options::convertGray, on); }
+    // Sets the newest version that an ICC profile may have in place of the limit of the PDF version. Version 0.0 brings
+    // that limit back.
     void setOverrideMaximumICCVersion(uint32_t major, uint32_t minor);
 
     // ----- Images
@@ -112,7 +116,7 @@ public:
     void setGrayImageCompression(ePDFCompression compression);
     void setMonoImageCompression(ePDFCompression compression);
     void setRenderedImageCompression(ePDFCompression compression);
-    // The quality goes up to 5. One below 4 switches chroma subsampling on.
+    // The quality goes up to 5. This also sets chroma subsampling: on below 4, and off from 4 on.
     void setJPEGQuality(uint8_t quality);
     void setJPEGChromaSubsampling(bool on) { set(&Options::jpegChromaSubsampling, on); }
     void setReencodeImages(bool on) { set(&Options::reencodeImages, on); }
@@ -158,7 +162,7 @@ private:
     }
     void setDownsampling(CDownsampling Options::*kind, const CDownsampling& downsampling);
     void preserveLocked();
-    // Both answer whether the key is theirs.
+    // Both return whether the key is theirs.
     bool setPlainParameterLocked(const CEDLString& key, const CEDLString& value);
     bool setImageParameterLocked(const CEDLString& key, const CEDLString& value);
 

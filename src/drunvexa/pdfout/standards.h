@@ -26,7 +26,7 @@ public:
     virtual ~IStandardRules() = default;
 
     virtual void extendChain(ITransformChain& chain) = 0;
-    // Answers the space that takes the place of DeviceGray, or null when DeviceGray may be used.
+    // Returns the space that takes the place of DeviceGray, or null when DeviceGray may be used.
     virtual shared_ptr<DIZ::IDOMColorSpace> getGraySubstitute() const = 0;
     virtual void writeDocumentInfo(DIZ::IDOMMetadata& information) = 0;
     virtual void writeIdentification(DIZ::IXmp& xmp) = 0;

@@ -19,7 +19,7 @@ public:
                                               const std::shared_ptr<CPdfStandardScannerTransformImplementation>& inks);
     ~CPdfStandardColourTransformImplementation() override;
 
-    Space getGraySubstitute(); // It answers null when DeviceGray stays.
+    Space getGraySubstitute(); // It returns null when DeviceGray stays.
 
     Space transformColorSpace(IImplementation* generic, Ref<DIZ::IDOMColorSpace> space, const State& state) override;
     Node transformGlyphs(IImplementation* generic, Ref<DIZ::IDOMGlyphs> glyphs, bool& changed,

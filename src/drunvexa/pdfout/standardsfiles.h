@@ -20,13 +20,13 @@ public:
     // Treats the lists of the page, and those of its annotations, forms, images and marked content.
     void applyToPage(const shared_ptr<IPage>& page);
 
-    // Answers the files that were gathered, or null.
+    // Returns the files that were gathered, or null.
     const shared_ptr<IPDFObjectStore>& getAssociatedFiles() const { return m_associatedFiles; }
 
 private:
     void applyToDocument(CDocumentLevelMetadata& metadata);
     void applyToRoot(IPDFObjectStore& store);
-    // Both answer with a changed copy, or null when there is nothing to change.
+    // Both return a changed copy, or null when there is nothing to change.
     shared_ptr<IPDFArray> applyToList(IPDFObjectStore& store, const shared_ptr<IPDFObject>& list);
     shared_ptr<IPDFObject> applyToDictionary(const shared_ptr<IPDFObject>& dictionary);
 

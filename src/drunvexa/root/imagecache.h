@@ -25,7 +25,7 @@ public:
     ~CImageCache();
 
     // Returns null until the image has been asked for several times, so that images drawn once don't push others out.
-    // With immediate, it is cached at once.
+    // With immediate, it is cached at once. An image that is too large for the cache is always null.
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
                                                      bool immediate);
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image);

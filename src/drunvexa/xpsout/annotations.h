@@ -31,7 +31,8 @@ struct CAnnotatedPage {
 
     shared_ptr<CPageLevelMetadata> metadata;
     CPagePlacement placement;
-    // These lead to the points of the page of XPS, from the model and from the own space of the page that it was.
+    // Both lead to the XPS page in points, with y upwards: fromModel from the content's space before the page was
+    // cropped, and fromSource from the user space of the PDF page.
     DIZ::Matrix fromModel, fromSource;
 };
 

@@ -27,8 +27,9 @@ public:
     };
     using SkipRows = std::span<const CSkipRow>;
 
-    // These lead to the points of a page of XPS: from the space of the PDF page that it was, and from that of the page
-    // in the storage, which has fitted the named destinations to it.
+    // Both lead to the XPS page in points, with y upwards: fromSource from the user space of the PDF page, in which
+    // explicit destinations are, and fromStorage from the user space that the page has in the storage, to which named
+    // destinations have been fitted.
     struct CPageMatrices {
         DIZ::Matrix fromSource, fromStorage;
     };

@@ -268,6 +268,9 @@ rip_status fill(rip_context* ctx, rip_path* outline, const colour_record& space,
     return failed(status) ? status : again;
 }
 
+// A blend is painted as an image, whose rows a frame hands to the device. For a linear blend one row is enough, with a
+// sample for each step, but for dithering it takes several, so that the noise differs. A shaped blend becomes a square
+// of samples, each found by its distance from the middle; only the part that the clip shows is made.
 rip_status draw(rip_context* ctx, const blend_params& params, float resolution_factor, bool shaped, dev_node* node) {
     rip_path* outline = nullptr;
     if (const rip_status status = path_make_rect(ctx, params.matrix, 0, 0, 1, 1, outline); failed(status))

@@ -345,7 +345,7 @@ rip_status read_rendering(const ps_dict* dict, cie_rendering_data& r) {
                 }
         }
     }
-    // What may reach the encoding procedures: they are told more than the ranges, which clip what they answer.
+    // What may reach the encoding procedures: they are told more than the ranges, which clip what they return.
     const std::array<float_range, 3> xyz = {{{-0.5F, 2}, {-0.5F, 2}, {-0.5F, 2}}};
     range_through(r.lmn_matrix, xyz, r.lmn.range);
     range_through(r.abc_matrix, r.lmn_range, r.abc.range);

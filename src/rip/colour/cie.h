@@ -1,4 +1,5 @@
-// CIE-based colours: the spaces, and the rendering dictionaries that lead from them to devices without profiles.
+// CIE-based colours: the spaces, and the rendering dictionaries that lead from them to devices without profiles. `code`
+// is always the space's code, such as cspace_cie_abc.
 #pragma once
 
 #include "rip/kernel/value.h"
@@ -14,7 +15,7 @@ struct ps_dict;
 // Checks the dictionary of a CIE-based space and attaches its compiled form to it.
 rip_status cie_check_space(rip_context* ctx, ps_value space, int code);
 // Sets the levels of a colour: to XYZ when the page has a profile for that, and otherwise by way of the current colour
-// rendering dictionary. Without values, it sets the space's initial colour. It answers `again` when procedures have to
+// rendering dictionary. Without values, it sets the space's initial colour. It returns `again` when procedures have to
 // run first.
 rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<const float> values, int code,
                              ps_value space, bool overprint, bool overprint_mode);
@@ -22,18 +23,18 @@ rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<
 // lookup. They are 0 and 1 but for CIE-based spaces.
 void colour_component_ranges(rip_context* ctx, const colour_record& colour, std::span<float> ranges);
 
-// Finds the CIE-based array beneath Indexed, Separation, DeviceN and Pattern spaces, or answers ps_no_value.
+// Finds the CIE-based array beneath Indexed, Separation, DeviceN and Pattern spaces, or returns ps_no_value.
 ps_value cie_find_space(ps_value space);
 
 // Introduces the space to the page's colour management as a profile, so that colours can be blended in it. `profile`
 // stays as it is when the page has none, or when the space isn't made of one curve for gray, or of one each for red,
-// green and blue. It answers `again` when procedures have to run first, and is then called once more.
+// green and blue. It returns `again` when procedures have to run first, and is then called once more.
 rip_status cie_register_profile(rip_context* ctx, ps_value space, int code, int32_t& profile);
 
 // Converts many colours of one CIE-based space for the devices of the current graphics state.
 class cie_converter {
 public:
-    // It answers `again` when procedures have to run first, and is then called once more. The space must outlive the
+    // It returns `again` when procedures have to run first, and is then called once more. The space must outlive the
     // converter.
     rip_status prepare(rip_context* ctx, ps_value space, int code);
     // Writes `components` results between 0 and 1. They are halved XYZ values, RGB light, or CMYK inks.

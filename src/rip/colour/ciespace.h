@@ -31,7 +31,7 @@ struct cie_stage {
 
     float operator()(size_t i, float v) const;
     void run(float* v, size_t n) const;
-    // Makes the functions. It answers `again` when procedures have to run first.
+    // Makes the functions. It returns `again` when procedures have to run first.
     rip_status prepare(rip_context* ctx, std::span<const ps_value> operands = {});
     void release(rip_context* ctx);
 };
@@ -59,7 +59,7 @@ struct cie_space_data {
 };
 
 // Gives the data of a space with all its functions made. They live as long as the space's dictionary stays unchanged.
-// It answers `again` when procedures have to run first, and is then called once more.
+// It returns `again` when procedures have to run first, and is then called once more.
 rip_status cie_prepare_space(rip_context* ctx, ps_value space, int code, const cie_space_data*& data);
 
 } // namespace rip

@@ -38,7 +38,7 @@ struct cms_family_profiles {
 struct cms_profile_table {
     bool valid = false; // The set-up has succeeded.
     std::vector<cms_profile_entry> entries;
-    size_t named_count = 0; // So many entries come from the set-up; the others belong to the current page.
+    size_t named_count = 0; // This many entries come from the set-up; the others belong to the current page.
     cms_black_point black_point = cms_black_point::by_profile;
     cms_family_profiles output, input, image, blend;
     int32_t output_final = -1; // This profile leads to the page's own set of colorants.
@@ -62,9 +62,9 @@ struct cms_named_setting {
     int32_t family; // 0 accepts any family.
     std::string name;
 };
-// Loads the profiles. When one can't be used, it empties the table and answers configurationerror with errorinfo.
+// Loads the profiles. When one can't be used, it empties the table and returns configurationerror with errorinfo.
 rip_status cms_setup_profiles(rip_context* ctx, cms_profile_table& table, const std::vector<cms_named_setting>& names);
-// Registers a document's profile. It answers rangecheck when the bytes are no profile.
+// Registers a document's profile. It returns rangecheck when the bytes are no profile.
 rip_status cms_add_profile_data(rip_context* ctx, cms_profile_table& table, std::span<const uint8_t> data,
                                 int32_t& index);
 // The link replaces the conversion between the first profiles whose names contain these texts. Nothing happens when
@@ -88,7 +88,7 @@ struct cms_convert_request {
     const void* source;
     int32_t source_bits; // 8 or 16
     int32_t output_family;
-    int32_t output_profile; // Below 1 means the default. The answer is the profile that was used.
+    int32_t output_profile; // Below 1 means the default. It becomes the profile that was used.
     void* output;
     int32_t output_bits;
     int32_t chosen_output_family; // filled in

@@ -77,7 +77,7 @@ rip_status check_names(rip_context* ctx, ps_value names) {
     return rip_status::ok;
 }
 
-// True when the highest index is in range and the lookup is a procedure or has so many entries of this size.
+// True when the highest index is in range and the lookup is a procedure or has this many entries of this size.
 bool has_sound_lookup(ps_value indexed, int64_t components) {
     const ps_value hival = element(indexed, 2), lookup = element(indexed, 3);
     if (!hival.is_int() || hival.integer() < 0 || hival.integer() > 4095)

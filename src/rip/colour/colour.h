@@ -59,7 +59,7 @@ enum colour_flags : uint32_t {
     colour_transient = 0xF0000000, // These bits are cleared whenever the levels are derived.
 };
 
-// These are the places in colour_record::derived, and the answers of colorant_process_index.
+// These are the places in colour_record::derived, and the results of colorant_process_index.
 enum process_colorant : int8_t {
     colorant_all = -2,
     colorant_other = -1,
@@ -146,7 +146,7 @@ struct colorant_query {
     ps_value name;
 };
 
-// Answers the code of a colour space, or -1 when the value is no colour space.
+// Returns the code of a colour space, or -1 when the value is no colour space.
 int cspace_classify(rip_context* ctx, ps_value space);
 rip_status cspace_validate(rip_context* ctx, ps_value space, int code);
 // The number of components that setcolor takes, which is 1 for Separation and Indexed colours.
@@ -165,11 +165,12 @@ rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool
 // Does for any record what setcolor does: it takes a pattern, an index or components from the stack.
 rip_status colour_push_setcolor(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 
-// These set a colour's values and derive its levels. They answer `again` when they have pushed a frame that runs a tint
+// These set a colour's values and derive its levels. They return `again` when they have pushed a frame that runs a tint
 // transform or transfer function and then completes the work.
 rip_status colour_set_initial(rip_context* ctx, colour_record& colour, int code, bool overprint);
 rip_status colour_set_values(rip_context* ctx, colour_record& colour, std::span<float> values, bool overprint,
                              bool overprint_mode);
+// `kind` has the code of the space that `levels` are in, and perhaps colour_derive_only.
 rip_status colour_derive_levels(rip_context* ctx, colour_record& colour, uint32_t kind, bool overprint,
                                 bool overprint_mode);
 // Derives a colour anew from the levels that it has, because something on their way to the devices has changed.

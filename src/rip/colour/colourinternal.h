@@ -25,7 +25,7 @@ constexpr uint8_t byte_of_level(uint16_t level) {
     return static_cast<uint8_t>((std::min<uint32_t>(level, full) * 255 + full / 2) / full);
 }
 
-// Takes the operands of setcolor from the top of the stack. They stay there when the answer is an error.
+// Takes the operands of setcolor from the top of the stack. They stay there after an error.
 rip_status colour_set_components(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 rip_status colour_set_indexed(rip_context* ctx, colour_record& colour, int64_t index, bool overprint,
                               bool overprint_mode);
@@ -35,8 +35,8 @@ rip_status colour_set_separation(rip_context* ctx, colour_record& colour, float 
 // The number of components that the colour has after an Indexed space's lookup.
 int colour_base_ncomps(const colour_record& colour);
 // Finds the array of the Indexed, Separation or DeviceN space that `bit` names, beneath the spaces that wrap it. A job
-// can write to these arrays after it has set them, so the answer is null when the lookup or tint transform is no longer
-// sound. Callers answer typecheck then.
+// can write to these arrays after it has set them, so this returns null when the lookup or tint transform is no longer
+// sound. Callers return typecheck then.
 ps_array* colour_special_space(const colour_record& colour, uint32_t bit);
 
 // Tells the device chain that the colour has changed, if it is the current one.

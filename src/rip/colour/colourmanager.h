@@ -18,7 +18,7 @@ struct colorant_map {
         to_process, // They become colours of the output's process model.
         to_plates,  // They become DeviceN colours with the colorants in `plates`.
     } way = as_is;
-    // So many components go through the profiles: 1, 3 or 4, or 0 when none do.
+    // This many components go through the profiles: 1, 3 or 4, or 0 when none do.
     int32_t family = 0;
     // Each colorant of a Separation or DeviceN colour has its channel in the family here, or the complement of its
     // place in `plates`, or `nowhere`.

@@ -52,7 +52,7 @@ struct halftone_parser {
     rip_context* ctx;
     screen_override* given; // setscreen with a dictionary: for its spot functions
     std::vector<halftone_entry> entries;
-    unread_thresholds unread{}; // This is set when `parse` answers `again`.
+    unread_thresholds unread{}; // This is set when `parse` returns `again`.
 
     halftone_parser(rip_context* context, screen_override* screen) : ctx(context), given(screen) {}
     ~halftone_parser() {
@@ -566,7 +566,7 @@ rip_status put_spot_screens(rip_context* ctx, ps_dict* dict, const ps_value* ope
 }
 
 // A prolog's way to fill with one of its patterns on a device without colours: the bitmap for such a device lies in a
-// string further down the stack, and the spot function of the red screen gets to read it. The answer is null when the
+// string further down the stack, and the spot function of the red screen gets to read it. Returns null when the
 // operands aren't of this kind.
 ps_string* grey_bitmap(rip_context* ctx, const ps_value* operands) {
     constexpr int beneath = 5;

@@ -29,7 +29,7 @@ struct halftone_entry {
     screen_kind kind;
     bool accurate;          // AccurateScreens was asked for.
     bool has_effects;       // The spot function does more than compute.
-    int32_t cells;          // A tile's side has so many cells. More of them fit the request better.
+    int32_t cells;          // A tile's side has this many cells. More of them fit the request better.
     ps_value colorant;      // This is a name, or 0 for all colorants.
     ps_value transfer;      // This is a procedure or ps_no_value.
     float frequency, angle; // These are fitted to the device's pixels.
@@ -45,7 +45,7 @@ struct halftone_entry {
 struct halftone_set : ps_object {
     int32_t type; // HalftoneType, 1 to 99
     int32_t count;
-    halftone_entry* entries; // They lie in the same block, behind this record.
+    halftone_entry* entries; // They lie in the same block, after this record.
 
     std::span<halftone_entry> all() const { return {entries, static_cast<size_t>(count)}; }
 };
@@ -79,18 +79,18 @@ private:
     void make_level(int level);
 };
 
-// Finds the tile of a colorant's screen. The answer is null when the page isn't screened or there is no halftone.
+// Finds the tile of a colorant's screen. Returns null when none was made, as for pages that aren't screened.
 halftone_tile* halftone_find_tile(rip_context* ctx, const halftone_set* set, ps_value colorant);
 
-// Finds the screen for a colorant. The answer is null when the halftone has none.
+// Finds the screen for a colorant. Returns null when the halftone has none.
 const halftone_entry* halftone_find_entry(const halftone_set* set, ps_value colorant);
-// These find a colorant's transfer function, or answer ps_no_value. The halftone's own has priority over the state's.
+// These find a colorant's transfer function, or return ps_no_value. The halftone's own has priority over the state's.
 ps_value halftone_transfer_for_process(const gstate& gs, int process_index);
 ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant);
-// Answers those for red, green, blue and gray. A halftone for printers names the inks in place of the lights.
+// Returns those for red, green, blue and gray. A halftone for printers names the inks in place of the lights.
 std::array<ps_value, 4> halftone_transfers_in_force(const gstate& gs);
 
-// Makes the current halftone's tiles if the page is screened, and then tells the device chain. It answers `again` when
+// Makes the current halftone's tiles if the page is screened, and then tells the device chain. It returns `again` when
 // it has pushed a frame for that work.
 rip_status halftone_refresh_device(rip_context* ctx, dev_reason reason, struct dev_node* node);
 // True when the page is screened and the current halftone has no thresholds for it yet.

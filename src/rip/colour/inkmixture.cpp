@@ -10,7 +10,7 @@
 namespace rip {
 namespace {
 
-// Each ink has so many points of its own. All share one more, where there is no ink.
+// Each ink has this many points of its own. All share one more, where there is no ink.
 constexpr size_t curve_points = 33;
 constexpr size_t test_colours = 256;
 

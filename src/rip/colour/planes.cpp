@@ -32,7 +32,7 @@ struct state_tables {
     table devicen(int colorant) const { return (*this)[param_first_devicen + colorant]; }
 };
 
-// Removed from the other inks where so much black is generated.
+// Removed from the other inks where this much black is generated.
 int removal(table undercolor, int black) { return undercolor ? 2 * undercolor[black] - 256 : black; }
 
 bool is_separation(const colour_record& c) { return c.flags & cspace_separation; }
@@ -163,6 +163,10 @@ void runs<Bytes>::separation(const colour_record& colour, const state_tables& ta
     }
 }
 
+// The plate of a colorant gets the component of that name from a Separation or DeviceN colour, and nothing if there is
+// none; but a Separation of a process colorant can show on the plates of others, too (plate_rules). Colours of the
+// process models are converted to the plate's model: RGB to inks by black generation and undercolour removal, CMYK to
+// light by taking away each ink and the black, and both to gray by their luminance.
 template<int Bytes>
 plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n,
                                 uint8_t* out, ps_value colorant, int model) {

@@ -159,7 +159,7 @@ protected:
     }
 
 private:
-    uint32_t points; // Each axis has so many. The first input varies fastest.
+    uint32_t points; // Each axis has this many. The first input varies fastest.
     bool even;       // True when the points are evenly spread.
 
     float position(size_t axis, uint32_t point) const {

@@ -15,17 +15,17 @@ struct colour_procedure {
     ps_value procedure; // The reference stays the caller's.
     std::vector<float_range> domain;
     int32_t outputs = 1;
-    int32_t points = 0;               // A single input has so many evenly spread values; 0 means any value.
+    int32_t points = 0;               // A single input has this many evenly spread values; 0 means any value.
     std::vector<ps_value> operands{}; // arrays of numbers that lie on the stack beneath the inputs
 
     bool operator==(const colour_procedure&) const;
 };
 
-// The answer is null when the procedure does more than compute. It must then run in the interpreter, by
+// Returns null when the procedure does more than compute. It must then run in the interpreter, by
 // procedure_sample.
 std::shared_ptr<const function> procedure_function(rip_context* ctx, const colour_procedure& wanted);
-// Pushes a frame that runs the procedure for chosen inputs, and answers `again`. When the frame has ended, the next
-// call of procedure_function answers a function that works out the rest from the results.
+// Pushes a frame that runs the procedure for chosen inputs, and returns `again`. When the frame has ended, the next
+// call of procedure_function returns a function that works out the rest from the results.
 rip_status procedure_sample(rip_context* ctx, const colour_procedure& wanted);
 
 struct procedure_cache {

@@ -23,7 +23,7 @@ public:
     int32_t link_family() const; // the number of channels that a device link leads to
 };
 
-// The answer is null when the bytes are no profile.
+// Returns null when the bytes are no profile.
 std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> data);
 std::span<const uint8_t> cms_srgb_data(); // a profile for sRGB
 // The host names its profiles by their content, so one name always means one profile. Unknown names give null.
@@ -59,7 +59,7 @@ struct cms_transform_key {
 
     bool operator==(const cms_transform_key&) const = default;
 };
-// The answer is null when the profiles are damaged or don't fit together.
+// Returns null when the profiles are damaged or don't fit together.
 std::shared_ptr<const cms_transform> cms_find_transform(const cms_transform_key& key);
 
 } // namespace rip

@@ -11,7 +11,7 @@
 namespace rip {
 
 // Writes a program that leaves the space on the stack, with components from 0 to 1. It is made from the profile's
-// numbers and holds none of its texts. It is empty when the bytes are no gray, RGB or CMYK profile with so many
+// numbers and holds none of its texts. It is empty when the bytes are no gray, RGB or CMYK profile with this many
 // components.
 std::string cms_postscript_space(std::string_view profile, size_t components);
 

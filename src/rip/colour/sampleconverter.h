@@ -15,7 +15,7 @@ namespace rip {
 class sample_converter {
 public:
     // `decode` is as in image_record. With `reduces`, 16-bit samples become 8-bit ones even if nothing else changes.
-    // The answer is `again` when procedures have to run first; the caller then begins once more.
+    // Returns `again` when procedures have to run first; the caller then begins once more.
     rip_status begin(rip_context* ctx, const colour_record& source, const float* decode, int bits, bool takes16,
                      bool reduces);
     void convert(const uint8_t* samples, int64_t count, uint8_t* out);

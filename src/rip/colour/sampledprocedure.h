@@ -13,7 +13,7 @@ struct colour_procedure;
 
 class sampled_procedure : public function {
 public:
-    size_t calls = 0;           // So many times the procedure is run.
+    size_t calls = 0;           // This many times the procedure is run.
     std::vector<float> results; // The outputs of each call follow one another.
 
     // Gives the inputs of a call.

@@ -256,7 +256,7 @@ struct spot_sampler {
     std::vector<device_point> points; // where the procedure is called, -1 to 1
     std::vector<float> values;
     bool on_grid = false;
-    bool is_bitmap = false; // The spot function answers 1 and 0.
+    bool is_bitmap = false; // The spot function returns 1 and 0.
 
     device_point cell_point(int32_t x, int32_t y) const {
         // A little off the corner, lest symmetrical pixels tie.

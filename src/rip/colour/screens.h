@@ -39,7 +39,7 @@ struct former_halftone {
     ps_dict* dict;
     bool by_operator, is_default;
 };
-// Pushes a frame that makes the tiles which the current halftone lacks, and answers `again`. When a spot function
+// Pushes a frame that makes the tiles which the current halftone lacks, and returns `again`. When a spot function
 // fails, the former halftone comes back, so that a program that catches the error can still paint and show its pages.
 // Takes the references of `former` over.
 rip_status screen_make_tiles(rip_context* ctx, const former_halftone& former = {});

@@ -36,7 +36,7 @@ rip_status pop_level(rip_context* ctx, int& value) {
     return status;
 }
 
-// Levels in all process colorants at once. Answers the black amount that undercolour removal starts from.
+// Levels in all process colorants at once. Returns the black amount that undercolour removal starts from.
 int derive(const gstate* gs, colour_record& c, uint32_t family, bool procedures) {
     uint16_t* d = c.derived;
     const uint16_t* v = c.levels;
@@ -86,7 +86,7 @@ int models_with(int colorant) {
 
 // Runs the procedures that a colour passes on its way to the devices: undercolour removal and black generation (for RGB
 // colours only), the transfer function of each component, and that of a Separation's colorant. Every step either
-// answers a procedure, whose result the next stage takes from the stack, or `ok` to go straight on.
+// returns a procedure, whose result the next stage takes from the stack, or `ok` to go straight on.
 struct transfer_frame {
     enum stage_t : int32_t {
         remove_undercolour,

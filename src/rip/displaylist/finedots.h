@@ -11,9 +11,9 @@ namespace rip {
 
 // How the samples of a repeated cell lie along one axis of device space.
 struct dot_axis {
-    double per_pixel = 0; // So many samples lie in a pixel. The number is negative when they run against the axis.
+    double per_pixel = 0; // This many samples lie in a pixel. The number is negative when they run against the axis.
     double origin = 0;    // This is the sample position at device coordinate 0.
-    int32_t count = 0;    // A cell has so many samples.
+    int32_t count = 0;    // A cell has this many samples.
 
     bool is_fine() const;
 };
@@ -32,8 +32,8 @@ public:
 private:
     double a, b, c, d, tx, ty; // They lead from device space to samples.
     int32_t columns, rows;
-    // So many samples are taken in each row and column of a pixel. With 0 a pixel is as large as a cell, and shows all
-    // of it.
+    // This many samples are taken in each row and column of a pixel. With 0 a pixel is as large as a cell, and shows
+    // all of it.
     int32_t points;
 };
 
@@ -46,7 +46,7 @@ struct dot_style {
     };
     kind as = kind::shapes;
     double level = 0.5;                  // For a tone, the covered part of the cell.
-    double grow_across = 0, grow_up = 0; // So many samples are added to the width of lines.
+    double grow_across = 0, grow_up = 0; // This many samples are added to the width of lines.
 };
 
 // A cell has a picture, a mask, or both. The samples stand in the order of the cell's rows, which lie along device x
@@ -91,7 +91,7 @@ private:
     std::vector<double> sums;
     std::vector<double> cell_colour;
     std::vector<double> slanted_colour;  // The last slanted pixel has this colour.
-    std::optional<double> slanted_share; // So much of it is painted.
+    std::optional<double> slanted_share; // This much of it is painted.
     std::vector<uint8_t> pixels, mask_pixels;
     // `mask_pixels` already holds the mask for x0, x1 and y.
     std::optional<std::array<int32_t, 3>> slanted_mask_row;

@@ -21,7 +21,7 @@ public:
     image_player(const image_player&) = delete;
     image_player& operator=(const image_player&) = delete;
 
-    rip_status run(); // It answers as dl_player::run does.
+    rip_status run(); // Returns what dl_player::run does.
 
 private:
     enum class stage : uint8_t { begin, rows, end, finished };
@@ -51,8 +51,9 @@ private:
     rip_path* outline = nullptr; // The outline is counted.
 
     size_t pixel_bytes = 0, row_bytes = 0, mask_bytes = 0;
-    int32_t rows = 0, mask_rows = 0; // So many rows are to be delivered.
-    // An image that is repeated in all cells of a pattern has so many rows of its own, and so many copies in each row.
+    int32_t rows = 0, mask_rows = 0; // This many rows are to be delivered.
+    // An image that is repeated in all cells of a pattern has this many rows of its own, and this many copies in each
+    // row.
     int32_t own_rows = 0, own_mask_rows = 0, copies = 1;
     // These rows were delivered last. `ahead` is the error term that keeps an image and a mask of different heights in
     // step, as in Bresenham's line algorithm.

@@ -22,7 +22,7 @@ inline constexpr int32_t tile_side = 128;
 struct row_groups {
     size_t row_bytes = 0;
     int32_t rows = 0, written = 0;
-    uint32_t group_rows = 1; // Each group but the last one has so many rows.
+    uint32_t group_rows = 1; // Each group but the last one has this many rows.
     std::vector<dl_position> groups;
     uint8_t* group = nullptr; // This group is being filled.
     // An earlier image of the same size has its rows here. As long as the new ones are equal, they aren't kept again.
@@ -41,7 +41,7 @@ struct image_recording {
     std::vector<uint8_t> outline;
     int32_t y0, y1; // The image reaches these rows of the page.
     bool tiled = false;
-    uint32_t sample_bytes = 1;         // One pixel takes so many bytes.
+    uint32_t sample_bytes = 1;         // One pixel takes this many bytes.
     std::vector<uint8_t> tile_rows;    // Up to 128 rows wait here until they are cut into tiles.
     std::optional<fine_samples> finer; // Only some samples of the image are kept.
     row_groups samples, mask;

@@ -33,7 +33,7 @@ struct display_list : ps_object {
     bool is_pattern_cell;
     // True if all marks of a form or cell lie inside its box, so that no clip is needed.
     bool marks_inside_clip;
-    int64_t bytes;       // The list keeps so many bytes, samples included.
+    int64_t bytes;       // The list keeps this many bytes, samples included.
     device_box box;      // The box holds all marks. While there are none, its minimum lies above its maximum.
     rip_path* clip;      // A form or cell is clipped to this counted path, which is its box.
     uint32_t flags;      // These are dl_flags.
@@ -43,7 +43,7 @@ struct display_list : ps_object {
     // and images are moved by this much more.
     device_point fraction;
 
-    // Draws the list. It answers `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
+    // Draws the list. It returns `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
     // means that the list doesn't fit the state `current`: the caller must draw the content in another way.
     rip_status (*play)(rip_context*, display_list*, const line_state* recorded, line_state* current,
                        decltype(dev_class::paint_object) fallback, dev_node* node);
@@ -69,7 +69,7 @@ bool display_list_release(rip_context* ctx, ps_object* object);
 // This says where a page's list is spooled, and how much memory the list and the bands may take.
 struct dl_store_config {
     const char* spool_prefix = "%temp%drun";
-    // The list and the bands share so many bytes. With 0 each has a budget of its own.
+    // The list and the bands share this many bytes. With 0 each has a budget of its own.
     uint64_t total_budget = 0;
     uint64_t band_size = 0;
     uint64_t buffer_size = 0; // The list goes to its file in pieces of this size. 0 stands for the usual one.
@@ -97,7 +97,7 @@ struct band_frame {
     int32_t band_height; // "@page" sets the height.
     int32_t y0, y1, x0, shift_x;
     int32_t band_index, separation;
-    uint64_t memory; // The bands' rasters may take so many bytes.
+    uint64_t memory; // The bands' rasters may take this many bytes.
     pixel_box area;  // This part of the page is rendered.
     dl_band_callback* next_band;
 };

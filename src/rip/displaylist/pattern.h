@@ -46,7 +46,7 @@ struct shading_record {
     bool anti_alias;
     uint8_t background;          // 0 means no background, 1 that its colour is set, and 2 that it is being set.
     bool background_transferred; // The background's colour went through the transfer functions of that time.
-    int32_t ncomps;              // The shading's colour space has so many components.
+    int32_t ncomps;              // The shading's colour space has this many components.
     rip_matrix matrix;           // It leads from shading space to device space.
     std::vector<std::shared_ptr<const function>> functions;
     colour_record colour;            // The painters change this colour as they go.
@@ -97,7 +97,7 @@ void pattern_expire_cells(rip_context* ctx);
 // True if the value is the instance of a tiling pattern whose cell has expired or waits to be recorded.
 bool pattern_has_expired(const rip_context* ctx, ps_value instance);
 // Replaces the expired instance on top of the operand stack by one that is made anew, in the same place on the page,
-// and then executes `next`. Answers `again`, unless it fails.
+// and then executes `next`. Returns `again`, unless it fails.
 rip_status pattern_renew(rip_context* ctx, ps_value next);
 
 bool pattern_record_release(rip_context* ctx, ps_object* object);

@@ -100,7 +100,7 @@ struct cell_frame {
     enum class step : uint8_t { start, recorded, restored };
     pattern_record* pattern;
     ps_dict* dictionary; // counted
-    int operands;        // So many lay on the operand stack before PaintProc had its own.
+    int operands;        // This many lay on the operand stack before PaintProc had its own.
     uint32_t dictionaries;
     step at;
     bool restore_due;

@@ -18,7 +18,7 @@ public:
     dl_player(const dl_player&) = delete;
     dl_player& operator=(const dl_player&) = delete;
 
-    // Answers `again` when a device has pushed a frame: call it once more after that frame. Any other answer means that
+    // Returns `again` when a device has pushed a frame: call it once more after that frame. Any other answer means that
     // all is drawn, or that an error ended the replay.
     rip_status run();
     rip_status finish(); // Tells the devices that a pattern colour has ended.
@@ -32,7 +32,7 @@ public:
     int32_t y0 = INT32_MIN, y1 = INT32_MAX;
     // The clips of a page become regions within this one. Those of other lists are paths that narrow the clip in force.
     region* page_region = nullptr; // The region is counted.
-    int32_t dx = 0, dy = 0;        // The list is moved by so many pixels.
+    int32_t dx = 0, dy = 0;        // The list is moved by this many pixels.
     device_point fraction{};       // See display_list::fraction.
     // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes, text and images
     // that fill the cell. Images are drawn in all cells, however small these are, and other marks in no more than can
@@ -108,7 +108,7 @@ private:
 
     // Nothing on a page that isn't composited uses a soft mask, so what it holds isn't drawn.
     bool skips_masks;
-    int32_t groups_in_mask = 0; // So many groups are open there, with the mask itself.
+    int32_t groups_in_mask = 0; // This many groups are open there, with the mask itself.
 
     rip_matrix pattern_base;
     std::vector<uint64_t> scratch; // It holds the operands of the last mark, which a device may look at later.

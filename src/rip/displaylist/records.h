@@ -63,7 +63,7 @@ struct dl_use_item : dl_head {
 struct dl_line : dl_head {
     line_state state; // Its font is left out.
     float dash_offset;
-    int32_t dash_count; // So many floats follow.
+    int32_t dash_count; // This many floats follow.
 };
 // The item is a halftone, a transfer or a set of sampled functions, which the store keeps alive.
 struct dl_object : dl_head {
@@ -106,7 +106,7 @@ struct dl_marker : dl_mark {
 struct dl_image : dl_mark {
     image_record image; // Its pointers are null.
     uint32_t group_rows, mask_group_rows;
-    // The rows lie in so many groups, each of `group_rows` or `mask_group_rows` rows.
+    // The rows lie in this many groups, each of `group_rows` or `mask_group_rows` rows.
     uint32_t groups, mask_groups;
     uint32_t decode_count, key_count;
     bool has_colour;

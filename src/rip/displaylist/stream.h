@@ -19,7 +19,7 @@ struct dl_position {
     bool operator==(const dl_position&) const = default;
 };
 
-// The streams of one list may keep so many bytes in memory together.
+// The streams of one list may keep this many bytes in memory together.
 struct dl_budget {
     uint64_t limit = UINT64_MAX, used = 0;
     // A stream is written to its file, and read back, block by block. With its header, the usual block fills whole

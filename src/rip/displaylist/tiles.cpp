@@ -516,6 +516,8 @@ int32_t dl_tiles::distance_up(int32_t i, int32_t j) const {
     return std::abs((d != 0 ? dy(i, j + (d > 0 ? 1 : -1)) : dy(i + (b > 0 ? 1 : -1), j)) - dy(i, j));
 }
 
+// Where the cells of a row lie side by side, their copies of the shape are joined to one region, so that a device gets
+// one fill for each row of cells.
 rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const {
     if (shape->empty())
         return rip_status::ok;

@@ -9,7 +9,7 @@
 namespace rip {
 
 // A name that the start-up files execute and that no dictionary defines. `run` works like an operator: it takes its
-// operands from the stack and answers ok, again or an error. An array of them ends with an empty row.
+// operands from the stack and returns ok, again or an error. An array of them ends with an empty row.
 struct dist_request_row {
     const char* name;
     rip_status (*run)(dist_content&);
@@ -28,7 +28,7 @@ struct dist_area {
     void (*fill_slots)(dev_class&) = nullptr;
     const dist_device_row* devices = nullptr;
     const dist_request_row* requests = nullptr;
-    // Takes a control request that has reached one of those devices. It answers nothing when the request is not this
+    // Takes a control request that has reached one of those devices. It returns nothing when the request is not this
     // area's.
     std::optional<rip_status> (*control)(dist_content&, rip::control, void* data, int64_t argument) = nullptr;
 

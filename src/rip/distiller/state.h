@@ -65,10 +65,11 @@ struct dist_kerning {
     double scale = 1, half_unit = 0.5;
 };
 
+// The interpreter's context knows the state only by this base.
 struct distiller_globals {};
 
-// The state is made when the output device "dist" opens. Its parts, and the members from `writer` on, begin anew with
-// each job.
+// The state is made when the output device "dist" opens. Its parts, `host` and the members from `writer` on begin anew
+// with each job; only `user_unit` stays, since it follows from the page device.
 struct dist_state : distiller_globals, dist_parts<dist_state> {
     explicit dist_state(rip_context* context);
     ~dist_state();
@@ -93,13 +94,13 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     bool host_finished = false; // The host has added all that the document has beside its pages.
     bool error_flagged = false; // If true, no file comes of this job.
 
-    // The first error in a place that can't answer one. The device reports it after the mark, and no object is written
+    // The first error in a place that can't return one. The device reports it after the mark, and no object is written
     // any more.
     rip_status error = rip_status::ok;
     // Keeps the error if it is the first. The note is a static text that tells what PDF/A or PDF/X forbid.
     void fail(rip_status status, const char* note = nullptr);
 
-    // Answers the parameters that decide the form of the file. The first call fixes them for the job.
+    // Returns the parameters that decide the form of the file. The first call fixes them for the job.
     const dist_file_params& latched() {
         if (!latched_params)
             latched_params = params.file;
@@ -109,17 +110,17 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     bool has_content = false; // A page has ended, or a mark has been written, if only into a form.
 };
 
-// Answers null unless the distiller is the output device.
+// Returns null unless the distiller is the output device.
 inline dist_state* dist_state_of(const rip_context* ctx) { return static_cast<dist_state*>(ctx->distiller); }
 
 inline int32_t dist_compat_level(dist_state& state) { return state.latched().level; }
-// Answers the part of PDF/A that the file is to meet (1 or 2), or 0 when it is no PDF/A file.
+// Returns the part of PDF/A that the file is to meet (1 or 2), or 0 when it is no PDF/A file.
 int dist_pdfa_part(dist_state& state);
-// Answers the part of PDF/X that the file is to meet (1 or 4), or 0 when it is no PDF/X file.
+// Returns the part of PDF/X that the file is to meet (1 or 4), or 0 when it is no PDF/X file.
 int dist_pdfx_part(dist_state& state);
-// Answers a dictionary that the start-up files define in systemdict ("QuorinDict", "distillerstuff"), or null.
+// Returns a dictionary that the start-up files define in systemdict ("QuorinDict", "distillerstuff"), or null.
 ps_dict* dist_system_dict(rip_context* ctx, std::string_view name);
-// Answers the value of a key, which need not be a system name, or ps_no_value. The dictionary may be null.
+// Returns the value of a key, which need not be a system name, or ps_no_value. The dictionary may be null.
 ps_value dist_ps_get(rip_context* ctx, const ps_dict* dict, std::string_view key);
 // True when the host only reads the file back, so that nothing but the look of the pages counts.
 bool dist_is_for_reading(rip_context* ctx);

@@ -24,16 +24,16 @@ struct charstring_workspace {
     void follow(const user_params& params);
 };
 
-// What the font's own OtherSubrs have answered to a glyph, call by call. They are PostScript, which a charstring cannot
-// wait for. So the glyph stops at its first unanswered call, the interpreter runs the procedure, and the glyph runs
-// again from its start.
+// The results of OtherSubrs that a font defines itself, for the calls of one glyph in their order. They are PostScript
+// procedures, which a charstring can't wait for. So the glyph stops at the first call that has no results yet, the
+// interpreter runs the procedure, and the glyph runs again from its start.
 struct charstring_answers {
     std::vector<std::vector<double>> results;
     size_t used = 0;                     // This many results have been handed out in the current run.
     std::optional<charstring_call> open; // The glyph has stopped at this call.
 };
 
-// These answers of all glyphs of a program have been worked out so far.
+// The answers that the glyphs of a program have got so far, by glyph number.
 class program_answers {
 public:
     // Returns null if the glyph's procedures were not asked yet.
@@ -61,7 +61,9 @@ public:
     // `font` has the Private dictionary, and tells the kind of the charstrings by its FontType.
     dict_charstrings(rip_context* ctx, const ps_dict* font);
 
-    // Both take a charstring as it lies in the font. `units` is the em in charstring units.
+    // Both take a charstring as it lies in the font. `draw` appends its outline to `out`; `units` is the em in
+    // charstring units. `flatten` writes it as a Type 2 charstring that calls no subroutines, with `width`, if given,
+    // in place of its own.
     bool draw(charstring_workspace& work, font_bytes charstring, float units, outline_builder& out,
               device_point& advance);
     bool flatten(charstring_workspace& work, font_bytes charstring, std::optional<float> width, exported_glyph& out);

@@ -37,8 +37,8 @@ public:
         // finish() sets these: the range's place in the order given, and the highest code of all ranges that sort
         // before it or with it.
         uint32_t rank = 0, reach = 0;
-        // The CID has room for the last two units of a ToUnicode map's value. Longer ones have the place of the units
-        // before them in `beginnings`, counted from 1.
+        // In a map to Unicode, `first` holds the last two UTF-16 units of the text. If the text is longer, the units
+        // before them are in `beginnings` at this place, counted from 1.
         uint32_t beginning = 0;
     };
     std::vector<range> codespace, cids, notdefs;

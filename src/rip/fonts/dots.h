@@ -14,7 +14,7 @@ class outline_builder;
 
 class dot_outline {
 public:
-    // Beyond so many dots, drawing the bitmap as an image is no slower.
+    // Beyond this many dots, drawing the bitmap as an image is no slower.
     static constexpr int64_t most_dots = 1 << 20;
 
     // `rows` has whole bytes for each row, in which a set bit is ink. The matrix leads from columns and rows to the

@@ -30,7 +30,7 @@ struct face_program::state : charstring_workspace {
     std::unique_ptr<t1_file> type1;
 
     float units = 1000;
-    float matrix_units = 1000; // The font's matrices make an em of so many units. OpenType fonts may say otherwise.
+    float matrix_units = 1000; // The font's matrices make an em of this many units. OpenType fonts may say otherwise.
     std::string name;
     std::vector<std::string_view> post_names;
     std::unordered_map<std::string_view, uint32_t> glyphs_by_name;

@@ -163,7 +163,7 @@ bool font_is_embedded(const ps_dict* font);
 bool font_glyph_is_renamed(rip_context* ctx, const font_record& record, ps_value name, uint32_t glyph);
 bool font_is_base35(std::string_view name); // True for the names of the 35 standard fonts.
 
-// This restore_notice drops the scaled dictionaries that a restore takes away.
+// This restore_notice drops what the caches of this folder hold of objects that a restore takes away.
 void font_restore_notice(rip_context* ctx, bool global);
 
 // Returns the font in use at this size, borrowed until font_make_room or the page's end, or null when memory is short.

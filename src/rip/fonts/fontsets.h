@@ -21,19 +21,19 @@ public:
 
     // Pushes the job's frame, and returns `again` or an error.
     static rip_status start(std::unique_ptr<font_set_job> job, ps_value marker);
-    // Goes on until the job is done (ok), or answers what has to run first.
+    // Goes on until the job is done (ok), or returns what has to run first.
     virtual ps_value resume() = 0;
     bool survives_restore() const { return vm_object_survives_restore(ctx, held_operand.get()); }
 
 protected:
     ps_value option(ps_value key) const { return font_entry(options, key); }
     bool is_selected(ps_value name) const; // True unless the option FontName leaves this font out.
-    // Pushes the operands, each with a reference of its own, and answers `then` for the interpreter to run. The caller
+    // Pushes the operands, each with a reference of its own, and returns `then` for the interpreter to run. The caller
     // keeps `then` alive.
     ps_value call(std::initializer_list<ps_value> operands, ps_value then) const;
     // Pops the top operand and hands over the stack's reference. An empty stack gives the null object.
     ps_value take_result() const;
-    // Lets the option Filter see the font, copies the options that belong into it, and defines it. Answers `again`; the
+    // Lets the option Filter see the font, copies the options that belong into it, and defines it. Returns `again`; the
     // font's name and then the font, or null where the filter refused it, are on the stack afterwards.
     rip_status define(ps_value name, ps_dict* font, bool is_cid_font) const;
 

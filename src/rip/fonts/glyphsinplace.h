@@ -15,7 +15,7 @@ public:
     // Whatever is shown as text is counted.
     void count_text(size_t glyphs) { shown += glyphs; }
     void begin(const glyph_bracket& bracket) { open.emplace_back(&bracket, shown); }
-    // Answers true if the glyph has begun here, and was drawn to its end without showing any text.
+    // Returns true if the glyph has begun here, and was drawn to its end without showing any text.
     bool end_without_text(const glyph_bracket& bracket) {
         const auto found = std::ranges::find(open, &bracket, &std::pair<const glyph_bracket*, size_t>::first);
         if (found == open.end())

@@ -43,7 +43,7 @@ public:
                     "cvx exec } stopped\n");
     }
 
-    // Measures all glyphs of a font, for which its own OtherSubrs have to run. The program keeps what they answer.
+    // Measures all glyphs of a font, for which its own OtherSubrs have to run. The program keeps what they return.
     void run_own_procedures(const ps_dict* font) {
         if (font_of_dict(font)->record->program->calls_postscript && !failed(ps_push_ref(ctx, ps_value(font))))
             feed("dup setfont gsave nulldevice /CharStrings get "

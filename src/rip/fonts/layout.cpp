@@ -78,7 +78,7 @@ rip_status layout_push_question(rip_context* ctx, const text_code& c) {
     return rip_status::ok;
 }
 
-// The box that the procedure answers would only size a mask, and masks take their size from the outline.
+// The box that the procedure returns would only size a mask, and masks take their size from the outline.
 rip_status layout_take_answer(rip_context* ctx, const text_code& c) {
     float v[10];
     if (!ps_has_operands(ctx, 10))

@@ -53,7 +53,7 @@ public:
     // True when hints are of use at this size; `units` is the em in the coordinates that are drawn.
     bool worth_fitting(float units) const;
     const rip_matrix& to_device() const { return matrix; }
-    void note_language_group(uint8_t group);
+    void note_language_group(uint8_t group); // The thinnest strokes of ideographs (1) stay in masks.
     void in_device_space() { matrix = identity_matrix; }
 
 private:

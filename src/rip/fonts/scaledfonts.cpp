@@ -1,4 +1,4 @@
-// The dictionaries that scalefont and makefont answer. Jobs ask for the same few again and again, so they are kept.
+// The dictionaries that scalefont and makefont return. Jobs ask for the same few again and again, so they are kept.
 #include "rip/fonts/operators.h"
 
 #include <algorithm>

@@ -33,7 +33,7 @@ public:
             ps_unref(ctx, v);
     }
 
-    // Each step answers ok to go on with `next`, or what has to run before that.
+    // Each step returns ok to go on with `next`, or what has to run before that.
     ps_value resume() override {
         while (next)
             if (const ps_value result = (this->*std::exchange(next, nullptr))(); result != rip_status::ok)
@@ -76,7 +76,7 @@ private:
 
     static int64_t key_of(const cmap_entry& e) { return int64_t{e.platform} << 16 | e.encoding; }
 
-    // The procedure answers the number of the map to be used, or dictionaries that are to become CMaps.
+    // The procedure returns the number of the map to be used, or dictionaries that are to become CMaps.
     ps_value take_cmap_answer() {
         const ps_holder answer(ctx, take_result());
         const std::span<const cmap_entry> maps = view.file.cmaps();
@@ -99,7 +99,7 @@ private:
         return then(&sfnt_set_job::choose_kind);
     }
 
-    // Answers the collection that the font's names or code pages speak of.
+    // Returns the collection that the font's names or code pages speak of.
     cmap_class choose_cmap(bool for_cids) {
         const bool reads_names = use != sfnt_use::pdf || option("CIDToGIDMap"_n) != ps_no_value;
         const cmap_class named = reads_names ? sfnt_name_class(view.file) : cmap_class::none;

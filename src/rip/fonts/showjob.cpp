@@ -246,7 +246,7 @@ const glyph_entry* show_job::cached_mask(const text_code& c) {
     return found == sized->glyphs->end() ? nullptr : found->second;
 }
 
-// Goes on to the next glyph, and answers how far the pen has moved.
+// Goes on to the next glyph, and returns how far the pen has moved.
 device_point show_job::step(device_point own) {
     const device_point from = pen_of_glyph();
     device_point by = own + spacing.every;

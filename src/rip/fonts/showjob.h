@@ -33,7 +33,7 @@ public:
     // Makes the job that shows a string in the current font. An empty string needs none.
     static rip_status of_string(rip_context* ctx, std::span<const uint8_t> text, show_purpose purpose,
                                 std::unique_ptr<show_job>& job);
-    // Runs the job at once, or pushes its frame and answers `again`.
+    // Runs the job at once, or pushes its frame and returns `again`.
     static rip_status start(std::unique_ptr<show_job> job);
 
     // The frame calls this. It goes on until the job is done (ok), or returns what has to run first.

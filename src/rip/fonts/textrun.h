@@ -95,7 +95,7 @@ struct glyph_bracket {
     bool invisible = false; // True when the text isn't to be seen.
 };
 
-// ----- showing text from C++, in the current font. These answer `again` when procedures have to run first: a frame was
+// ----- showing text from C++, in the current font. These return `again` when procedures have to run first: a frame was
 // pushed then, and the caller goes back to the interpreter.
 
 enum class show_purpose : uint8_t {
@@ -118,7 +118,7 @@ rip_status text_show_glyphs(rip_context* ctx, std::span<const chosen_glyph> glyp
                             show_purpose purpose = show_purpose::paint);
 
 // ----- glyphs in paths. While a device takes text, charpath puts a path_op::glyph marker in front of each outline of a
-// font program, at its origin, and a closing marker behind it, at the next current point.
+// font program, at its origin, and a closing marker after it, at the next current point.
 
 // Finds the glyph of an opening marker that lies at `origin`. Returns false for a closing marker.
 bool text_glyph_of_marker(rip_context* ctx, const path_glyph& marker, device_point origin, text_glyph& glyph);

@@ -138,7 +138,7 @@ struct gstate : line_state {
     ps_dict* halftone_dict;
     halftone_set* halftone;
     colour_record colour;
-    ps_object* transfer_samples; // colorants and their levels for white
+    ps_object* transfer_samples; // the colorant_levels of raster/levels.h
     ps_value colour_rendering;   // a dictionary, or 0
     dev_node* device_chain;
     ps_dict* page_dict;
@@ -222,7 +222,8 @@ rip_status gs_grestore(rip_context* ctx, bool all);
 // one below it is restored.
 rip_status gs_restore_to(rip_context* ctx, dev_node* node, saved_kind kind);
 rip_status gs_restore_to_record(rip_context* ctx, gstate* record);
-// Restores the newest saved state and tells the chain, from `node` on if one is given, what has changed.
+// Restores the newest saved state and tells the chain, from `node` on if one is given, what has changed. `marked` goes
+// with control::grestored: the state was looked for by its kind, and was not just the last one.
 rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked);
 // A plain copy goes into fresh memory. Any other replaces the target's state and tells the chain what has changed.
 // With `check_access` the result is invalidaccess when the source holds anything in local VM.
@@ -293,7 +294,8 @@ private:
 
 // ----- the parameter tables
 
-// These two return null when memory is short.
+// These make, copy and release a param_cache, with room for `extra` tables of DeviceN colorants. The first two return
+// null when memory is short.
 param_cache* gs_alloc(rip_context* ctx, int32_t extra);
 param_cache* gs_clone(rip_context* ctx, const param_cache* source, int32_t extra);
 void gs_free(rip_context* ctx, param_cache* params);
@@ -336,6 +338,8 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code);
 void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode);
 // Changes how the marks that follow overprint, the current colour included. `again`: a frame has the rest to do.
 rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode);
+// Overprint mode leaves inks alone only for colours that are amounts of the output's own inks. This tells whether that
+// holds for a CMYK colour with this profile: it is the output's, or the colour has none (0 or less).
 bool gs_colorant_count_matches(rip_context* ctx, int count);
 
 // ----- dashes

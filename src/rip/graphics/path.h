@@ -36,12 +36,12 @@ struct path_slot {
 };
 static_assert(sizeof(path_slot) == 16);
 
-// The k-th of these holds the values of a path's k-th glyph marker. `a` and `b` are counted. A closing marker has 0, 0
-// and null.
+// The k-th of these tells which glyph follows a path's k-th marker; fonts/glyphmarkers.cpp writes and reads them. A
+// closing marker has 0, 0 and null.
 struct path_glyph {
-    ps_value a, b, c;
-    uint32_t value; // the text code's, kept when the configuration asks for extra path records
-    uint32_t code;
+    ps_value a, b, c; // the font at its size and the font's dictionary, which are counted, and the glyph's selector
+    uint32_t value;   // the character code
+    uint32_t code;    // the length of that code in bytes, and more
 };
 
 struct device_box {
@@ -164,9 +164,9 @@ rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness)
 // state's flatness asks. Returns null when memory is short.
 rip_path* path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
                            float detail = 1);
-// Those who read a written document can't calculate with points millions of units away. If the path has some, `near`
-// becomes a path that is cut well outside any page, and the caller's; otherwise it stays null. `to_device` leads from
-// the written coordinates to those of the path.
+// Readers of a written document may not cope with points millions of units away. If the path has some, `near` becomes a
+// new path for the caller, cut well outside any page; otherwise it stays null. `to_device` maps the written coordinates
+// to those of the path.
 rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
                            rip_path*& near);
 

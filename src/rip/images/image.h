@@ -71,7 +71,7 @@ struct image_record {
     bool in_cell;                        // It is recorded for a pattern's cell, and will be drawn over and over.
     const float* decode;                 // each component's minimum and extent; null when the samples need no decoding
     int32_t bits;                        // The delivered samples have 8 or 16 bits, those of stencils 1.
-    int32_t source_bits;                 // The job gave samples of so many bits.
+    int32_t source_bits;                 // The job gave samples of this many bits.
     int32_t ncomps;                      // samples in a pixel; 0 for stencils
     rip_matrix matrix;                   // image space to device space
     sample_position origin, mask_origin; // where the visible part begins, in samples and in mask bits
@@ -97,9 +97,9 @@ struct image_record {
     bool downsampled;      // "@downsample" was inserted for the image.
     bool merged;           // The image comes from "@imgmrg".
 
-    // The origin in the grid that the matrix counts.
+    // The origin in the grid that `matrix` maps: a stencil's bits, or else an image's samples.
     sample_position placed_origin() const { return kind == image_kind::stencil ? mask_origin : origin; }
-    // The matrix that counts the bits of a masked image's mask.
+    // The matrix that maps the bits of a masked image's mask to device space, as `matrix` maps the samples.
     rip_matrix mask_matrix() const {
         const float across = static_cast<float>(width) / static_cast<float>(mask_width > 0 ? mask_width : 1);
         const float down = static_cast<float>(height) / static_cast<float>(mask_height > 0 ? mask_height : 1);
@@ -115,7 +115,7 @@ struct image_record {
         const bool is_alike = kind == image_kind::masked && !has_mask_of_other_size();
         return is_alike && has_row && has_mask_row && row == mask_row ? mask_row_data : nullptr;
     }
-    // Where the row of a data call goes. A masked image's matrix counts its samples, not its mask's bits.
+    // Where the row of a data call goes. A masked image's matrix maps its samples, not its mask's bits.
     image_row_place row_place() const {
         const sample_position start = placed_origin();
         return {orientation, matrix, {start.column, start.row + (kind == image_kind::stencil ? mask_row : row)}};
@@ -179,11 +179,11 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int3
 // The same for a rendered page: the part covers the same pixels inside the clip as the whole image does.
 image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
                                  int32_t margin, bool has_mask);
-// The matrix that counts samples from `first` on.
+// Returns the matrix for samples whose columns and rows are counted from `first`.
 rip_matrix image_matrix_from(rip_matrix matrix, sample_position first);
 
 // Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
-// removal. It answers `again` when procedures have to run first; the record must stay where it is until then.
+// removal. It returns `again` when procedures have to run first; the record must stay where it is until then.
 rip_status image_colour_install(rip_context* ctx, colour_record& colour);
 
 extern const operator_row image_operators[]; // image, imagemask, colorimage

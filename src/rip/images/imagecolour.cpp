@@ -19,7 +19,7 @@ namespace {
 
 constexpr int entries = 256;
 
-// Calls each procedure for 0 to 1 and keeps what it answers.
+// Calls each procedure for 0 to 1 and keeps what it returns.
 struct table_frame {
     colour_record* colour;
     int32_t position; // the table in work

@@ -70,7 +70,7 @@ private:
     size_t image_row_bytes() const;
     size_t mask_row_bytes() const { return (static_cast<size_t>(mask.width) + 7) / 8; }
 
-    bool plan_rows(); // The answer is false when no rows are left.
+    bool plan_rows(); // Returns false when no rows are left.
     ps_value read(bool& ended);
     bool mend_row(image_source& s) const;
     bool mask_precedes_image() const;
@@ -89,7 +89,7 @@ private:
     size_t source = 0;                     // the source that is read next
     int32_t image_rows = 0, mask_rows = 0; // the rows taken so far
     int32_t balance = 0;                   // This keeps an image and a mask of different heights in step.
-    // The block that was read last has so many rows of each kind, and so many steps have been delivered.
+    // The block that was read last has this many rows of each kind, and this many steps have been delivered.
     int32_t block_images = 0, block_masks = 0, delivered = 0;
     std::vector<uint8_t> samples, mask_bits;
 };

@@ -37,7 +37,7 @@ struct merge_group {
     size_t format; // This is the caller's number for a kind of samples. Only pieces of one format are merged.
     std::vector<merge_piece> pieces;
     merge_rect bounds;
-    int64_t area = 0; // The pieces cover so many pixels.
+    int64_t area = 0; // The pieces cover this many pixels.
 
     bool has_holes() const { return area != bounds.width() * bounds.height(); }
     // The matrix maps the samples of the merged image to device space.

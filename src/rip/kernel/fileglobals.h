@@ -59,8 +59,8 @@ ps_value ps_line_edit(rip_context* ctx, bool statement);
 ps_value ps_file_of_memory(rip_context* ctx, const uint8_t* bytes, int64_t size, std::shared_ptr<const void> owner,
                            std::string_view full_name);
 
-// In a packed line a byte below 64 stands for itself less 32, and others begin a run of 1 to 192 bytes that stay. The
-// bytes are unpacked in place. The function returns their number.
+// In a packed line, a byte below 64 is a byte of the plain line plus 32. Any other byte is 63 more than the number of
+// plain bytes that follow it, from 1 to 192. The line is unpacked in place. Returns its length.
 uint32_t ps_unpack_line(uint8_t* bytes, uint32_t length);
 // Makes an operator that reads a packed line of up to `width` bytes from the current file, or returns VMerror.
 ps_value ps_packed_line_reader(rip_context* ctx, uint32_t width);

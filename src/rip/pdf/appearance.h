@@ -6,7 +6,7 @@
 
 namespace rip {
 
-// This is the data of control::annotation_begin. A device that answers `handled` doesn't want the stream; otherwise
+// This is the data of control::annotation_begin. A device that returns `handled` doesn't want the stream; otherwise
 // control::annotation_end follows its marks. The reader applies neither the stream's /Matrix nor its /BBox.
 struct appearance_request {
     const pdf_stream* stream;

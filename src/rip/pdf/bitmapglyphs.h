@@ -14,7 +14,7 @@ struct dots_capture;
 // This program draws the bitmaps in ems.
 class pdf_bitmap_glyphs final : public glyph_program {
 public:
-    // A glyph is drawn into the capture at so many pixels to the em.
+    // A glyph is drawn into the capture at this many pixels to the em.
     static constexpr float capture_size = 4096;
 
     bool draw(rip_context* ctx, uint32_t code, outline_builder& out, device_point& advance) override;

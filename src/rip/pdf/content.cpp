@@ -204,7 +204,7 @@ rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode) 
 // The names of PDFDict by their characters, so that operators are found without making names of them.
 struct pdf_operator_index {
     static constexpr uint32_t slots = 1024;
-    uint32_t count = 0; // PDFDict had so many entries when this was made.
+    uint32_t count = 0; // PDFDict had this many entries when this was made.
     struct {
         uint32_t text; // It packs up to 3 characters and their number.
         ps_value name;
@@ -323,7 +323,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         return rip_status::VMerror;
     const char_class* classes = ctx->scanner->classes;
     state.at_operator.operands = ps_operand_count(ctx); // These aren't the next operator's.
-    int damaged_tokens = 100;                           // So many are left out before the stream is given up.
+    int damaged_tokens = 100;                           // This many are left out before the stream is given up.
     for (int until_poll = 1000;;) {
         ps_value token = quick_token(file->body, classes, *index);
         if (token == ps_no_value) {
@@ -405,7 +405,7 @@ public:
 private:
     using stage = content_stage;
 
-    // The next call goes on at this stage, whatever this step answers.
+    // The next call goes on at this stage, whatever this step returns.
     void next(stage s) { state.stage = s; }
     bool is_page() const { return state.kind == content_kind::page; }
     bool is_annotation() const { return state.kind == content_kind::annotation; }

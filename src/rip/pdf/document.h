@@ -143,7 +143,7 @@ bool pdf_document_release(rip_context* ctx, ps_object* document);
 // Follows an indirect reference, and returns any other value as it is. Without a document references lead nowhere.
 ps_value pdf_resolve(rip_context* ctx, pdf_document* doc, ps_value value, bool use_cache = true);
 ps_value pdf_dict_get_resolved(rip_context* ctx, pdf_document* doc, const ps_dict* dict, ps_value key);
-// Puts the object in place of a reference to it. The answer is borrowed from the dictionary.
+// Puts the object in place of a reference to it. The result is borrowed from the dictionary.
 ps_value pdf_dict_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key);
 // Does the same for an array's item.
 ps_value pdf_array_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_array* array, uint32_t index);

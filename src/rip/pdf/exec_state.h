@@ -130,7 +130,7 @@ struct content_setting {
     ps_value name, dictionary;
 };
 
-// These are the places in pdf_exec_state::initial_rendering behind the four transfer functions.
+// These are the places in pdf_exec_state::initial_rendering after the four transfer functions.
 enum initial_rendering_place { initial_black_generation = 4, initial_undercolour_removal, initial_halftone };
 
 // The state of one running content stream. It is the local area of an "@PDFfileexec" frame, and pdf_globals points to
@@ -186,7 +186,7 @@ struct pdf_exec_state {
     // The image XObject or soft mask with this object number is being painted. 0 for none, and for inline images.
     int32_t image_object = 0;
     int32_t reported_operators = 0; // It counts those of the current stream.
-    int32_t open_marks = 0;         // The stream has begun so much marked content and not ended it yet.
+    int32_t open_marks = 0;         // The stream has begun this much marked content and not ended it yet.
     rip_matrix base_ctm;
     int32_t quadding = 0;
     content_reports reports;

@@ -34,7 +34,7 @@ struct pdf_glyph {
 struct pdf_cid_widths {
     struct range {
         uint32_t first, last;
-        // Horizontal writing uses only the advance; vertical writing has the position vector's x and y behind it.
+        // Horizontal writing uses only the advance; vertical writing has the position vector's x and y after it.
         float values[3];
     };
     std::vector<range> ranges; // They are sorted by `first`.
@@ -152,7 +152,7 @@ struct pdf_font : ps_object { // type_pdf_font
 bool pdf_font_release(rip_context* ctx, ps_object* object);
 
 // A string that is being shown, as devices with a `text` method see it: text_frame::pdf_run points to it. A device
-// answers `handled` when it has shown the string itself.
+// returns `handled` when it has shown the string itself.
 struct pdf_text_run {
     const pdf_font_data* font;
     std::span<const uint8_t> text;

@@ -202,7 +202,7 @@ rip_status pdf_oc_visible(rip_context* ctx, pdf_document* doc, ps_value value, b
 namespace {
 
 struct layer_state {
-    int32_t depth;  // So much marked content is open.
+    int32_t depth;  // This much marked content is open.
     int32_t hidden; // Hidden content began at this depth; 0 means that nothing is hidden.
     content_reports settings;
 };

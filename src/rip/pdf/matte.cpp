@@ -105,7 +105,7 @@ private:
     pdf_matte matte;
     ps_value mask;
     sample_row row, mask_row;
-    size_t passed = 0; // so many bytes of the row have been delivered
+    size_t passed = 0; // this many bytes of the row have been delivered
     bool is_undone = false;
 };
 

@@ -55,8 +55,7 @@ enum class content_stage : uint8_t {
 pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage first, pdf_document* doc);
 // Copies the graphics state and the device's answers from the enclosing state.
 rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent);
-// Tells the device chain of an operator if it wants to know. The answer `handled` means that the operator is to be
-// skipped.
+// Tells the device chain of an operator if it wants to know. Returns `handled` when the operator is to be skipped.
 rip_status pdf_op_notify(rip_context* ctx, pdf_exec_state& state, ps_value name, ps_value operand = ps_no_value);
 rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked_content event);
 // Tells the chain when the mode changes.

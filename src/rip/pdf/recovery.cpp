@@ -87,7 +87,7 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
 }
 
 bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_stream& stream) {
-    // Forms that all call each other would be drawn in every order. After so many cycles none calls another any more.
+    // Forms that all call each other would be drawn in every order. After this many cycles none calls another any more.
     constexpr int32_t most_cycles = 1000;
     bool running = ctx->pdf->cycles >= most_cycles && state.parent;
     for (const pdf_exec_state* outer = &state; outer && !running; outer = outer->parent)

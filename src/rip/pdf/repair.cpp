@@ -332,7 +332,7 @@ private:
     ps_file* file;
     pdf_xref_result& result;
     int64_t length;
-    int64_t work = 0; // So many bytes were read to classify objects.
+    int64_t work = 0; // This many bytes were read to classify objects.
     bool between_objects = false;
     ps_value trailer{rip_status::ok};
     ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.

@@ -19,7 +19,7 @@ namespace rip {
 
 // A format word describes a plane. Its bits 23 to 29 hold the bits per pixel.
 enum bw_format : uint32_t {
-    bw_model = 0x1F,      // code of the colour model
+    bw_model = 0x1F,      // a process_model
     bw_separation = 0x20, // each pixel holds the level of one colorant
     bw_composite = 0x40,  // additive components
     bw_composite_cmyk = 0x80,
@@ -92,7 +92,7 @@ struct band_writer {
     // Bytes 0 to 3 say which channels of a composite plane an image row paints. The caller sets them.
     uint64_t image_lanes;
     uint64_t invert[2]; // XORed into every colour word: all zeros or all ones
-    uint8_t model;      // 1 for RGB, 2 for gray, 4 for CMYK
+    uint8_t model;      // a process_model
     uint8_t bpp;        // 1, 4, 8, 16, 24, 32, 48 or 64
     bool halftoned;     // planes of 1 and 4 bits are screened
     bool owns_buffer;

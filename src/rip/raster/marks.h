@@ -39,7 +39,8 @@ rip_status image_row_region(rip_context* ctx, const region& clip, const image_ro
 // Adds the runs of a mask row to the current path, as quadrilaterals.
 rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask);
 
-// The next run of set bits at or after `from` (bit 0 is the highest of the first byte); false: there is none.
+// Finds the next run of set bits at or after `from`, where bit 0 is the highest of the first byte. Returns false when
+// there is none.
 bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end);
 
 // ----- the shapes, for writers that store them in other ways. `paint` gets rectangles (x0, x1, y0, y1).
@@ -67,7 +68,7 @@ template<class Paint> void walk_mask_row(const region& clip, const mask_row& mas
 class mask_runs {
 public:
     explicit mask_runs(const mask_row& row) : to(row.place.first.column), mask(row), run_end(to) {}
-    bool next(); // false: there are no more
+    bool next(); // Returns false when there are no more.
 
     int32_t from = 0, to;
 

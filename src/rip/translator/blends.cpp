@@ -89,7 +89,7 @@ private:
         return samples;
     }
 
-    // Answers the name of their kind.
+    // Returns the name of their kind.
     const char* write_colours(xlat_writer& writer, std::string_view samples, size_t size) {
         xlat_text& out = writer.out;
         if (const char* kind = formula(); kind && ramp.steps > 1) {

@@ -10,7 +10,7 @@ namespace rip {
 
 class xlat_canvas;
 
-// Writes the blend as a call of the prolog. Answers `handled` if the prolog has no way to draw it: the engine has to.
+// Writes the blend as a call of the prolog. Returns `handled` if the prolog has no way to draw it: the engine has to.
 rip_status xlat_blend(xlat_canvas& canvas, const blend_params& blend, bool shaped);
 
 // Run-length encodes samples of `size` bytes each. A header byte n up to 127 is followed by n + 1 samples; any other is

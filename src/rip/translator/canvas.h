@@ -56,7 +56,7 @@ private:
     std::optional<device_box> limit;
 };
 
-// These paint in the current colour. Both answer `again` when the engine has to paint a shading first.
+// These paint in the current colour. Both return `again` when the engine has to paint a shading first.
 rip_status xlat_fill(xlat_canvas& canvas, rip_path* path, fill_rule rule);
 rip_status xlat_stroke(xlat_canvas& canvas, rip_path* path);
 

@@ -21,7 +21,7 @@ xlat_job_cmap xlat_own_cmap(const xlat_job& job, const pdf_font_data& font);
 const xlat_glyph* xlat_glyph_by_code(xlat_job& job, const xlat_glyph& glyph, const xlat_job_cmap& cmap, uint32_t code,
                                      size_t length);
 
-// Writes the font, behind those of its CMaps that the document doesn't have yet.
+// Writes the font, after those of its CMaps that the document doesn't have yet.
 void xlat_write_type0_font(const xlat_options& options, const xlat_font& font, xlat_written_fonts& written,
                            xlat_text& out);
 

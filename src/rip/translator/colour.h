@@ -14,7 +14,7 @@ struct xlat_colour {
 
     notation form = notation::none;          // It is `none` for a coloured pattern and for the caller's colour.
     const xlat_resource* resource = nullptr; // This defines the spot colour or the colour space.
-    size_t count = 0;                        // So many of `values` are in use.
+    size_t count = 0;                        // This many of `values` are in use.
     xlat_components values{};
     const xlat_resource* pattern = nullptr;
     rip_matrix pattern_matrix;

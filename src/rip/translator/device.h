@@ -31,7 +31,7 @@ rip_status xlat_dev_close(rip_context* ctx, dev_node* node);
 // Answers the control requests that all of the translator's devices share, and hands the others on.
 rip_status xlat_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
 
-// Carries out an executable name that no dictionary defines. Answers `ok` if the name is none of the translator's.
+// Carries out an executable name that no dictionary defines. Returns `ok` if the name is none of the translator's.
 rip_status xlat_named_request(dev_node* node, ps_value name);
 // Completes the page device's document; its next page begins a new one.
 rip_status xlat_end_job(dev_node* page_device);

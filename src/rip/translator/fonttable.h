@@ -60,7 +60,7 @@ struct xlat_collection {
 struct xlat_cmap {
     std::string name; // It has only regular characters.
     const xlat_cmap* parent;
-    size_t fonts;      // The ranges tell so many descendant fonts apart.
+    size_t fonts;      // The ranges tell this many descendant fonts apart.
     xlat_text entries; // This is the resource's whole text but for its name.
 };
 
@@ -141,7 +141,7 @@ xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source,
 // Tells how much of the fonts a document has received so far.
 struct xlat_written_fonts {
     struct font {
-        size_t glyphs = 0;           // The font's first so many glyphs have been written.
+        size_t glyphs = 0;           // This many of the font's glyphs have been written, from the first on.
         std::set<uint32_t> outlines; // These glyphs of a Type 42 font, components included, have been written.
     };
     bool has_dictionary = false;

@@ -27,7 +27,7 @@ struct xlat_rendering {
 
 // Called when the page device has been set up: the halftone in force then is the device's, not the job's.
 void xlat_note_default_halftone(xlat_job& job);
-// Called when the job has set transfer procedures. Those that need the interpreter are sampled now, so it may answer
+// Called when the job has set transfer procedures. Those that need the interpreter are sampled now, so it may return
 // `again`.
 rip_status xlat_prepare_transfer(xlat_job& job);
 

@@ -30,11 +30,11 @@ class xlat_image {
 public:
     virtual ~xlat_image() = default;
     virtual rip_status add_rows(const image_record& rows) = 0;
-    // Writes the image. It may answer `again`, as a fill does.
+    // Writes the image. It may return `again`, as a fill does.
     virtual rip_status finish() = 0;
 };
 
-// Sets `canvas.image`. Answers `handled` if there is nothing to write.
+// Sets `canvas.image`. Returns `handled` if there is nothing to write.
 rip_status xlat_begin_image(xlat_canvas& canvas, const image_record& image);
 // Paints one of the job's kept images in the place of this one.
 rip_status xlat_repeat_image(xlat_canvas& canvas, int32_t number, const image_record& image);

@@ -23,7 +23,7 @@ struct xlat_plate {
 
 // What the input's own structuring comments say.
 struct xlat_docinfo {
-    int32_t depth = 0; // So many embedded documents are open. Their comments don't count.
+    int32_t depth = 0; // This many embedded documents are open. Their comments don't count.
     std::optional<std::string> title, author;
     std::optional<xlat_box> box, hires_box, page_box;
 };

@@ -27,7 +27,7 @@ struct xlat_image_options {
     bool predictor = false;
     int32_t jpeg_step = 2; // The quality runs from 0, the coarsest, to 4.
     downsample_method method = downsample_method::none;
-    float resolution = 300; // Downsampling leads to so many pixels per inch.
+    float resolution = 300; // Downsampling leads to this many pixels per inch.
     float threshold = 0;    // Images of a lower resolution are left alone.
 };
 
@@ -49,7 +49,7 @@ struct xlat_options {
     bool to_unicode = false, invisible_text = false;
 
     bool devicen = true, cie = true, icc = true; // These kinds of colour space may be written.
-    int32_t preferred_components = 4;            // CIE-based colours that may not are converted to so many components.
+    int32_t preferred_components = 4; // CIE-based colours that may not are converted to this many components.
     bool preserve_halftones = false, preserve_transfers = false;
 
     xlat_image_options colour, gray, mono{.resolution = 1200};

@@ -125,7 +125,7 @@ void xlat_put_space(xlat_job& job, const xlat_space& space, xlat_text& out, xlat
 // Makes the resource's space the current one.
 void xlat_select_space(const xlat_job& job, const xlat_resource& space, xlat_text& out);
 
-// Notes the process inks that a device space of so many components may use.
+// Notes the process inks that a device space of this many components may use.
 void xlat_note_process_colours(size_t components, xlat_uses& uses);
 // Adds the colorants that are not in the lists yet.
 void xlat_list_colours(const xlat_uses& uses, std::vector<xlat_custom_colour>& custom, std::bitset<4>& process);

@@ -35,7 +35,7 @@ public:
     void release(extent place);
 
     rip_context* const ctx;
-    const size_t memory_limit; // One text keeps at most about so many bytes in memory.
+    const size_t memory_limit; // One text keeps at most about this many bytes in memory.
 
 private:
     std::string prefix;
@@ -46,13 +46,13 @@ private:
 
 // ----- what `<<` writes beside plain text and integers
 
-// Writes a number with at most so many decimals, and with two more if it is below 0.1.
+// Writes a number with at most this many decimals, and with two more if it is below 0.1.
 struct xlat_number {
     double value;
     int decimals = 3;
     bool blank = true; // A blank follows the number.
 };
-// Writes a number with six significant digits, and no blank behind it.
+// Writes a number with six significant digits, and no blank after it.
 struct xlat_real {
     double value;
 };

@@ -67,7 +67,7 @@ public:
                 std::vector<level_buffer>& spare);
 
     const pixel_box box;
-    tiled_layer* const start;
+    tiled_layer* const start; // This is the group's backdrop, or null.
     const bool has_shape;
     level_buffer memory;
 

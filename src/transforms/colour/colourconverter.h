@@ -64,10 +64,12 @@ public:
     // When this is off, a node whose colour was converted loses its overprint mode.
     virtual void setKeepOverprintMode(bool keep) = 0;
 
-    // Spot colours stay inks of their own unless they are dropped or, with useList, merged into the process colours.
-    // The colorants of the list are merged, or all if it is empty, except those to retain. The target must have four
-    // components, or errGeneralConfiguration is thrown. With whiteForRemoved, a mark that has lost all its inks still
-    // knocks out what lies beneath, unless it overprints.
+    // Says what becomes of the inks of DeviceN colours, which are converted like all others until this is called with
+    // process, useList or any name. Then only process colorants are converted. Spot colours stay inks of their own
+    // unless they are dropped or, with useList, merged into the process colours. The colorants of the list are merged,
+    // or all if it is empty, except those to retain. The target must have four components, or errGeneralConfiguration
+    // is thrown. With whiteForRemoved, a mark that has lost all its inks still knocks out what lies beneath, unless it
+    // overprints.
     virtual void setSpotColorHandling(bool process, bool useList, const Colorants& colorants, const Names& retain,
                                       const Names& drop, bool whiteForRemoved) = 0;
 };

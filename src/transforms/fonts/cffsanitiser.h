@@ -5,7 +5,7 @@
 
 namespace DrunVexa {
 
-// The runs take over the matrix. Text in a font whose matrix turns or mirrors becomes a path.
+// The runs take over the matrix. Visible text in a font whose matrix turns or mirrors becomes a path.
 class ICFFSanitizerTransform : public ITransform {
 public:
     static shared_ptr<ICFFSanitizerTransform> create(const shared_ptr<IDrunVexa>& root,

@@ -6,7 +6,7 @@
 namespace DrunVexa {
 
 // The cleaner is for content that needs no compositing. Transparency groups and canvases become plain groups, except
-// canvases with a link. Marks with an opacity of 0 are removed, except invisible text.
+// canvases with a link. Marks with an opacity of 0 are removed, but text stays as invisible text.
 shared_ptr<ITransform> createOpaqueCleaner(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort);
 bool needsOpaqueCleaning(DIZ::IEDLClassFactory* factory, DIZ::IDOMNode& content);
 

@@ -12,8 +12,9 @@ public:
     static shared_ptr<IRopFlattenerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                      const shared_ptr<IAbort>& abort = nullptr);
 
-    // Sets the dots per inch of the pixels that operations are computed on. It is 600 at first; 0 is errBadArguments.
-    // For a page whose operations spread over more than 140 million pixels it is halved until they don't.
+    // Sets the dots per inch of the pixels that operations are computed on. It is 600 at first; 0 throws
+    // errBadArguments. For a page whose operations spread over more than 140 million pixels it is halved until they
+    // don't.
     virtual void setResolution(uint32_t resolution) = 0;
 };
 

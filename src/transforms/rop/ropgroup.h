@@ -26,7 +26,7 @@ struct CRopGroup {
 // Returns the brush of a glyph run, or of a path that is either filled or stroked. Any other operand throws
 // errUndefined.
 shared_ptr<DIZ::IDOMBrush> getOperandBrush(DIZ::IDOMNode& operand);
-// Returns the render transform of a path, a glyph run or a group; any other operand is errUnsupported.
+// Returns the render transform of a path, a glyph run or a group. Any other operand throws errUnsupported.
 DIZ::Matrix getOperandTransform(DIZ::IDOMNode& operand);
 // Returns the shape of a source, painted with another brush, which lies in the source's own space.
 shared_ptr<DIZ::IDOMNode> repaintSource(DIZ::IEDLClassFactory* factory, DIZ::IDOMNode& source,

@@ -35,7 +35,7 @@ struct CRopPaintContext {
 };
 
 // Matrices lead to device pixels. Clips and shapes must lie in the buffer's area. Transparency groups, forms, gradients
-// and shadings are errGeneral.
+// and shadings throw errGeneral.
 class CRopRenderer {
 public:
     using Shape = DIZ::DrunShapePtr;

@@ -10,10 +10,10 @@ namespace DrunVexa {
 // Describes a colorant by the DeviceN space that tells best what it looks like. A higher kind tells it better.
 struct CInkInfo {
     enum eKind : int32_t {
-        eUndefined = 0, // In the space this colorant, or another one, leaves no trace.
-        eAmongOthers,
-        eAlone,
-        eOwnDefinition,
+        eUndefined = 0, // The tint transform ignores one of the space's colorants, so it tells none of their colours.
+        eAmongOthers,   // The space has other colorants too.
+        eAlone,         // The space has no other colorant.
+        eOwnDefinition, // The colorant has a tint transform of its own.
     };
 
     DIZ::CEDLString name;

@@ -1,4 +1,4 @@
-// The sources of optional content share these helpers for lists of groups and of intents.
+// The files that implement optional content share these helpers for lists of groups and of intents.
 #pragma once
 
 #include "drunvexa/optionalcontent.h"

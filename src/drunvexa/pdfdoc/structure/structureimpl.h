@@ -1,4 +1,4 @@
-// The sources of the logical structure share these declarations.
+// The files that implement the logical structure share these declarations.
 #pragma once
 
 #include "drunvexa/structure.h"

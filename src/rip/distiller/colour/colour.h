@@ -25,14 +25,14 @@ struct dist_colour {
     bool operator==(const dist_colour&) const = default;
 };
 
-// Answers black, which a page has in force when it begins.
+// Returns black, which a page has in force when it begins.
 dist_colour dist_initial_colour(dist_state& state);
 // Gives the current colour of the graphics state as it is to be written.
 rip_status dist_current_colour(dist_content& content, dist_colour& colour);
 // Makes the colour the one in force for that side, unless it is; it may be called inside a text object.
 rip_status dist_colour_sync(dist_content& content, dist_side side, const dist_colour& colour);
 
-// Answers `handled` if it has filled the path in a way of its own (a shading as `sh`), and `ok` if the path is to be
+// Returns `handled` if it has filled the path in a way of its own (a shading as `sh`), and `ok` if the path is to be
 // filled as usual. Call dist_mark_begin first.
 rip_status dist_special_fill(dist_content& content, struct rip_path* path, bool evenodd);
 

@@ -23,7 +23,7 @@ public:
         return reinterpret_cast<const uint8_t*>(colours.data()) + static_cast<size_t>(index) * width;
     }
     int32_t find(const uint8_t* value) const { return slots[slot_of(value)]; }
-    // Adds the colour if it is new, and answers its number. It answers `none` when the colour is new and the set is
+    // Adds the colour if it is new, and returns its number. It returns `none` when the colour is new and the set is
     // full.
     int32_t add(const uint8_t* value) {
         int16_t& slot = slots[slot_of(value)];
@@ -42,7 +42,7 @@ private:
     std::string colours;
     std::array<int16_t, 1 << slot_bits> slots;
 
-    // Answers the slot that holds the colour, or the free one where it belongs.
+    // Returns the slot that holds the colour, or the free one where it belongs.
     size_t slot_of(const uint8_t* value) const {
         uint32_t hash = 0;
         for (size_t i = 0; i < width; ++i)

@@ -17,7 +17,7 @@ struct duotone {
     ps_value shown_space; // In this space the program gives the colours that the inks make. It is borrowed.
     std::string table;    // Each entry of the Indexed space is followed by that colour.
 };
-// Answers nothing when the Indexed space is not the announced one.
+// Returns nothing when the Indexed space is not the announced one.
 std::optional<duotone> duotone_of(rip_context* ctx, const ps_array& indexed);
 
 } // namespace rip

@@ -9,16 +9,16 @@
 
 namespace rip {
 
-// Answers the digest of what a value of the interpreter contains.
+// Returns the digest of what a value of the interpreter contains.
 dist_digest dist_digest_of(rip_context* ctx, ps_value value);
-// Answers the digest of what has been added so far.
+// Returns the digest of what has been added so far.
 dist_digest dist_digest_end(md5_ctx md5);
 
-// Turns a procedure into a function that can be evaluated at any time. It may answer `again`: see prepare.h.
+// Turns a procedure into a function that can be evaluated at any time. It may return `again`: see prepare.h.
 rip_status dist_procedure_function(dist_state& state, const colour_procedure& wanted,
                                    std::shared_ptr<const function>& result);
 
-// Writes a function dictionary of PostScript. It answers `undefined` when a required entry is missing.
+// Writes a function dictionary of PostScript. It returns `undefined` when a required entry is missing.
 rip_status dist_function_capture_dict(dist_state& state, ps_value dictionary, dist_value& result);
 
 // A table of samples; the first input varies fastest.
@@ -37,7 +37,7 @@ rip_status dist_function_capture_sampled(dist_state& state, const dist_sampled_f
 rip_status dist_function_capture_calculator(dist_state& state, std::span<const float_range> domain,
                                             std::span<const float_range> range, std::string_view program,
                                             dist_value& result);
-// Writes the procedure in the language of calculator functions, or answers false if it uses more than that language
+// Writes the procedure in the language of calculator functions, or returns false if it uses more than that language
 // has.
 bool dist_calculator_text(dist_state& state, ps_value procedure, std::string& text);
 

@@ -13,11 +13,11 @@ struct cie_space_data;
 // components. `family` is a name such as "CIEBasedA", and goes into the profile's description.
 std::string dist_icc_write(const cie_space_data& space, std::string_view family);
 
-// Answers the bytes of the first profile for this many components that has the description, or none. It searches
+// Returns the bytes of the first profile for this many components that has the description, or none. It searches
 // "%profiles%", "%ram%/icc_profiles" and the system's folders, in this order.
 std::string dist_icc_find_profile(rip_context* ctx, std::u16string_view description, size_t components);
 
-// Answers the signature of the data colour space in the header of such a profile.
+// Returns the signature of the data colour space in the header of such a profile.
 inline std::string_view dist_icc_space_signature(size_t components) {
     if (components == 1)
         return "GRAY";

@@ -1,4 +1,4 @@
-// Work that may have to run a job's procedures. Such a function answers `again` when it has pushed the frame that runs
+// Work that may have to run a job's procedures. Such a function returns `again` when it has pushed the frame that runs
 // one; it is called anew when that frame has ended, and then finds the result.
 #pragma once
 
@@ -14,7 +14,7 @@
 namespace rip {
 
 // Calls `work` until it is done, and keeps `subject` alive for that long. Only an operator, or a device's operation
-// that may answer `again`, can call this.
+// that may return `again`, can call this.
 rip_status dist_prepare(rip_context* ctx, ps_value subject, std::function<rip_status()> work);
 // Does the same for the distiller, and has procedures run anew, since the names in them may have other values by now.
 rip_status dist_prepare(dist_state& state, ps_value subject, std::function<rip_status()> work);

@@ -44,7 +44,7 @@ rip_status dist_rendering_override(dist_state& state, std::string_view kind, con
 // Gives a sampled transfer function as a PDF function, or as the name Identity.
 rip_status dist_transfer_value(dist_state& state, const dist_sampled_function& table, dist_value& result);
 
-// ----- all of these may answer `again`: see prepare.h
+// ----- all of these may return `again`: see prepare.h
 
 rip_status dist_capture_transfer_function(dist_state& state, ps_value procedure, dist_value& result);
 // Captures a procedure of black generation or undercolour removal, whose results lie in `range`.

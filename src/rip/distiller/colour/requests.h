@@ -7,7 +7,7 @@ namespace rip {
 
 extern const dist_request_row dist_colour_requests[];
 
-// Answers the space that dist_set_image_colour_space has given to the images of this stream, or 0 for none.
+// Returns the space that dist_set_image_colour_space has given to the images of this stream, or 0 for none.
 ps_value dist_image_colour_space(dist_content& content);
 
 } // namespace rip

@@ -36,7 +36,7 @@ struct dist_space {
 
     size_t components() const { return source.size(); }
     bool is_device(size_t n) const { return kind == dist_space_kind::device && components() == n; }
-    // Answers the space that its colours are written in.
+    // Returns the space that its colours are written in.
     const dist_space& written() const { return to_base ? base->written() : *this; }
     // True if the engine's components are written as they are.
     bool is_plain() const { return !to_base && source == target; }
@@ -46,28 +46,28 @@ struct dist_space {
     void look_up(dist_components& values) const;
 };
 
-// Gives the record of a space, and builds it if the job has none like it. It may answer `again`: see prepare.h.
+// Gives the record of a space, and builds it if the job has none like it. It may return `again`: see prepare.h.
 rip_status dist_cspace_resource(dist_state& state, ps_value space, const dist_space*& result);
 // Builds the record of a space that the job is setting, so that marks in it will find it at once.
 rip_status dist_cspace_prepare(dist_state& state, ps_value space);
-// Builds the records of the spaces that device colours stand for on this page. It may answer `again`.
+// Builds the records of the spaces that device colours stand for on this page. It may return `again`.
 rip_status dist_cspace_page_defaults(dist_state& state);
 // Gives a mark the record of its colour's space, or of the underlying one if that is a Pattern space.
 rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, const dist_space*& result);
-// Keeps a profile that a PDF page brings along, and answers the number by which colour records refer to it.
+// Keeps a profile that a PDF page brings along, and returns the number by which colour records refer to it.
 int32_t dist_profile_register(dist_state& state, std::string_view profile);
-// Answers the space with its device colours described by that profile, or the space itself where the two don't match.
+// Returns the space with its device colours described by that profile, or the space itself where the two don't match.
 const dist_space& dist_space_with_profile(dist_state& state, const dist_space& plain, int32_t number);
 bool dist_cspace_known(dist_state& state, ps_value space);
 
-// These answer DeviceGray, DeviceRGB or DeviceCMYK: the first as it is, the second with the profile that the job's
+// These return DeviceGray, DeviceRGB or DeviceCMYK: the first as it is, the second with the profile that the job's
 // parameters may name for it.
 const dist_space& dist_plain_device_space(dist_state& state, size_t components);
 const dist_space& dist_device_space(dist_state& state, size_t components);
-// Answers an Indexed space over `base`. The table must already be in the form that the file needs.
+// Returns an Indexed space over `base`. The table must already be in the form that the file needs.
 const dist_space& dist_indexed_space(dist_state& state, const dist_space& base, std::string_view table);
 
-// Answers the value of a ColorSpace entry for a space that is written. The space's objects go into the file now.
+// Returns the value of a ColorSpace entry for a space that is written. The space's objects go into the file now.
 dist_value dist_cspace_value(dist_state& state, const dist_space& space);
 
 // Gives the Separation space of a colorant that the job's comments have defined, and null for any other colorant.
@@ -78,7 +78,7 @@ rip_status dist_custom_colour_space(dist_state& state, std::string_view colorant
 rip_status dist_cs_separation(dist_state& state, const ps_array& array, dist_space& space);
 rip_status dist_cs_devicen(dist_state& state, const ps_array& array, dist_space& space);
 rip_status dist_cs_cie(dist_state& state, ps_value array, dist_space& space);
-// Gives the tint transform of a Separation or DeviceN array as a function. It may answer `again`.
+// Gives the tint transform of a Separation or DeviceN array as a function. It may return `again`.
 rip_status dist_tint_transform(dist_state& state, const ps_array& array, std::shared_ptr<const function>& result);
 // If the Indexed array is that of a duotone image, gives its base with further components, and the table to go with
 // them.

@@ -91,7 +91,7 @@ struct dist_content : dist_parts<dist_content> {
     rip_context* const ctx;
     const dist_content_kind kind;
     rip_matrix to_device, from_device;
-    int point_digits = 4; // Coordinates have this many digits behind the point.
+    int point_digits = 4; // Coordinates have this many decimals.
 
     std::unique_ptr<dist_spool> data;
     std::string scratch; // Whoever formats an operator may use this buffer.
@@ -132,18 +132,18 @@ struct dist_content : dist_parts<dist_content> {
 
 // ----- devices and their contents
 
-// Answers the operations of "@dist" under another name, for a device that captures marks into a content of its own. Set
+// Returns the operations of "@dist" under another name, for a device that captures marks into a content of its own. Set
 // `open` to a function that calls dist_node_attach, and `control` to one that ends with dist_dev_control.
 dev_class dist_capture_class(const char* name);
 // The node owns the content until it closes.
 void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content);
-// Answers the content that takes the marks which reach this distiller device now.
+// Returns the content that takes the marks which reach this distiller device now.
 dist_content& dist_content_of(const dev_node* node);
-// Answers the content that the node was given, whatever has been nested in it since.
+// Returns the content that the node was given, whatever has been nested in it since.
 dist_content& dist_own_content(const dev_node* node);
-// Answers the path that the device's next fill or stroke paints, or null. It is borrowed.
+// Returns the path that the device's next fill or stroke paints, or null. It is borrowed.
 rip_path* dist_node_path(const dev_node* node);
-// Answers the content of the first distiller device from `node` on, or null when there is no such device.
+// Returns the content of the first distiller device from `node` on, or null when there is no such device.
 dist_content* dist_chain_content(const dev_node* node);
 rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
 
@@ -204,7 +204,7 @@ void dist_end_shift(dist_content& content);
 struct dist_point {
     double x = 0, y = 0;
 };
-// Answers the coordinates that dist_emit_point writes for the point.
+// Returns the coordinates that dist_emit_point writes for the point.
 dist_point dist_written_point(const dist_content& content, device_point point);
 // Writes the way from `origin` to `point`, which are both such coordinates.
 void dist_emit_difference(dist_content& content, dist_point point, dist_point origin);
@@ -212,7 +212,7 @@ void dist_emit_difference(dist_content& content, dist_point point, dist_point or
 // themselves.
 void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill);
 
-// Puts the object among the stream's resources under its name (dist_obj_resource_name), and answers the name.
+// Puts the object among the stream's resources under its name (dist_obj_resource_name), and returns the name.
 const std::string& dist_resource_use(dist_content& content, dist_resource kind, dist_object& object,
                                      std::string_view prefix);
 // Does the same, and writes "/Name" without a blank.

@@ -15,7 +15,7 @@ rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state)
 // Takes the places of the engine's devices that the distiller replaces, or leaves them for a page that another device
 // draws. The job goes on when its page device comes back.
 void dist_stand_in(dist_state& state, bool wanted);
-// Answers where the page's marks go now: into the page, or into the innermost form that a pdfmark has begun.
+// Returns where the page's marks go now: into the page, or into the innermost form that a pdfmark has begun.
 dist_content& dist_innermost(dist_content& content);
 
 // ----- paths.cpp
@@ -27,7 +27,7 @@ void dist_paint_pending(dist_content& content);
 
 // ----- gstate.cpp
 
-// Answers the rendering intent in the form that dist_ext_state keeps.
+// Returns the rendering intent in the form that dist_ext_state keeps.
 ps_value dist_rendering_intent(const gstate& gs);
 // Makes the ExtGState that takes back what these entries set.
 rip_status dist_default_rendering(dist_state& state, const dist_dict& in_force, dist_object*& result);

@@ -18,7 +18,7 @@ struct dist_form_placement {
 // The marks that follow go into the object, in the present user space and clip, until dist_form_end. The caller has put
 // BBox and the like into its dictionary.
 void dist_form_begin(dist_content& content, dist_object& object);
-// Ends the innermost form that is nested in `outer`, or answers `undefined` when none was begun. A form inside another
+// Ends the innermost form that is nested in `outer`, or returns `undefined` when none was begun. A form inside another
 // one is painted into that at once.
 rip_status dist_form_end(dist_content& outer);
 // Paints a form that was ended, in the present user space. This replaces the painting by dist_form_end just before.
@@ -29,7 +29,7 @@ rip_status dist_form_write(dist_state& state, dist_object*& form);
 // Paints a form that was written. The caller has called dist_mark_begin.
 rip_status dist_form_show(dist_content& content, dist_object& form, const rip_matrix& placement);
 
-// Answers the form that was captured for this appearance stream of the SDK's document, or null.
+// Returns the form that was captured for this appearance stream of the SDK's document, or null.
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation);
 
 extern const dist_area dist_forms_area;

@@ -41,7 +41,7 @@ struct page_group {
 
 struct lost_transparency {
     bool any = false;
-    int32_t components = 3; // The page is blended in a space with so many.
+    int32_t components = 3; // The page is blended in a space with this many.
 };
 
 dist_dict attributes_of(dist_state& state, const tr_group_params& params) {
@@ -106,7 +106,7 @@ rip_status begin_group(dist_content& content, const tr_group_params& params) {
     return rip_status::ok;
 }
 
-// Answers the content that the innermost open group was begun in, or null. It may be the one around the group's form.
+// Returns the content that the innermost open group was begun in, or null. It may be the one around the group's form.
 dist_content* owner_of_group(dist_content& content) {
     for (dist_content* owner = &content; owner; owner = owner->outer)
         if (const open_groups* open = owner->find_part<open_groups>(); open && !open->list.empty())

@@ -11,7 +11,7 @@ bool dist_keeps_transparency(dist_state& state);
 // Notes that a mark or an image has lost its transparency, because the file may not keep it.
 void dist_note_lost_transparency(dist_state& state);
 
-// Ends the group or soft mask that `form` has taken the marks of, and answers `handled`. It answers `ok` when `form` is
+// Ends the group or soft mask that `form` has taken the marks of, and returns `handled`. It returns `ok` when `form` is
 // another kind of form.
 rip_status dist_group_finish(dist_content& outer, dist_content& form);
 

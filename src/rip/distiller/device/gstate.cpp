@@ -122,7 +122,7 @@ void put_transparency(dist_state& state, dist_dict& dict, const tr_params& befor
             wanted.soft_mask ? dist_value(state.part<soft_masks>().by_id[wanted.soft_mask].object) : dist_name{"None"};
 }
 
-// Answers the entries that differ from what is in force.
+// Returns the entries that differ from what is in force.
 dist_dict ext_state_difference(dist_content& content, const dist_ext_state& wanted) {
     const dist_ext_state& before = content.emitted.ext;
     const auto name = [&content](ps_value value, const char* otherwise) {

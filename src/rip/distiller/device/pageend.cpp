@@ -24,7 +24,7 @@ ps_value end_page_procedure(rip_context* ctx) {
     return ps_is_procedure(found) ? found : ps_no_value;
 }
 
-// Answers by how many degrees a viewer turns the page clockwise.
+// Returns by how many degrees a viewer turns the page clockwise.
 int32_t dist_page_rotation(dist_state& state, const page_params& page) {
     const dist_page_hints& hints = state.part<dist_page_hints>();
     if (state.params.auto_rotate_pages) {
@@ -76,7 +76,7 @@ rip_status dist_page_dict_fill(dist_state& state) {
     return rip_status::ok;
 }
 
-// Answers the operands of `re` for a rectangle of the page, or nothing if it can't be placed.
+// Returns the operands of `re` for a rectangle of the page, or nothing if it can't be placed.
 std::string rectangle_operands(dist_content& content, device_box box) {
     if (!mtx_transform_rect(content.from_device, box.x0, box.y0, box.x1, box.y1))
         return {};
@@ -88,7 +88,7 @@ std::string rectangle_operands(dist_content& content, device_box box) {
     return text;
 }
 
-// What lies outside the ImagingBBox of a page is not part of it. Answers the operators that make this a clip.
+// What lies outside the ImagingBBox of a page is not part of it. Returns the operators that make this a clip.
 std::string imaging_clip(dist_content& content) {
     device_box box;
     const std::string rectangle = pd_imaging_box(*content.ctx, box) ? rectangle_operands(content, box) : "";
@@ -99,7 +99,7 @@ struct page_background {
     float gray = 1;
 };
 
-// Answers the operators that paint the page as it was before the first mark, if that wasn't white.
+// Returns the operators that paint the page as it was before the first mark, if that wasn't white.
 std::string background(dist_content& content) {
     const float gray = content.state.part<page_background>().gray;
     if (gray == 1)

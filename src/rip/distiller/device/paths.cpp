@@ -22,7 +22,7 @@ public:
         keeps_axes = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
     }
 
-    // Answers whether the last subpath is closed and its `h` is still to be written.
+    // Returns whether the last subpath is closed and its `h` is still to be written.
     bool write(const rip_path* path) {
         const open_subpaths ends = use == path_use::fill ? open_subpaths::close : open_subpaths::stay_open;
         rip_path* near = nullptr;

@@ -20,7 +20,7 @@ class dist_repeats {
 public:
     explicit dist_repeats(dist_content& owner) : content(owner) {}
 
-    // Call this before a path is written and painted. If it answers a point, it has moved the origin there.
+    // Call this before a path is written and painted. If it returns a point, it has moved the origin there.
     std::optional<dist_point> begin_path(const rip_path& path);
     // Call this after the operator that paints the path.
     void end_path();

@@ -161,7 +161,7 @@ bool pdfmark_annot_pdfa_ok(const dist_dict& dict) {
            (!dict.has("AP") || (appearances && appearances->size() == 1 && appearances->get("N").object()));
 }
 
-// Links up to `count` items from `at` on under the parent. Answers how many of them and their descendants are seen.
+// Links up to `count` items from `at` on under the parent. Returns how many of them and their descendants are seen.
 int64_t link_outline_level(std::span<dist_object* const> items, size_t& at, dist_object& parent, int64_t count,
                            int depth) {
     int64_t visible = 0;

@@ -42,7 +42,7 @@ std::string numeral(char style, int32_t value) {
     return text;
 }
 
-// Answers the range that begins with this text. A suffix is a number only if a viewer would write the number like that.
+// Returns the range that begins with this text. A suffix is a number only if a viewer would write the number like that.
 label_range split_label(const std::string& text) {
     const auto suffix_at = [&text](const char* characters) { return text.find_last_not_of(characters) + 1; };
     if (const size_t at = text.find_first_not_of('0', suffix_at("0123456789"));

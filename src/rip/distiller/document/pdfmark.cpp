@@ -41,7 +41,7 @@ struct named_objects final : dist_name_resolver {
     }
 };
 
-// Answers the object that the first of `count` operands names, if it can still be changed.
+// Returns the object that the first of `count` operands names, if it can still be changed.
 rip_status get_target(const dist_mark& mark, size_t count, dist_object*& target) {
     if (mark.operands.size() != count)
         return rip_status::rangecheck;
@@ -235,7 +235,7 @@ rip_status find_mark(rip_context* ctx, int& depth) {
     return depth < 0 ? rip_status::unmatchedmark : rip_status::ok;
 }
 
-// Answers the name in a procedure like {Form1}, or no value. Programs that make up names may leave them literal there.
+// Returns the name in a procedure like {Form1}, or no value. Programs that make up names may leave them literal there.
 ps_value name_in(ps_value operand) {
     if (!ps_is_array(operand) || !operand.object()->executable())
         return ps_no_value;

@@ -41,7 +41,7 @@ bool comes_unchanged(const rip_context* ctx, const dev_node* node) {
     return first == node;
 }
 
-// Answers nothing when the image comes from elsewhere, or is to be written for itself.
+// Returns nothing when the image comes from elsewhere, or is to be written for itself.
 std::optional<document_image> document_image_of(dist_content& content, const image_record& image,
                                                 const dev_node* node) {
     constexpr int32_t no_image_reuse = 0x1;

@@ -38,7 +38,7 @@ struct dist_compression {
     static dist_compression of_rendered(const dist_params& params);
 
     void choose_by(const dist_state& state, const dist_smoothness& smoothness);
-    // Answers the filter for the samples as they are written. Indices into a palette never get a lossy one.
+    // Returns the filter for the samples as they are written. Indices into a palette never get a lossy one.
     std::optional<dist_filter> filter_for(dist_state& state, const sample_grid& grid, bool are_indices) const;
 };
 

@@ -40,7 +40,7 @@ struct dist_encoded_image {
     int32_t smask_in_data = 0;
 };
 
-// Answers the object of the image with this number, or null when there is none.
+// Returns the object of the image with this number, or null when there is none.
 dist_object* dist_image_object(dist_state& state, int32_t number);
 
 // What the NI pdfmark says about the next image.
@@ -49,7 +49,7 @@ struct dist_pending_image {
     dist_value soft_mask, matte;
     bool is_soft_mask = false; // If true, the image is only referred to and never painted.
 };
-// Answers the stack of what NI pdfmarks have said. The next image takes the last entry.
+// Returns the stack of what NI pdfmarks have said. The next image takes the last entry.
 std::vector<dist_pending_image>& dist_pending_images(dist_state& state);
 
 // Images of PDF documents that the job runs are written anew from here on, because other parameters hold.

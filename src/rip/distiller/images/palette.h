@@ -10,7 +10,7 @@ namespace rip {
 
 // Packs samples of 8 bits, whose values fit, into `bits` each.
 void dist_pack_samples(const uint8_t* samples, size_t count, int32_t bits, uint8_t* packed);
-// Answers the fewest bits, of 1, 4 and 8, that can hold this many different values.
+// Returns the fewest bits, of 1, 4 and 8, that can hold this many different values.
 int32_t dist_bits_for(size_t values);
 
 // What each colour of a palette is written as.
@@ -25,11 +25,11 @@ public:
     // `bilevel` is true when the rows are known to have two values at most.
     dist_palette_rows(dist_state& owner, const dist_space& colour_space, const sample_grid& rows, bool bilevel);
 
-    // Keeps a row. It answers false, and doesn't keep the row, when that brings too many colours.
+    // Keeps a row. It returns false, and doesn't keep the row, when that brings too many colours.
     bool add(const uint8_t* row);
 
     dist_palette_form unchanged_form() const { return {&space, grid, colours.palette()}; }
-    // Answers the form that takes the fewest bytes. It has an Indexed space only if `may_index` is true.
+    // Returns the form that takes the fewest bytes. It has an Indexed space only if `may_index` is true.
     dist_palette_form shortest_form(bool may_index) const;
     // Hands over the rows that were kept.
     rip_status read(const dist_palette_form& form, const std::function<rip_status(const uint8_t*)>& take);

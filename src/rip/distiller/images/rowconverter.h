@@ -10,7 +10,7 @@ class dist_row_converter {
 public:
     // A soft mask is no colour: it is written as plain gray, and goes through no transfer function.
     rip_status begin(dist_state& state, const image_record& image, const dist_space& given, bool is_soft_mask);
-    // Answers the converted row, whose bytes stay valid until the next call.
+    // Returns the converted row, whose bytes stay valid until the next call.
     const uint8_t* convert(const uint8_t* row);
 
     const dist_space* space = nullptr; // The converted rows are in this space.

@@ -33,7 +33,7 @@ rip_status dist_image_write_inline(dist_content& content, const image_record& pl
 rip_status dist_image_paint_again(dist_content& content, const adapter_image_repeat& repeat);
 rip_status dist_image_write_encoded(dist_content& content, const dist_encoded_image& encoded);
 
-// Answers the number of the image that was written or painted last, or -1 when there is none.
+// Returns the number of the image that was written or painted last, or -1 when there is none.
 int32_t& dist_last_image(dist_state& state);
 
 } // namespace rip

@@ -8,7 +8,7 @@ namespace rip {
 // ----- requests.cpp
 
 extern const dist_area dist_job_area;
-// Performs the request of this name and answers `handled` or `again`. It answers `ok` when the name is no request.
+// Performs the request of this name and returns `handled` or `again`. It returns `ok` when the name is no request.
 rip_status dist_request_dispatch(dist_content& content, ps_value name);
 
 // ----- params.cpp
@@ -22,9 +22,9 @@ rip_status dist_op_currentdistillerparams(dist_content& content);
 void dist_dsc_comment(dist_state& state, std::string_view text);
 void dist_dsc_reset(dist_state& state);
 bool dist_dsc_in_embedded_document(dist_state& state);
-// Answers the rotation in degrees that the comments ask for a page of this size, or -1 when they ask for none.
+// Returns the rotation in degrees that the comments ask for a page of this size, or -1 when they ask for none.
 int32_t dist_dsc_rotation(dist_state& state, float width, float height);
-// Answers the number of copies that the comments ask for, or 0 when they don't tell.
+// Returns the number of copies that the comments ask for, or 0 when they don't tell.
 int32_t dist_dsc_copies(dist_state& state);
 
 // ----- jobticket.cpp

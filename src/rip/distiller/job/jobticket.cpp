@@ -21,7 +21,7 @@ struct job_ticket {
     float smallest[2] = {HUGE_VALF, HUGE_VALF}, largest[2] = {0, 0}; // Each is a width and a height.
 };
 
-// Answers those entries of the page device that have a PDF form.
+// Returns those entries of the page device that have a PDF form.
 dist_dict page_device_entries(rip_context* ctx) {
     dist_dict entries;
     for (const dict_entry& entry : *ctx->gs->page_dict) {
@@ -60,7 +60,7 @@ rip_status dist_jt_page(dist_content& content, dist_object&) {
     return rip_status::ok;
 }
 
-// Answers those of the device's entries that are there, under the ticket's keys.
+// Returns those of the device's entries that are there, under the ticket's keys.
 dist_dict renamed(const dist_dict& device, std::initializer_list<std::pair<const char*, const char*>> keys) {
     dist_dict result;
     for (const auto& [device_key, ticket_key] : keys)

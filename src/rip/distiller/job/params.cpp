@@ -83,7 +83,7 @@ int32_t* integer_named(dist_params& p, std::string_view key) {
 // `handled` stands for "not this function's key" in all that follow.
 constexpr rip_status other_key = rip_status::handled;
 
-// Sets the field to the choice that the value names. Answers typecheck for a value that is no name, and `otherwise` for
+// Sets the field to the choice that the value names. Returns typecheck for a value that is no name, and `otherwise` for
 // another name.
 template<class Choice>
 rip_status choose(const dist_value& value, std::initializer_list<std::pair<std::string_view, Choice>> choices,

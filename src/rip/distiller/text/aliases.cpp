@@ -25,7 +25,7 @@ ps_dict* font_named(rip_context* ctx, ps_value given) {
     return nullptr;
 }
 
-// Answers null when the font has no alias, or one that can't be used.
+// Returns null when the font has no alias, or one that can't be used.
 ps_dict* aliased_font(rip_context* ctx, const ps_dict* font) {
     const ps_value name = dist_ps_get(ctx, font, "DistillerAlias");
     ps_dict* other = name.is_name() || ps_is_string(name) ? font_named(ctx, name) : nullptr;

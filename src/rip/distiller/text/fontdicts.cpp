@@ -135,7 +135,7 @@ void dist_font_widths(const dist_font& font, dist_dict& dictionary) {
     dictionary.merge({{"FirstChar", first}, {"LastChar", last}, {"Widths", std::move(widths)}});
 }
 
-// Answers the encoding that PDF knows by name and that has all codes of the font, or nothing.
+// Returns the encoding that PDF knows by name and that has all codes of the font, or nothing.
 std::string_view dist_font_encoding_match(rip_context* ctx, const dist_font& font) {
     for (const char* name : {"WinAnsiEncoding", "MacRomanEncoding"}) {
         const encoding* names = encoding_named(ctx, ps_name_intern(ctx, name));
@@ -211,7 +211,7 @@ rip_status dist_simple_font_emit(dist_state& state, dist_font& font, dist_dict& 
 // ----- composite fonts
 
 // The form of W and W2. With ranges, CIDs with the same numbers are written as the first one, the last one and the
-// numbers; other CIDs that follow each other are written as the first one and a list. `numbers_of` answers none for a
+// numbers; other CIDs that follow each other are written as the first one and a list. `numbers_of` returns none for a
 // glyph that has the defaults.
 template<class F> dist_array dist_cid_widths_array(const dist_face& face, bool with_ranges, F numbers_of) {
     std::vector<std::pair<uint16_t, dist_array>> glyphs;

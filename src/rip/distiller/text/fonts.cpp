@@ -111,7 +111,7 @@ void release_dropped_programs(dist_font_table& table) {
     }
 }
 
-// Answers null when the program can't be written.
+// Returns null when the program can't be written.
 dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dist_face face) {
     rip_context* ctx = state.ctx;
     glyph_program* program = shown.record()->program;

@@ -104,16 +104,16 @@ struct dist_host_font {
     // If true, readers are expected to have the host's font, so the downloaded piece is not embedded.
     bool by_collection = false;
 
-    // Answers the character that the glyph stands for, or 0 when that is unknown.
+    // Returns the character that the glyph stands for, or 0 when that is unknown.
     char16_t character_of(const text_code& shown) const;
-    // Answers the glyph's CID in `collection`, or 0 when it has none.
+    // Returns the glyph's CID in `collection`, or 0 when it has none.
     uint32_t cid_of(rip_context* ctx, const text_code& shown) const;
-    // Answers the CMap that the system of the host reads the font's text with.
+    // Returns the CMap that the system of the host reads the font's text with.
     std::string cmap_name(bool vertical) const;
-    // Answers the name with a suffix for its style, such as ",Bold".
+    // Returns the name with a suffix for its style, such as ",Bold".
     std::string styled_name() const;
     bool is_monospaced() const;
-    // Answers the flags of a font descriptor that follow from the Panose bytes.
+    // Returns the flags of a font descriptor that follow from the Panose bytes.
     int style_flags() const;
 };
 
@@ -201,7 +201,7 @@ dist_font& dist_font_add(dist_state& state, dist_face& face, bool vertical);
 
 // ----- cidcodes.cpp
 
-// Answers the composite font of the face that has a code for this CID of the shown glyph.
+// Returns the composite font of the face that has a code for this CID of the shown glyph.
 dist_font& dist_cid_font_of(dist_state& state, dist_face& face, const text_code& shown, uint16_t cid);
 
 // ----- embedding.cpp
@@ -209,7 +209,7 @@ dist_font& dist_cid_font_of(dist_state& state, dist_face& face, const text_code&
 bool dist_is_base14_name(std::string_view name);
 // Tells whether every reader has a glyph of this name in its Latin fonts.
 bool dist_is_latin_name(dist_state& state, std::string_view name);
-// Answers the name of the font that really draws, which for a missing font is its substitute's. It may be empty.
+// Returns the name of the font that really draws, which for a missing font is its substitute's. It may be empty.
 std::string_view dist_font_name(rip_context* ctx, const ps_dict* font);
 bool dist_font_is_restricted(const dist_state& state, const ps_dict* font);
 bool dist_glyph_is_embedded(dist_state& state, const text_code& shown);
@@ -218,7 +218,7 @@ std::string dist_font_base_name(dist_state& state, std::string_view name, const 
 
 // ----- aliases.cpp
 
-// Answers the code that the character had before its font's ReverseCMap was made, or else its code.
+// Returns the code that the character had before its font's ReverseCMap was made, or else its code.
 int32_t dist_original_code(rip_context* ctx, const text_code& shown);
 // If the character's font stands for another one, gives that font's glyph, placed by the matrix of its em square.
 bool dist_alias_glyph(rip_context* ctx, const text_code& shown, const rip_matrix& em_to_device, text_glyph& glyph);
@@ -228,7 +228,7 @@ std::vector<text_glyph> dist_alias_run(rip_context* ctx, std::span<const text_gl
 // ----- hostfonts.cpp
 
 extern const dist_request_row dist_font_requests[];
-// Answers the host's font that the shown glyph comes from, or null when it comes from none.
+// Returns the host's font that the shown glyph comes from, or null when it comes from none.
 const dist_host_font* dist_host_font_of(dist_state& state, const text_code& shown);
 
 // ----- show.cpp
@@ -238,15 +238,15 @@ bool dist_outlines_character(const dist_content& content, const rip_path* path, 
 
 // ----- type3.cpp
 
-// Answers the glyph if its procedure has been captured before, and null otherwise.
+// Returns the glyph if its procedure has been captured before, and null otherwise.
 const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown);
-// Answers a glyph of the same width that leaves no mark. Under a glyph that is drawn where it stands, it lets a search
+// Returns a glyph of the same width that leaves no mark. Under a glyph that is drawn where it stands, it lets a search
 // find the text.
 const dist_glyph& dist_type3_blank(dist_state& state, const glyph_bracket& bracket);
 rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& bracket);
-// Answers the matrix that leads from the em square of the glyph's font to its place.
+// Returns the matrix that leads from the em square of the glyph's font to its place.
 rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket);
-// Answers `handled` when the marks of this glyph were captured and are kept.
+// Returns `handled` when the marks of this glyph were captured and are kept.
 rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& bracket);
 
 // ----- at the end of the job
@@ -259,7 +259,7 @@ rip_status dist_font_file_write(dist_state& state, dist_face& face, const dist_f
 // Adds ToUnicode to the font's dictionary, unless no glyph has a Unicode value.
 rip_status dist_tounicode_write(dist_state& state, dist_font& font);
 
-// Answers the glyphs of a font in the order of their codes.
+// Returns the glyphs of a font in the order of their codes.
 std::vector<const dist_glyph*> dist_glyphs_of(const dist_font& font);
 
 } // namespace rip

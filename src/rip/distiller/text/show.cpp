@@ -16,7 +16,7 @@
 namespace rip {
 namespace {
 
-// Answers the mode that the page model asks for. Those that also clip have the same two low bits; the clip comes as a
+// Returns the mode that the page model asks for. Those that also clip have the same two low bits; the clip comes as a
 // path.
 dist_text_mode wanted_mode(const dist_content& content) {
     return static_cast<dist_text_mode>(content.text_render_mode & static_cast<int32_t>(dist_text_mode::invisible));
@@ -64,7 +64,7 @@ rip_status finish(const dist_content& content) {
     return failed(content.state.error) ? content.state.error : rip_status::handled;
 }
 
-// Answers null where the job's standard allows the missing glyph to be shown.
+// Returns null where the job's standard allows the missing glyph to be shown.
 const char* notdef_objection(dist_state& state) {
     if (dist_pdfx_part(state) == 4)
         return "PDF/X: Regular text references marking notdef glyph - blocking";
@@ -103,7 +103,7 @@ struct coded_run {
     }
 };
 
-// Answers `handled` when PDF fonts can show the glyphs. With `culls`, a run that leaves no mark inside the clip comes
+// Returns `handled` when PDF fonts can show the glyphs. With `culls`, a run that leaves no mark inside the clip comes
 // out empty.
 rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, bool culls, coded_run& coded) {
     dist_state& state = content.state;
@@ -291,7 +291,7 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
     return std::nullopt;
 }
 
-// Answers the glyphs of the path if it consists of whole glyphs and nothing else.
+// Returns the glyphs of the path if it consists of whole glyphs and nothing else.
 std::vector<text_glyph> glyphs_of_path(const dist_content& content, const rip_path* path) {
     if (path->glyph_count == 0 || content.kind == dist_content_kind::glyph ||
         wanted_mode(content) != dist_text_mode::fill)

@@ -9,7 +9,7 @@ struct dist_area;
 struct dist_content;
 struct rip_path;
 
-// A path that `charpath` alone has made can be painted as text. These answer `handled` then, and `ok` when it has to be
+// A path that `charpath` alone has made can be painted as text. These return `handled` then, and `ok` when it has to be
 // written as a path.
 rip_status dist_fill_glyph_path(dist_content& content, const rip_path* path);
 // The stroke's colour and line style must be in force.

@@ -11,10 +11,10 @@ namespace rip {
 namespace {
 
 constexpr double largest_kern = 32000;       // Some readers take no larger number.
-constexpr double tolerance = 0.02;           // A glyph may lie so many points from its place.
-constexpr double largest_slack = 0.002;      // A correction of so many points can wait for a later glyph.
+constexpr double tolerance = 0.02;           // A glyph may lie this many points from its place.
+constexpr double largest_slack = 0.002;      // A correction of this many points can wait for a later glyph.
 constexpr size_t most_glyphs_in_show = 2000; // Old readers bound the length of strings and arrays.
-constexpr size_t most_remembered = 1024;     // A stream remembers only so many of its last glyphs.
+constexpr size_t most_remembered = 1024;     // A stream remembers only this many of its last glyphs.
 
 struct text_point {
     double x = 0, y = 0;

@@ -15,7 +15,7 @@ struct dist_filter {
     dist_dict decode_params{}; // The reader gets these as DecodeParms.
 };
 
-// Answers the filters of a stream, or their parameters, as a list even if there is only one.
+// Returns the filters of a stream, or their parameters, as a list even if there is only one.
 dist_array dist_filter_list(const dist_value& value);
 // Says in a stream's dictionary that the filter was applied after those that the dictionary names already.
 void dist_filter_declare(dist_dict& stream, const dist_filter& filter);

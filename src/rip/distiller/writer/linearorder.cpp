@@ -57,7 +57,7 @@ public:
 private:
     usage& use_of(const dist_object* object) { return uses[object->serial]; }
 
-    // Answers the objects that the value leads to, each before those that it refers to, without those that are not
+    // Returns the objects that the value leads to, each before those that it refers to, without those that are not
     // wanted and what only they lead to.
     dist_lin_run reach(const dist_value& start, bool (*wanted)(const usage&) = nullptr) {
         ++walks;
@@ -99,7 +99,7 @@ private:
         }
     }
 
-    // Answers what a page refers to by itself.
+    // Returns what a page refers to by itself.
     static dist_dict entries_of_page(dist_object& page) {
         dist_dict own = page.dict();
         own.erase("Thumb");

@@ -29,7 +29,7 @@ struct dist_lin_order {
     std::map<const dist_object*, dist_lin_run> members;
 };
 
-// Answers the order of all objects that can be reached from the trailer.
+// Returns the order of all objects that can be reached from the trailer.
 dist_lin_order dist_lin_classify(dist_state& state, const dist_dict& trailer);
 
 } // namespace rip

@@ -43,7 +43,7 @@ struct dist_object {
     bool always_ascii85 = false, never_ascii85 = false;
     bool never_encrypt = false;
 
-    // These answer the value, which first becomes an empty dictionary or array if it is anything else.
+    // These return the value, which first becomes an empty dictionary or array if it is anything else.
     dist_dict& dict();
     dist_array& array();
 };
@@ -67,7 +67,7 @@ rip_status dist_obj_shared(dist_state& state, dist_value value, dist_object*& ob
 // Releases the value and data of an object that is not needed after all.
 void dist_obj_discard(dist_object& object);
 
-// Answers the name under which content streams know the object. The first call makes it of the prefix and a count
+// Returns the name under which content streams know the object. The first call makes it of the prefix and a count
 // ("Im0", "Im1").
 const std::string& dist_obj_resource_name(dist_state& state, dist_object& object, std::string_view prefix);
 
@@ -78,8 +78,8 @@ dist_object& dist_pages_obj(dist_state& state); // This is the root of the page 
 dist_object& dist_info_obj(dist_state& state);
 dist_object& dist_page_obj(dist_state& state, int32_t page); // Pages are counted from 1.
 
-// Answers the object that a pdfmark can name without defining it: "Catalog", "Pages", "DocInfo", "Page7", "ThisPage",
-// "PrevPage" or "NextPage". For any other name it answers null.
+// Returns the object that a pdfmark can name without defining it: "Catalog", "Pages", "DocInfo", "Page7", "ThisPage",
+// "PrevPage" or "NextPage". For any other name it returns null.
 dist_object* dist_obj_find(dist_state& state, std::string_view name);
 
 } // namespace rip

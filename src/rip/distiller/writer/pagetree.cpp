@@ -8,7 +8,7 @@ namespace {
 
 constexpr size_t most_kids = 6;
 
-// So many pages lie under each of the node's kids, except that the last one may have fewer.
+// This many pages lie under each of the node's kids, except that the last one may have fewer.
 rip_status write_node(dist_state& state, dist_object& node, std::span<const dist_value> pages, size_t per_kid) {
     dist_array kids;
     for (size_t first = 0; first < pages.size(); first += per_kid) {

@@ -31,7 +31,7 @@ void append_scaled(std::string& text, int64_t scaled, int digits) {
     text.append(buffer, format_scaled(buffer, scaled, digits));
 }
 
-// Answers the length of the valid UTF-8 sequence at the start, or 0.
+// Returns the length of the valid UTF-8 sequence at the start, or 0.
 size_t utf8_length(std::string_view bytes) {
     const auto at = [bytes](size_t i) { return static_cast<uint8_t>(i < bytes.size() ? bytes[i] : 0); };
     const uint8_t first = at(0), second = at(1);
@@ -67,7 +67,7 @@ bool parentheses_balance(std::string_view bytes) {
     return open == 0;
 }
 
-// Answers what follows the backslash when the byte has an escape of two characters, else 0.
+// Returns what follows the backslash when the byte has an escape of two characters, else 0.
 char short_escape(char c, bool balanced) {
     switch (c) {
     case '(':

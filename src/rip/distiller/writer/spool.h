@@ -15,7 +15,7 @@ struct md5_ctx;
 struct ps_file;
 
 // The bytes stay in memory up to about a megabyte, and go to a temporary file beyond that. Writing reports no error:
-// the first one is kept, and reading answers it.
+// the first one is kept, and reading returns it.
 class dist_spool {
 public:
     explicit dist_spool(dist_state& state) : owner(state) {}

@@ -55,7 +55,7 @@ public:
     dist_value& operator[](std::string_view key); // It adds a null when the key is absent.
     dist_value* find(std::string_view key);
     const dist_value* find(std::string_view key) const;
-    const dist_value& get(std::string_view key) const; // It answers null when the key is absent.
+    const dist_value& get(std::string_view key) const; // It returns null when the key is absent.
     bool has(std::string_view key) const { return find(key) != nullptr; }
     void append(std::string key, dist_value value); // The caller must know that the key is absent.
     void erase(std::string_view key);
@@ -100,7 +100,7 @@ public:
     ~dist_value();
 
     bool is_null() const { return held.index() == 0; }
-    // These answer null when the value is of another type.
+    // These return null when the value is of another type.
     template<class T> T* as() { return std::get_if<T>(&held); }
     template<class T> const T* as() const { return std::get_if<T>(&held); }
     dist_object* object() const { return as<dist_object*>() ? *as<dist_object*>() : nullptr; }
@@ -119,7 +119,7 @@ private:
 
 dist_array dist_numbers(std::span<const float> numbers);
 dist_array dist_matrix_array(const rip_matrix& m);
-// Answers the numbers of a rectangle, or nothing if the value is not an array of four numbers.
+// Returns the numbers of a rectangle, or nothing if the value is not an array of four numbers.
 std::optional<std::array<float, 4>> dist_four_numbers(const dist_value& value);
 
 using dist_digest = std::array<uint8_t, 16>;
@@ -128,7 +128,7 @@ void dist_digest_add(md5_ctx& md5, const dist_value& value);
 
 // ----- from and to the interpreter's values
 
-// Answers what an executable name stands for (the objects that pdfmarks name), or an error.
+// Returns what an executable name stands for (the objects that pdfmarks name), or an error.
 struct dist_name_resolver {
     virtual rip_status resolve(std::string_view name, dist_value& result) = 0;
 
@@ -141,7 +141,7 @@ protected:
 // for a value that is nested too deeply or contains itself.
 rip_status dist_value_from(rip_context* ctx, ps_value source, dist_value& result,
                            dist_name_resolver* resolver = nullptr);
-// Answers a new value in the VM that is in force, with one reference, or an error. Indirect references become null.
+// Returns a new value in the VM that is in force, with one reference, or an error. Indirect references become null.
 ps_value dist_value_to_ps(rip_context* ctx, const dist_value& value);
 
 } // namespace rip

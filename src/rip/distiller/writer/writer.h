@@ -75,20 +75,20 @@ rip_status dist_output_write(dist_state& state, std::string_view bytes);
 // Closes the file, and deletes it unless it is to be kept.
 rip_status dist_output_close(dist_state& state, bool keep);
 std::string dist_header_text(dist_state& state);
-// Answers 16 bytes that tell this file from others.
+// Returns 16 bytes that tell this file from others.
 const std::string& dist_document_id_seed(dist_state& state);
 std::string dist_temp_name(const dist_state& state, std::string_view name);
 rip_status dist_temp_open(dist_state& state, ps_file*& file); // The file is deleted when its last reference goes.
 
 // ----- xref.cpp
 
-// Answers the text of a cross-reference table and its trailer. The entries must ascend by number.
+// Returns the text of a cross-reference table and its trailer. The entries must ascend by number.
 std::string dist_xref_table(dist_state& state, std::span<const dist_xref_entry> entries, const dist_dict& trailer);
 std::string dist_file_end(int64_t xref_position);
 // Makes the object the cross-reference stream of these entries; `trailer` are the other keys of its dictionary.
 rip_status dist_xref_stream_fill(dist_state& state, dist_object& object, std::span<const dist_xref_entry> entries,
                                  const dist_dict& trailer);
-// Answers the trailer's entries Root, Info, Encrypt and ID.
+// Returns the trailer's entries Root, Info, Encrypt and ID.
 dist_dict dist_trailer_entries(dist_state& state);
 // Writes all that is still missing: objects that were referred to, the cross-references and the trailer.
 rip_status dist_file_finish(dist_state& state);

@@ -32,7 +32,7 @@ std::string padded(int64_t value, size_t width) {
 
 int bytes_for(int64_t value) { return (static_cast<int>(std::bit_width(static_cast<uint64_t>(value))) + 7) / 8; }
 
-// Answers an entry for each number from 0. Those that were never written are chained as free.
+// Returns an entry for each number from 0. Those that were never written are chained as free.
 std::vector<dist_xref_entry> entries_of_whole_file(const dist_writer& writer) {
     std::vector<dist_xref_entry> entries(static_cast<size_t>(writer.last_number) + 1);
     for (const dist_xref_entry& entry : writer.xref)

@@ -40,7 +40,7 @@ protected:
     ~t2_listener() = default;
 };
 
-// Both answer the glyph's width, or nothing when the charstring is damaged.
+// Both run a charstring for the listener. They return the glyph's width, or nothing when the charstring is damaged.
 std::optional<float> t2_walk(const cff_font& font, uint32_t glyph, t2_listener& listener);
 std::optional<float> t2_walk(font_bytes charstring, const cff_private& values, t2_listener& listener);
 

@@ -215,6 +215,13 @@ double t2_hints::pixels(axis which, const stem& s) const {
                           axis_of[which].fallback, priv->force_bold, priv->language_group != 0);
 }
 
+// Finds the row of a horizontal stem, and which of its edges an alignment zone holds there. `position` becomes the row
+// of that edge, or of the lower one if none is held.
+//
+// `zones` is a table of heights and the rows that they go to, with a few entries for each zone. The upper edge is
+// looked up in top zones, the lower edge in bottom zones. Between two entries of one zone the row is interpolated, and
+// the zone holds the edge. An outermost stem, or any stem of an ideograph, is also interpolated between two
+// neighbouring zones.
 t2_hints::captured t2_hints::align(const stem& s, double width, int extreme, double& position) const {
     const axis_state& y = axis_of[y_axis];
     const double a = s.low, b = s.high, scale = y.scale;
@@ -393,6 +400,9 @@ void t2_hints::prepare() {
     build_edges(x_axis);
 }
 
+// Builds the table that leads from charstring to device coordinates along one axis, for the stems now in force. Stems
+// that have got their place before keep it. Of the others, horizontal ones go to their alignment zones first, and the
+// rest are spaced in runs between the neighbours that have a place.
 void t2_hints::build_edges(axis which) {
     axis_state& a = axis_of[which];
     // Overlapping stems can't both have whole pixels.

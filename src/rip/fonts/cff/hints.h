@@ -27,8 +27,8 @@ public:
         sized = true;
         return this;
     }
-    // Where no alignment zone holds the lowest and the highest stem, their middle is rounded, or, with this, their
-    // outer edge.
+    // If no alignment zone holds the lowest or the highest stem, its middle is rounded to whole pixels. With this, its
+    // outer edge is.
     bool rounds_outer_edges = false;
     bool hinting() const { return axes != other; }
     bool upright() const { return axes != exchanged; } // True when x of the charstring runs along device x.
@@ -36,7 +36,7 @@ public:
     // The charstring machine calls these as it meets the operators.
     void begin_glyph(const cff_private& values);
     void add_stems(bool vertical, std::span<const int32_t> operands);
-    void replace() { replacement = changed = true; }
+    void replace() { replacement = changed = true; } // From now on only the stems of a hintmask are in force.
     void mask(bool counter, font_bytes bits);
     void prepare(); // Call this before each segment.
 
@@ -88,7 +88,7 @@ private:
     static void absorb_in_counters(std::span<counter> counters, double excess);
     double device(axis which, int32_t place) const;
 
-    enum { other, upright_axes, exchanged } axes = other;
+    enum { other, upright_axes, exchanged } axes = other; // Glyphs that are turned by other angles aren't hinted.
     rip_matrix matrix;
     double slant = 0; // The outline leans by this many pixels for each 16.16 unit of y.
     // At `row` the glyph is shifted by `offset`, and for each further row by `per_row`.

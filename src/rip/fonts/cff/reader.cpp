@@ -91,7 +91,7 @@ private:
     bool apply(dict_op op, size_t position, int depth);
     bool read_private(int depth);
     bool read_synthetic_base(int depth);
-    // Each of these answers how many operands the entry takes, or 0 for an entry that is not of its kind.
+    // Each of these returns how many operands the entry takes, or 0 for an entry that is not of its kind.
     int descriptive_entry(dict_op op);
     int structural_entry(dict_op op);
     int private_entry(dict_op op, size_t position);

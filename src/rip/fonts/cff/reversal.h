@@ -1,4 +1,5 @@
-// Turns the contours of a CFF font round.
+// Reverses the direction of a CFF font's contours. The direction counts when a glyph and another shape are filled as
+// one path.
 #pragma once
 
 #include "rip/fonts/cff/writer.h"

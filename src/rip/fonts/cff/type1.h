@@ -19,8 +19,8 @@ byte_buffer t1_encrypt(font_bytes plain, uint16_t key = 4330);
 // converter needs no procedure for them.
 constexpr bool t1_knows_procedure(int number) { return number < 4 || (number >= 12 && number <= 28 && number != 26); }
 
-// There are only the groups 0 and 1, which has the ideographs. `other` tells whether fonts of other groups have them,
-// too.
+// Returns the LanguageGroup that a font is hinted by: 1 for ideographs, and 0 for all other scripts. `other` tells
+// whether a number beyond these two counts as 1.
 constexpr uint8_t t1_language_group(int number, bool other) { return number == 1 || (number && other) ? 1 : 0; }
 
 // A font gives the converter what a charstring refers to, decrypted. The result is empty if the font lacks it.

@@ -22,7 +22,7 @@ public:
     uint32_t glyph_named(std::string_view name) const; // Returns 0 if no glyph has the name.
     uint32_t glyph_of_code(uint32_t code) const;
     const cff_private& values() const { return priv; }
-    // Tells whether a LanguageGroup other than 0 and 1 is that of ideographs.
+    // Chooses whether a LanguageGroup other than 0 and 1 counts as that of ideographs.
     void take_other_groups(bool as_ideographs) {
         if (given_group != no_group)
             priv.language_group = t1_language_group(given_group, as_ideographs);

@@ -22,7 +22,7 @@ struct t2_surroundings {
     std::function<font_bytes(uint32_t code)> standard_glyph;
     std::span<const float> weights; // These weigh the masters of a multiple-master font.
     // This runs one of the font's OtherSubrs. The procedure's results replace its arguments, in the order in which
-    // `pop` takes them. The answer is false if the glyph can't go on. Without a function the arguments are handed back.
+    // `pop` takes them. Returns false if the glyph can't go on. Without a function the arguments are handed back.
     std::function<bool(int number, std::vector<double>& arguments)> call_procedure = {};
 };
 
@@ -97,7 +97,7 @@ private:
     std::vector<int32_t> transient, returned; // `pop` takes the results of OtherSubrs from the end of `returned`.
 };
 
-// Runs the program of a DICT that blends its operands; tells how many bytes it took.
+// Runs a charstring that stands in a DICT, as t2_machine::blend does.
 size_t t2_run_dict(font_bytes program, const cff_record& record, double* operands, int& count, int most);
 
 } // namespace rip

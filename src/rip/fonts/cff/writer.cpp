@@ -180,7 +180,7 @@ void put_card16(byte_buffer& out, size_t value) {
     out.insert(out.end(), {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)});
 }
 
-// Answers the shortest of three forms: a list, and rows of consecutive numbers with counts of one or two bytes.
+// Returns the shortest of three forms: a list, and rows of consecutive numbers with counts of one or two bytes.
 byte_buffer charset_of(const std::vector<uint16_t>& ids) {
     byte_buffer list{0}, rows{1}, long_rows{2};
     for (size_t i = 1; i < ids.size(); ++i)
@@ -204,7 +204,7 @@ byte_buffer charset_of(const std::vector<uint16_t>& ids) {
                     [](const byte_buffer& a, const byte_buffer& b) { return a.size() < b.size(); });
 }
 
-// Answers the rows of glyphs that the same Font DICT draws.
+// Returns the rows of glyphs that the same Font DICT draws.
 byte_buffer dict_selection(const std::vector<cff_build::glyph>& glyphs) {
     byte_buffer rows;
     size_t count = 0;
@@ -221,7 +221,7 @@ byte_buffer dict_selection(const std::vector<cff_build::glyph>& glyphs) {
     return out;
 }
 
-// Answers the shorter of two forms: a list of codes, and rows of consecutive codes.
+// Returns the shorter of two forms: a list of codes, and rows of consecutive codes.
 byte_buffer codes_in_order(const byte_buffer& codes, bool has_supplement) {
     byte_buffer rows;
     for (size_t i = 0; i < codes.size(); ++i)

@@ -92,7 +92,7 @@ private:
     }
 
     const fax_params params;
-    const int32_t damaged_rows; // So many are no error yet.
+    const int32_t damaged_rows; // This many are no error yet.
     size_t bit = 0;             // where the row begins in the first byte
     int32_t rows_done = 0, damaged = 0;
     bool damage_told = false;

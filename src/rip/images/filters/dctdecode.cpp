@@ -59,7 +59,7 @@ private:
         }
     }
 
-    // The answer is false when more data are needed.
+    // Returns false when more data are needed.
     bool advance() {
         if (state == at::markers)
             return read_marker();

@@ -89,7 +89,7 @@ public:
         }
     }
 
-    // The answer is true when a band of 8 * most_v rows is complete.
+    // Returns true when a band of 8 * most_v rows is complete.
     bool add_row(const uint8_t* pixels) {
         for (int i = 0; i < jpeg.num_components; ++i)
             reduce_row(pixels, i);

@@ -17,7 +17,7 @@ namespace rip {
 file_step decode_filter::decode(rip_context* ctx, std::span<uint8_t>, size_t&) { return fail(ctx, "No data"); }
 
 file_step decode_filter::input(rip_context* ctx, int64_t n) {
-    // Some sources answer `ready` once for what they brought while we were waiting.
+    // Some sources return `ready` once for what they brought while we were waiting.
     for (int idle = 0; source()->avail < n;) {
         int64_t before = source()->avail;
         if (file_step got = ps_file_fill(ctx, source_file()); got != file_step::ready)

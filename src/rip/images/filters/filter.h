@@ -59,15 +59,15 @@ public:
 protected:
     ps_file* source_file() const { return ps_as_file(underlying); }
     file_body* source() const { return source_file()->body; }
-    // Answers `ready` when the source has unread bytes. Read them in place at source()->ptr, and call
+    // Returns `ready` when the source has unread bytes. Read them in place at source()->ptr, and call
     // source()->take(n).
     file_step input(rip_context* ctx) {
         return source()->avail > 0 ? file_step::ready : ps_file_fill(ctx, source_file());
     }
-    // Asks for at least n bytes in one piece, up to 512. It answers `end` when the source ends before that.
+    // Asks for at least n bytes in one piece, up to 512. It returns `end` when the source ends before that.
     file_step input(rip_context* ctx, int64_t n);
 
-    // Readers stop at the last byte they want. So that the end marker behind it is read too, the last byte of every
+    // Readers stop at the last byte they want. So that the end marker after it is read too, the last byte of every
     // fill waits for the next one, unless the data has ended. Set in constructors to switch that on.
     bool holds_last_byte = false;
     // Readers get what one call of decode made, even when there is room and input for more.
@@ -75,7 +75,7 @@ protected:
 
 private:
     int held = -1;
-    bool failed_before = false; // The error is told when the good bytes have been read.
+    bool failed_before = false; // The error is reported once the good bytes have been read.
 };
 
 // Writing an encoder: append to `out`; the framework brings it to the target, also when that has to wait.
@@ -83,7 +83,7 @@ class encode_filter : public file_body {
 public:
     encode_filter() { kind = file_kind::encoder; }
 
-    // On a failure, both call fail(ctx, message) and answer false.
+    // On a failure, both call fail(ctx, message) and return false.
     virtual bool encode(rip_context* ctx, std::span<const uint8_t> data, std::vector<uint8_t>& out) = 0;
     // Adds what ends the data. It is called once.
     virtual bool finish(rip_context* ctx, std::vector<uint8_t>& out) = 0;
@@ -100,8 +100,8 @@ private:
 };
 
 // Makes a filter over a file, string or procedure, with CloseSource from the parameters and an empty buffer of
-// `buffer_size` bytes (0: it makes its own). The answer is the file, which has taken over the caller's reference to the
-// source; or an error, and the caller keeps it.
+// `buffer_size` bytes (0: it makes its own). Returns the file, which takes over the caller's reference to the source,
+// or an error, and the caller keeps the reference.
 ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filter, ps_value name, int64_t buffer_size,
                            ps_value source, ps_value params);
 ps_value filter_encode_new(rip_context* ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
@@ -116,9 +116,9 @@ struct filter_row {
 };
 extern const std::span<const filter_row> filter_registry; // The full names precede PDF's abbreviations.
 
-// It answers rangecheck when no filter has this name.
+// Returns rangecheck when no filter has this name.
 ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_value name, ps_value params);
-// Wraps a new filter into a predictor when the parameters ask for one. When they are wrong the answer is an error, the
+// Wraps a new filter into a predictor when the parameters ask for one. When they are wrong it returns an error, the
 // filter is gone, and the reference to the source or target is the caller's again.
 ps_value filter_apply_predictor(rip_context* ctx, ps_value filter, ps_value source_or_target, ps_value params,
                                 bool encode);
@@ -146,7 +146,7 @@ filter_create tiff_decode_create;                                           // t
 // Makes an executable file that decrypts the private part of a Type 1 font.
 ps_value eexec_decode_new(rip_context* ctx, ps_value source);
 // Without a marker, the filter passes on `count` bytes, or everything when that is 0. With a marker and the count 0, it
-// passes on what stands before the marker and skips that. With both, it ends behind the count-th marker. `own_position`
+// passes on what stands before the marker and skips that. With both, it ends after the count-th marker. `own_position`
 // lets several filters read one file, each at its own place.
 ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, std::string_view marker,
                             bool own_position = false);

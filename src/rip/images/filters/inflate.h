@@ -14,7 +14,7 @@ public:
     enum class result {
         needs_input, // All input was taken.
         needs_room,  // Input that isn't needed yet was left unread.
-        done,        // The input stands right behind the compressed data.
+        done,        // The input stands right after the compressed data.
         bad,         // message() tells what is wrong.
     };
 
@@ -39,7 +39,7 @@ private:
         step_done,
     };
 
-    // A Huffman code's table is indexed by so many bits; longer codes go on in small tables behind it. make_table
+    // A Huffman code's table is indexed by this many bits; longer codes go on in small tables after it. make_table
     // describes the entries.
     static constexpr int lit_bits = 11, dist_bits = 8, clen_bits = 7;
     static constexpr size_t lit_size = (1U << lit_bits) + 288 * 16, dist_size = (1U << dist_bits) + 32 * 128;
@@ -76,7 +76,7 @@ private:
     uint32_t dist_table[dist_size];
 };
 
-// Decodes a whole stream of known size. The answer is false when it is damaged or has another size.
+// Decodes a whole stream of known size. Returns false when it is damaged or has another size.
 bool inflate_all(std::span<const uint8_t> packed, std::span<uint8_t> plain);
 
 } // namespace rip

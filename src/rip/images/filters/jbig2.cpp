@@ -228,7 +228,7 @@ jbig2_referred jbig2_decoder::find_referred(std::span<const uint32_t> numbers) c
     return referred;
 }
 
-// The answer is false when only a piece of a segment's header is left.
+// Returns false when only a piece of a segment's header is left.
 bool jbig2_decoder::read_segment(jbig2_reader& in) {
     if (in.data.size() < 11)
         return false;

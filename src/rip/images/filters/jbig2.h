@@ -44,7 +44,7 @@ using jbig2_symbol = std::shared_ptr<const jbig2_bitmap>;
 // Reads big-endian numbers and single bits, the most significant first.
 struct jbig2_reader {
     std::span<const uint8_t> data;
-    int bit = 0;               // So many bits of the first byte have been read.
+    int bit = 0;               // This many bits of the first byte have been read.
     bool is_cut_short = false; // The file ends before the segment that these data belong to.
 
     uint32_t number(int bytes);
@@ -52,7 +52,7 @@ struct jbig2_reader {
     uint32_t read_bits(int count); // It reads up to 32 bits.
     void align();
     std::span<const uint8_t> take(size_t count);
-    // The decoder for the rest of the data. A blank rest takes none, so it may go on for so many pixels after their
+    // The decoder for the rest of the data. A blank rest takes none, so it may go on for this many pixels after their
     // end, unless they are cut short: it would draw noise then.
     mq_decoder arithmetic_decoder(int64_t pixels_without_data = mq_decoder().allowance) const;
 };
@@ -91,7 +91,7 @@ struct jbig2_generic_params {
 };
 void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
                           jbig2_bitmap& bitmap);
-// Decodes facsimile data and answers the number of bytes that it has used.
+// Decodes facsimile data and returns the number of bytes that it has used.
 size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap);
 
 struct jbig2_refinement_params {
@@ -122,7 +122,7 @@ struct jbig2_referred {
     bool refines_single_instances = true; // This is a copy of the decoder's setting.
 };
 
-// Each of these reads the data of one kind of segment. For regions, `in` stands behind the region's size and place.
+// Each of these reads the data of one kind of segment. For regions, `in` stands after the region's size and place.
 jbig2_symbol_dictionary jbig2_read_symbol_dictionary(jbig2_reader in, const jbig2_referred& referred);
 jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in);
 void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region);
@@ -130,7 +130,7 @@ void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference
 void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
 void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
 
-// Collects the first page from segment after segment. A damaged segment costs what is behind the damage in it, and
+// Collects the first page from segment after segment. A damaged segment costs what comes after the damage in it, and
 // those that refer to it.
 class jbig2_decoder {
 public:

@@ -7,7 +7,7 @@ namespace rip {
 
 namespace {
 
-// The value of so many bits: half of them are negative.
+// The value of this many bits: half of them are negative.
 int extend(uint32_t value, int bits) {
     const int half = 1 << bits >> 1;
     return static_cast<int>(value) < half ? static_cast<int>(value) - (1 << bits) + 1 : static_cast<int>(value);

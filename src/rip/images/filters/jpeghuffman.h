@@ -23,7 +23,7 @@ struct jpeg_bits {
     int count = 0, invented = 0;
     bool at_marker = false;
 
-    // Makes sure of 32 bits, which is enough for a code and the value behind it.
+    // Makes sure of 32 bits, which is enough for a code and the value after it.
     void need() {
         if (count >= 32)
             return;
@@ -58,7 +58,7 @@ struct jpeg_bits {
         skip(n);
         return value;
     }
-    // The zeros behind the end of a piece of input must go before the next piece is read.
+    // The zeros after the end of a piece of input must go before the next piece is read.
     void forget_padding() {
         if (!at_marker && invented <= count)
             count -= std::exchange(invented, 0);
@@ -73,7 +73,7 @@ struct jpeg_huffman_table {
         uint8_t length, symbol; // The length is 0 when the code is longer, or doesn't exist.
     };
     entry quick[1 << quick_bits] = {};
-    // A short code and the coefficient behind it are looked up in one step.
+    // A short code and the coefficient after it are looked up in one step.
     struct coefficient {
         int16_t value;
         uint8_t run, length; // The length is 0 when they don't fit, or when the code has no coefficient.
@@ -89,7 +89,7 @@ struct jpeg_huffman_table {
     void build(std::span<const uint8_t> counts, std::span<const uint8_t> values);
     // Takes the standard's example table, unless the image has defined its own.
     void use_standard(bool chrominance, bool ac);
-    // Answers the next symbol, or -1 when there is no such code.
+    // Returns the next symbol, or -1 when there is no such code.
     int decode(jpeg_bits& bits) const {
         const entry found = quick[bits.peek(quick_bits)];
         if (found.length) {
@@ -106,14 +106,14 @@ struct jpeg_huffman_table {
     long_code find_long(uint32_t code) const;
 };
 
-// Decodes a sequential block. It answers the zigzag place of the last coefficient, or -1 for codes that make no sense.
+// Decodes a sequential block. It returns the zigzag place of the last coefficient, or -1 for codes that make no sense.
 int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
                       int16_t* block);
 
 // A progressive scan adds some bits of the coefficients from `first` to `last`.
 struct jpeg_spectrum {
     int first, last;
-    int high, low; // So many low bits were unknown before the scan, and are unknown after it.
+    int high, low; // This many low bits were unknown before the scan, and are unknown after it.
 };
 bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac,
                              const jpeg_spectrum& spectrum, int& predictor, int& end_of_band_run, int16_t* block);

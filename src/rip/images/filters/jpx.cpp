@@ -153,7 +153,7 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
             to.insert(to.end(), one.data.begin(), one.data.end());
         packed.clear();
     };
-    // The answer is false at the end of the codestream.
+    // Returns false at the end of the codestream.
     const auto read_segment = [&] {
         const std::span<const uint8_t> start = in.data;
         const uint32_t code = in.number(2);

@@ -63,7 +63,7 @@ enum jpx_block_style : uint8_t {
 };
 
 struct jpx_coding {
-    int levels = 0;                        // The wavelet transform has so many levels.
+    int levels = 0;                        // The wavelet transform has this many levels.
     int block_width = 6, block_height = 6; // The sizes of a block are given as powers of two.
     uint8_t style = 0;
     bool reversible = false; // True means the 5/3 wavelet, false the 9/7 one.
@@ -102,12 +102,12 @@ struct jpx_settings {
     std::vector<jpx_coding> coding;
     std::vector<jpx_quantisation> quantisation;
     std::vector<bool> own_coding, own_quantisation; // The component doesn't follow the default.
-    std::vector<uint8_t> region_shifts;             // The region of interest stands out by so many bits.
+    std::vector<uint8_t> region_shifts;             // The region of interest stands out by this many bits.
 };
 
 struct jpx_component {
     int precision = 8;
-    int dx = 1, dy = 1; // A sample covers so many pixels.
+    int dx = 1, dy = 1; // A sample covers this many pixels.
 };
 
 // All tile-parts of one tile, joined.

@@ -382,7 +382,7 @@ TEST(JPXCodestream, hugeTilesWithoutDataAreRefused) {
     EXPECT_THROW(jpx_codestream{claiming(20000 >> 8)}, jpx_trouble);
 }
 
-// The samples of each component, decoded so many rows at a time.
+// The samples of each component, decoded this many rows at a time.
 std::vector<std::vector<int32_t>> rows_of_tile(const jpx_codestream& image, int number, int32_t at_once) {
     jpx_tile_decoder tile = image.begin_tile(number);
     std::vector<std::vector<int32_t>> samples(image.components.size());

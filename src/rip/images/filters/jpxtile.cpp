@@ -15,7 +15,7 @@ namespace {
 
 constexpr int64_t most_precincts = 1 << 22, most_blocks = 1 << 23;
 
-// The area after it has been halved so many times.
+// The area after it has been halved this many times.
 jpx_rect halved(const jpx_rect& area, int times) {
     return {jpx_shift_up(area.x0, times), jpx_shift_up(area.y0, times), jpx_shift_up(area.x1, times),
             jpx_shift_up(area.y1, times)};

@@ -39,7 +39,7 @@ private:
 struct jpx_band {
     jpx_band_kind kind;
     jpx_rect area;
-    int bit_planes; // A coefficient has at most so many bit planes.
+    int bit_planes; // A coefficient has at most this many bit planes.
     float step;     // This is the quantisation step.
     // In a component's array of coefficients, the bands of a resolution lie to the right of and below the resolution
     // beneath it. This is the band's top left corner there.
@@ -70,11 +70,11 @@ struct jpx_tile_layout {
 // A tile that the codestream lacks gets its areas, but no precincts.
 jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area, std::span<const jpx_component> components);
 
-// Gives the code-blocks their data. Without `runs`, all packets come in the tile's own progression. The answer is false
-// when a packet is damaged or cut off; the blocks keep what came before it.
+// Gives the code-blocks their data. Without `runs`, all packets come in the tile's own progression. Returns false when
+// a packet is damaged or cut off; the blocks keep what came before it.
 bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, jpx_tile_layout& layout);
 
-// Turns the code-blocks of a tile into samples, from top to bottom and so many rows at a time as the caller has memory
+// Turns the code-blocks of a tile into samples, from top to bottom and as many rows at a time as the caller has memory
 // for.
 class jpx_tile_decoder {
 public:
@@ -85,7 +85,7 @@ public:
     const jpx_rect& area(size_t component) const { return layout.areas[component]; }
     // Even a blank tile has headers for its packets.
     bool is_missing() const { return tile.packets.empty() && tile.packed_headers.empty(); }
-    // Decodes these rows of each component. The next call may not go back behind their end. Components without rows are
+    // Decodes these rows of each component. The next call may not go back before their end. Components without rows are
     // left out; but when the first three hold a colour, they need the same rows.
     std::vector<jpx_samples> decode(std::span<const jpx_rows> rows);
 

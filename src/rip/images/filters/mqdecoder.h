@@ -31,8 +31,8 @@ inline constexpr mq_state mq_states[47] = {
     {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
     {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false}};
 
-// The registers have so many bits of fraction below the 16 that are compared, to hold input that was read ahead. Above
-// the 16 there is room for the sum of a run of probabilities.
+// The registers have this many bits of fraction below the 16 that are compared, to hold input that was read ahead.
+// Above the 16 there is room for the sum of a run of probabilities.
 inline constexpr int mq_fraction = 44;
 
 // This table is indexed by whole contexts, and tells what each kind of decision makes of them.
@@ -96,7 +96,7 @@ public:
         return more ^ less;
     }
 
-    // Takes `count` more probable decisions at once and answers true, if they come and leave the context unchanged.
+    // Takes `count` more probable decisions at once and returns true, if they come and leave the context unchanged.
     [[gnu::always_inline]] bool decode_run(mq_context context, int count) {
         const int64_t needed = mq_steps[context].probability * count;
         if (spare < needed)
@@ -106,7 +106,7 @@ public:
     }
 
     // This guards against data that promise more pixels than they have. A long white rest needs no data, so `may_go_on`
-    // answers false only when the data have ended and this allowance of pixels is used up as well.
+    // returns false only when the data have ended and this allowance of pixels is used up as well.
     int64_t allowance = int64_t{1} << 24;
     bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
 

@@ -21,14 +21,14 @@ protected:
     std::vector<uint8_t> row;
     std::span<const uint8_t> data; // The decoder moves its start on when it has used bytes.
     bool source_ended = false;
-    std::string message; // The decoder sets it before it answers `failed`.
+    std::string message; // The decoder sets it before it returns `failed`.
 
 private:
     file_step fetch(rip_context* ctx);
 
-    size_t row_at = 0; // The reader has got so many bytes of `row`.
+    size_t row_at = 0; // The reader has got this many bytes of `row`.
     std::vector<uint8_t> bytes;
-    size_t borrowed = 0; // So many of `bytes` are still in the source, which gives them up once they are used.
+    size_t borrowed = 0; // This many of `bytes` are still in the source, which gives them up once they are used.
     bool finished = false;
 };
 

@@ -239,7 +239,7 @@ struct proc_write_frame : proc_frame {
             }
         }
         if (asked) {
-            if (was_last) { // nobody asks for what the last call answers
+            if (was_last) { // nobody asks for what the last call returns
                 if (ps_has_operands(ctx, 1))
                     ps_pop(ctx);
                 target->finished = true;

@@ -398,7 +398,7 @@ private:
     std::vector<ps_value> readers; // one for each plane; counted
     std::vector<uint8_t> plane_bytes;
     std::vector<uint8_t> stored_row, row; // with and without the extra samples
-    size_t row_left = 0;                  // So many bytes of the row are still to be read.
+    size_t row_left = 0;                  // This many bytes of the row are still to be read.
     size_t next_strip = 0;
     uint32_t rows_left;       // behind the open strips
     uint64_t pixels_left = 0; // bytes that each of the open strips still has to give
