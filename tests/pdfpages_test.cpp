@@ -1238,11 +1238,15 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     const std::string profile = readProfile("scrgb.icc");
     const std::string spaces = "/ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 0 <363636>] /S [/Separation /Ash "
                                "[/ICCBased 7 0 R] << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 1] "
-                               "/C1 [.21 .21 .21] >>] >>";
+                               "/C1 [.21 .21 .21] >>] >> /Shading << /M 8 0 R >>";
     const std::string form = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << " + spaces + " >>",
-                                    "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2));
-    check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."},
-           {"profile without data", "/A Do", {form, stream("/N 3", "")}, "KK..KK.."}});
+                                    "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2) + "/M sh");
+    const std::string mesh = stream("/ShadingType 4 /ColorSpace [/Indexed [/ICCBased 7 0 R] 0 <363636>] "
+                                    "/BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8 /Filter /ASCIIHexDecode "
+                                    "/Decode [60 120 0 40 0 255]",
+                                    "00000000 00FF0000 0000FF00>");
+    check({{"profile", "/A Do", {form, stream("/N 3", profile), mesh}, "kk..kkkk"},
+           {"profile without data", "/A Do", {form, stream("/N 3", ""), mesh}, "KK..KKKK"}});
 }
 
 TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
@@ -1284,6 +1288,22 @@ TEST_F(PdfPages, theFirstColourOfACalibratedSpaceIsManagedToo) {
     const std::vector<uint8_t> expected = paint("0 90 0 sc");
     EXPECT_NE(expected, paint("0 90 0 sc 0 g"));
     EXPECT_EQ(paint(""), expected);
+}
+
+// Mode 1 leaves inks alone that a DeviceCMYK colour has none of, and so does a colour in the output's own profile.
+TEST_F(PdfPages, overprintModeKnowsTheProfileOfTheOutput) {
+    const std::string profile = readProfile("cmyk.icc");
+    Objects objects =
+        onePage("1 0 0 0 k" + cells(0, 2) + "/B gs 0 .5 0 0 k" + cells(0) + "/X cs 0 .5 0 0 scn" + cells(1),
+                {stream("/N 4", profile), "<< /op true /OPM 1 >>"});
+    objects[4] = "<< /ColorSpace << /X [/ICCBased 6 0 R] >> /ExtGState << /B 7 0 R >> >>";
+    const std::string setup =
+        writing("%ram%cmyk", profile) + "<< /ProfileSetup (InputCMYK=%ram%cmyk;OutputCMYK=%ram%cmyk) >> setpagedevice ";
+    const std::string pixels = renderToFile(objects, setup, "fileband;cc;bits=32");
+    ASSERT_EQ(pixels.size(), header + 4 * planeSize);
+    const std::string inks = pixels.substr(header + 4 * (height / 2 * width + 20), 4);
+    EXPECT_EQ(inks, std::string("\0\xff\x80\0", 4)); // black, cyan, magenta, yellow
+    EXPECT_EQ(pixels.substr(header + 4 * (height / 2 * width + 60), 4), inks);
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
@@ -1880,6 +1900,15 @@ TEST_F(PdfPages, softMasksTakeTheLuminosityOfInksAndImagesInAnySpace) {
                         1)
                 << blendSpace << ", " << cell;
     }
+}
+
+// The stroke ends just before its clip, and its bounds just behind it: the mask is recorded, and nobody needs it.
+TEST_F(PdfPages, marksBehindAnUnseenMaskKeepTheirColours) {
+    IColorManager::create(root.get())->setDefaultBlackPointCompensation(eBPCOn);
+    const std::string ink = "0 0 0 1 k" + cells(0, 8);
+    const Objects masked = onePage("q /A gs 43 0 20 10 re W n 4 w 1 J 2 j 10 5 m 20 3 l 40 5 l s Q " + ink,
+                                   {maskOf(7), group("0 g" + cells(0, 8))});
+    EXPECT_TRUE(render(masked) == render(onePage(ink, {})));
 }
 
 // Profiles would give a red of half the light in one space, and of a third in another.
