@@ -1902,6 +1902,15 @@ TEST_F(PdfPages, softMasksTakeTheLuminosityOfInksAndImagesInAnySpace) {
     }
 }
 
+// The stroke ends just before its clip, and its bounds just behind it: the mask is recorded, and nobody needs it.
+TEST_F(PdfPages, marksBehindAnUnseenMaskKeepTheirColours) {
+    IColorManager::create(root.get())->setDefaultBlackPointCompensation(eBPCOn);
+    const std::string ink = "0 0 0 1 k" + cells(0, 8);
+    const Objects masked = onePage("q /A gs 43 0 20 10 re W n 4 w 1 J 2 j 10 5 m 20 3 l 40 5 l s Q " + ink,
+                                   {maskOf(7), group("0 g" + cells(0, 8))});
+    EXPECT_TRUE(render(masked) == render(onePage(ink, {})));
+}
+
 // Profiles would give a red of half the light in one space, and of a third in another.
 TEST_F(PdfPages, softMasksOfColoursAreTheSameInAnySpace) {
     for (const char* blendSpace : {"/DeviceGray", "/DeviceRGB", "/DeviceCMYK"}) {
