@@ -134,6 +134,7 @@ CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<I
     parameters.antiAliasing = 0;
     parameters.colorSpace = settings.targetColorSpace;
     parameters.retainedSpots = spots.retained;
+    parameters.exactPatternSteps = true; // The rest of a pattern may stay beside the picture.
     const shared_ptr<IColorManager> manager = IColorManager::create(context.root.get());
     parameters.preserveBlackText = manager->getPreserveBlackForText();
     parameters.preserveBlackGraphics = manager->getPreserveBlackForGraphics();
