@@ -345,6 +345,17 @@ TEST_F(PDFOutput, formGetsAFontInThePreferredLanguage) {
     }
 }
 
+// Office programs list all pictures of the file there.
+TEST_F(PDFOutput, picturesAmongTheResourcesOfTheFormAreNotWrittenAgain) {
+    const PDFFile file = write(Source{
+        .page = "/Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] /DR << /Font << /F 5 0 R >> /XObject << /Im 7 0 R >> >> >>",
+        .objects = {"<< /Subtype /Widget /FT /Tx /T (Name) /Rect [0 0 4 4] /P 3 0 R >>",
+                    stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "x")}});
+    EXPECT_HAS(file.text(), "/DR");
+    EXPECT_LACKS(file.text(), "/Image");
+}
+
 TEST_F(PDFOutput, repeatedShapesAreWrittenInEqualWords) {
     std::string hatch = "0.5 w ";
     for (int i = 0; i < 200; ++i) {
