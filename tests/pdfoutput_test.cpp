@@ -265,6 +265,12 @@ TEST_F(PDFOutput, annotationsWithMalformedPointsKeepTheirLook) {
     }
 }
 
+TEST_F(PDFOutput, linksMayShareTheirBorder) {
+    const std::string link = "<< /Subtype /Link /Rect [0 0 2 2] /Border 8 0 R /Dest [3 0 R /Fit] >>";
+    const PDFFile file = write(Source{.page = "/Annots [6 0 R 7 0 R]", .objects = {link, link, "[0 0 0]"}});
+    EXPECT_EQ(countOf(file.text(), "/W 0"), 2);
+}
+
 TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
     const PDFFile file = write({
         .content = "/P << /MCID 0 >> BDC " + std::string(hello) + "EMC",
