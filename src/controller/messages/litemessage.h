@@ -95,7 +95,7 @@ struct CTSCGetMessageClassParams : CClassParams {
     int32_t documentIndex = 0;
     int32_t pageIndex = 0;
     bool headerOnly = false;
-    int32_t kind = 0;
+    Kind kind{}; // A request without a kind is refused.
 };
 class CTSCGetMessage : public CLiteMessageWithParams<1005, CTSCGetMessageClassParams> {
 public:

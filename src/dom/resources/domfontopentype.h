@@ -73,8 +73,8 @@ public:
             eVORG,
         };
         uint32_t tag = 0;
-        int32_t kind = eNone;
-        void set(int32_t newKind);
+        eKind kind = eNone;
+        void set(eKind newKind);
     };
 
     static shared_ptr<IDOMFontOpenType> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);

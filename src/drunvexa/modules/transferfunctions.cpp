@@ -1,4 +1,4 @@
-#include "drunvexa/xpsout/transferfunctions.h"
+#include "drunvexa/modules/transferfunctions.h"
 
 #include "drunvexa/idrunvexa.h"
 
