@@ -91,11 +91,11 @@ using CEDLXPSResumeEvent = CLiteMessageOfType<1004>;
 
 // This message requests a page or a document. Whoever produces it answers in the message itself.
 struct CTSCGetMessageClassParams : CClassParams {
-    enum Kind { pageContent = 1, pageInformation = 2, document = 3 };
+    enum Kind { none = 0, pageContent = 1, pageInformation = 2, document = 3 };
     int32_t documentIndex = 0;
     int32_t pageIndex = 0;
     bool headerOnly = false;
-    int32_t kind = 0;
+    Kind kind = none;
 };
 class CTSCGetMessage : public CLiteMessageWithParams<1005, CTSCGetMessageClassParams> {
 public:
@@ -111,7 +111,7 @@ public:
     shared_ptr<IEDLObject> result;
     CEDLVector<uint64_t> values; // The values are DOMids.
     std::exception_ptr error;    // It tells why the request failed.
-    std::atomic<int32_t> status{pending};
+    std::atomic<Status> status{pending};
 };
 
 // A callback returns messageHandled when no other subscriber need see the message.
