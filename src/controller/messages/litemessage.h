@@ -91,11 +91,11 @@ using CEDLXPSResumeEvent = CLiteMessageOfType<1004>;
 
 // This message requests a page or a document. Whoever produces it answers in the message itself.
 struct CTSCGetMessageClassParams : CClassParams {
-    enum Kind { none = 0, pageContent = 1, pageInformation = 2, document = 3 };
+    enum Kind { pageContent = 1, pageInformation = 2, document = 3 };
     int32_t documentIndex = 0;
     int32_t pageIndex = 0;
     bool headerOnly = false;
-    Kind kind = none;
+    Kind kind{}; // A request without a kind is refused.
 };
 class CTSCGetMessage : public CLiteMessageWithParams<1005, CTSCGetMessageClassParams> {
 public:

@@ -326,7 +326,6 @@ public:
     virtual int32_t getWidth() const = 0;
     virtual int32_t getHeight() const = 0;
     virtual uint8_t getBitsPerComponent() const = 0;
-    virtual uint64_t getImageSerial() const = 0;
     virtual uint64_t getSourceSerial() const = 0;
 };
 

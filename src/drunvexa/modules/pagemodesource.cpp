@@ -106,8 +106,8 @@ void CPageModeSource::stepJobLocked() {
     throwError(m_job->getStatus() ? m_job->getStatus() : errUndefined);
 }
 
-shared_ptr<CTSCGetMessage> CPageModeSource::requestLocked(CTSCGetMessageClassParams::Kind kind, uint32_t document,
-                                                          uint32_t page, bool headerOnly) {
+shared_ptr<CTSCGetMessage> CPageModeSource::requestLocked(CTSCGetMessage::Kind kind, uint32_t document, uint32_t page,
+                                                          bool headerOnly) {
     constexpr uint32_t getMessage = 1005;
     if (!m_job)
         throwError(errUndefined);

@@ -70,6 +70,7 @@ shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const C
     renderer->setTargetColorSpace(options.targetColorSpace);
     renderer->setResolution(uint32_t(std::max(options.renderResolution, 0)));
     renderer->setTrueTypeNotDef(options.enableTrueTypeNotdef);
+    renderer->setKeepsText(true);
     renderer->setFlattenTransparency(!allowsTransparency(options.version));
     // The other standards would rather refuse text than turn it into a picture.
     const bool isForPlates = options.version == ePDFX1a;
