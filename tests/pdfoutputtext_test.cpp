@@ -6,8 +6,11 @@
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
+#include "dom/domclassid.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domgradient.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
@@ -543,6 +546,26 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
         run.setStyleSimulations(IDOMGlyphs::eStyleBold);
     });
     EXPECT_PRED_FORMAT2(IsSubstring, " 2 Tr [(a)-20(b)]TJ", bold.content());
+    // Many readers stroke text with a pattern in black, and show where translucent strokes and fills overlap.
+    const PDFFile patterned = writeRun(trueType, [&](IDOMGlyphs& run) {
+        run.setFontRenderingEmSize(40);
+        run.setStyleSimulations(IDOMGlyphs::eStyleBold);
+        IDOMLinearGradientBrush::Data gradient;
+        gradient.endPoint = {50, 0};
+        const auto red =
+            IDOMColor::createThreeComponent(root.get(), IDOMColorSpaceDeviceRGB::create(root.get()), 1, 1, 0, 0);
+        gradient.stops = {IDOMGradientStop::create(root.get(), red, 0), IDOMGradientStop::create(root.get(), red, 1)};
+        run.setFill(createFromRecord<IDOMBrush>(root.get(), classid::CDOMLinearGradientBrush, gradient));
+    });
+    EXPECT_PRED_FORMAT2(IsSubstring, "RR", patterned.picture());
+    EXPECT_EQ(patterned.picture().find('#'), std::string::npos);
+    const PDFFile translucent = writeRun(trueType, [](IDOMGlyphs& run) {
+        run.setFontRenderingEmSize(40);
+        run.setStyleSimulations(IDOMGlyphs::eStyleBold);
+        run.setOpacity(0.24F);
+    });
+    EXPECT_EQ(translucent.picture().find_first_not_of("./"), std::string::npos) << "Light gray counts as white.";
+    EXPECT_EQ(wordsOf(translucent), "ab ");
 
     // A font for Japanese without glyph names
     constexpr size_t codePagesAt = 78;

@@ -80,6 +80,8 @@ CLcmsProfile::~CLcmsProfile() { cmsCloseProfile(m_handle); }
 
 // Without a destination, the first profile is a device link.
 static bool canTransform(void* from, void* to) {
+    if (!from) // The library had no memory for it.
+        return false;
     const auto formatOf = [](cmsColorSpaceSignature space) {
         return CHANNELS_SH(cmsChannelsOf(space)) | FLOAT_SH(1) | BYTES_SH(4);
     };

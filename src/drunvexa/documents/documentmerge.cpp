@@ -31,10 +31,9 @@ constexpr uint32_t noPage = UINT32_MAX; // behind all others
 
 // Of several actions, the first that leads into the document tells where the bookmark leads.
 shared_ptr<IDOMTarget> getPlace(const shared_ptr<IDOMTarget>& target) {
-    const auto actions = dynamicCast<IDOMActionArray>(target);
-    if (!actions)
+    if (!target || target->getTargetType() != eTargetActionArray)
         return target;
-    const auto targets = actions->getTargets();
+    const auto targets = static_cast<IDOMActionArray&>(*target).getTargets();
     for (shared_ptr<IDOMTarget> next; targets->getNext(&next);)
         if (dynamicCast<IDOMInternalTarget>(next) || dynamicCast<IDOMPageRectTarget>(next))
             return next;

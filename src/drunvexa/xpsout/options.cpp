@@ -1,7 +1,7 @@
 #include "drunvexa/xpsout/options.h"
 
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/xpsout/transferfunctions.h"
+#include "drunvexa/modules/transferfunctions.h"
 
 #include "common/libcmm/complexcolor.h"
 #include "dom/nodes/domgroup.h"

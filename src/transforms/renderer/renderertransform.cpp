@@ -102,7 +102,7 @@ public:
         const CRenderSettings settings = getSettingsFor(*node);
         Node result = node;
         if (!settings.probingMode)
-            result = renderWhereNeeded(settings, node, changed, state);
+            result = renderWhereNeeded(settings, node, changed, state, hadTransparency);
         if (!settings.probingMode && settings.flattenTransparency && needsOpaqueCleaning(getFactory(), *result)) {
             bool cleaned = false;
             result = m_cleaner->transform(result, cleaned);
@@ -153,7 +153,8 @@ private:
         return settings;
     }
 
-    Node renderWhereNeeded(const CRenderSettings& settings, Ref<IDOMNode> node, bool& changed, const State& outer) {
+    Node renderWhereNeeded(const CRenderSettings& settings, Ref<IDOMNode> node, bool& changed, const State& outer,
+                           bool hadTransparency) {
         CRenderDecisions decisions(getFactory(), settings, getAbort().get());
         if (!decisions.shouldRenderTree(*node, false))
             return node;
@@ -169,13 +170,16 @@ private:
             state.limitBounds(root->getBounds(true, true));
         const CRenderPlan plan =
             planRenderWork(getFactory(), settings, decisions, root, state.forNode(*root, {.clipBounds = true}));
-        rebuild(getFactory(), plan, executeRenderWork(settings, plan), settings.keepsText ? &m_hiddenText : nullptr);
+        rebuild(getFactory(), plan, executeRenderWork(settings, plan, hadTransparency),
+                settings.keepsText ? &m_hiddenText : nullptr);
         changed = true;
         return root;
     }
 
-    std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan) {
-        const CRenderContext context{getRoot(), settings, IProgressMonitor::create(getAbort()), m_caches};
+    std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan,
+                                         bool hadTransparency) {
+        const CRenderContext context{getRoot(), settings, IProgressMonitor::create(getAbort()), m_caches,
+                                     hadTransparency};
         std::vector<Paths> results(plan.items.size());
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();

@@ -344,6 +344,21 @@ TEST_F(RendererTransform, pagesThatBlendInAnotherSpaceAreFlattened) {
     }
 }
 
+TEST_F(RendererTransform, opaquePartsOfAPageGoThroughItsBlendingSpaceToo) {
+    renderer->setAlwaysRenderBrushType(eShadingPatternType2Brush, true);
+    const auto page = openPDF({"/Half gs 0 0 6 6 re f q 36 36 36 36 re W n /Green sh Q"},
+                              "/ExtGState<</Half<</ca 0.5>>>>/Shading<</Green<</ShadingType 2/ColorSpace/DeviceRGB"
+                              "/Coords[0 0 72 0]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[0 1 0]>>>>>>",
+                              {}, "/Group<</S/Transparency/CS/DeviceCMYK>>")
+                          ->getPage(0);
+    const std::vector<int> before = render(page->getContent()).at(72, 24);
+    EXPECT_GT(before[0], 50) << "the inks' green";
+    renderer->transformPage(page);
+    const std::vector<int> after = render(page->getContent()).at(72, 24);
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(after[i], before[i], 2);
+}
+
 TEST_F(RendererTransform, aFragmentOverAnImageKeepsItsSamples) {
     renderer->setVectorFragments(true);
     renderer->setImageBrushCacheSize(1);
