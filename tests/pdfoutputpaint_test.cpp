@@ -399,14 +399,18 @@ TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
     const CSource source{
         .content = "/G gs 0 1 1 rg 0 0 3 3 re f q 4 0 0 3 4 0 cm /I Do Q",
         .resources = "/XObject << /I 5 0 R >> /ExtGState << /G << /TR << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] "
-                     "/C1 [0] >> >> >>",
+                     "/C1 [0] >> >> /M << /BM /Multiply >> >>",
         .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "\xff")},
         .height = 3};
-    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b"}) {
+    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b", "PDF/X-1a"}) {
         const PDFFile written = write(open(source), {{"preset", preset}});
         const std::string picture = written.picture();
         EXPECT_TRUE(picture.starts_with("RR")) << preset << picture << written.messages;
         EXPECT_TRUE(picture.ends_with("##")) << preset << picture;
+        // Blended marks are printed with the functions of the page, which has none.
+        CSource blended = source;
+        blended.content = "/G gs /M gs 1 0 0 rg 0 0 8 3 re f";
+        EXPECT_EQ(write(open(blended), {{"preset", preset}}).picture(), "RRRRRRRR/RRRRRRRR/RRRRRRRR") << preset;
     }
 }
 

@@ -105,17 +105,20 @@ CEDLU32String CDomDvToUnicode::parseDestination(std::string_view token) {
     if (token.size() < 2 || token[0] != '<' || token.back() != '>')
         throwError(errBadToUnicode);
     CEDLWString units;
-    char16_t unit = 0;
+    uint32_t value = 0;
     int digits = 0;
     for (const char c : token.substr(1, token.size() - 2)) {
         if (isSpace(c))
             continue;
         if (hexValue(c) < 0)
             throwError(errBadToUnicode);
-        unit = char16_t(unit << 4 | hexValue(c));
+        value = value << 4 | uint32_t(hexValue(c));
         if (++digits % 4 == 0)
-            units += std::exchange(unit, 0);
+            units += char16_t(value);
     }
+    // Some writers give a character beyond U+FFFF by its number instead of a surrogate pair.
+    if ((digits == 5 || digits == 6) && value > 0xffff && dizIsScalarValue(value))
+        return CEDLU32String(1, char32_t(value));
     CEDLU32String text;
     if (digits % 4)
         throwError(errBadToUnicode);

@@ -76,11 +76,14 @@ CEDLString makeFontOfBlanks() {
 // One blank stands for all glyphs that show one text. The text begins `start` ems after the origin of the run.
 shared_ptr<IGlyphsClusters> makeBlankClusters(const IDOMGlyphs& run, double em, double& start) {
     constexpr double perEm = 100; // of the units of advances
+    // The glyphs of a Type 3 font are numbered by their codes, at which readers of PDF guess, too.
+    const bool isDrawn = run.getFont()->getFontType() == eFontType3;
     const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters(), blanks = IGlyphsClusters::create();
     uint32_t next = 0;
     for (uint32_t i = 0; i < clusters->getCount(); ++i) {
         const CGlyphsCluster& cluster = clusters->getCluster(i);
+        const char32_t code = next < glyphs.size() ? glyphs[next].glyphIndex : 0;
         double width = 0, advance = 0;
         bool shows = false;
         for (uint32_t n = std::max(cluster.glyphs.size(), 1U); n > 0 && next < glyphs.size(); --n, ++next) {
@@ -89,11 +92,12 @@ shared_ptr<IGlyphsClusters> makeBlankClusters(const IDOMGlyphs& run, double em, 
             shows |= glyphs[next].bounds.width > 0 && glyphs[next].bounds.height > 0;
         }
         // A run has a space wherever it knows no character.
-        const bool isKnown = !cluster.codePoints.empty() && !(shows && cluster.codePoints == U" ");
-        if (isKnown)
+        CEDLU32String text = shows && cluster.codePoints == U" " ? CEDLU32String() : cluster.codePoints;
+        if (text.empty() && shows && isDrawn && code > ' ' && code <= '~')
+            text = code;
+        if (!text.empty())
             blanks->appendCluster(
-                {cluster.codePoints,
-                 {{.index = findBlank(width), .advance = float(advance), .uOffset = {}, .vOffset = {}}}});
+                {text, {{.index = findBlank(width), .advance = float(advance), .uOffset = {}, .vOffset = {}}}});
         else if (blanks->getCount())
             *blanks->getCluster(blanks->getCount() - 1).glyphs[0].advance += float(advance);
         else
