@@ -376,6 +376,24 @@ TEST_F(PDFOutputPaint, luminosityMasksKeepTheirShadesWhenAllColoursAreConverted)
     EXPECT_EQ(countOf(text, " rg"), 0);
 }
 
+TEST_F(PDFOutputPaint, marksThatBecomeInksBlendAsTheyDidInLight) {
+    const struct {
+        std::string mode, color;
+        int pictures;
+    } cases[] = {{"Multiply", "1 1 0", 0}, {"Difference", "0 0 1", 1}, {"Exclusion", "0 0 1", 1}};
+    for (const auto& [mode, color, pictures] : cases) {
+        const CSource source{"1 g 0 0 8 2 re f /G gs " + color + " rg 0 0 8 2 re f",
+                             "/ExtGState << /G << /BM /" + mode + " >> >>",
+                             {},
+                             "/Group << /S /Transparency /I true /CS /DeviceRGB >>"};
+        const PDFFile written = write(open(source), {{"convertallcolors", "true"}, {"targetcolorspace", "DeviceCMYK"}});
+        EXPECT_EQ(written.picture(), "YYYYYYYY/YYYYYYYY") << mode;
+        const std::string text = written.text();
+        EXPECT_EQ(countOf(text, "DeviceRGB"), 0) << mode;
+        EXPECT_EQ(countOf(text, "/Subtype /Image"), pictures) << mode;
+    }
+}
+
 TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
     const std::string profile = platform::read_bytes(PROFILES "/cmyk.icc") + "and a tail, which makes it another";
     const CSource source{

@@ -1286,6 +1286,22 @@ TEST_F(PdfPages, theFirstColourOfACalibratedSpaceIsManagedToo) {
     EXPECT_EQ(paint(""), expected);
 }
 
+// Mode 1 leaves inks alone that a DeviceCMYK colour has none of, and so does a colour in the output's own profile.
+TEST_F(PdfPages, overprintModeKnowsTheProfileOfTheOutput) {
+    const std::string profile = readProfile("cmyk.icc");
+    Objects objects =
+        onePage("1 0 0 0 k" + cells(0, 2) + "/B gs 0 .5 0 0 k" + cells(0) + "/X cs 0 .5 0 0 scn" + cells(1),
+                {stream("/N 4", profile), "<< /op true /OPM 1 >>"});
+    objects[4] = "<< /ColorSpace << /X [/ICCBased 6 0 R] >> /ExtGState << /B 7 0 R >> >>";
+    const std::string setup =
+        writing("%ram%cmyk", profile) + "<< /ProfileSetup (InputCMYK=%ram%cmyk;OutputCMYK=%ram%cmyk) >> setpagedevice ";
+    const std::string pixels = renderToFile(objects, setup, "fileband;cc;bits=32");
+    ASSERT_EQ(pixels.size(), header + 4 * planeSize);
+    const std::string inks = pixels.substr(header + 4 * (height / 2 * width + 20), 4);
+    EXPECT_EQ(inks, std::string("\0\xff\x80\0", 4)); // black, cyan, magenta, yellow
+    EXPECT_EQ(pixels.substr(header + 4 * (height / 2 * width + 60), 4), inks);
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%gray", readProfile("gray.icc"));
     setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";

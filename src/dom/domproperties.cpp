@@ -172,6 +172,13 @@ static void setNumber(IDOMNode& node, std::string_view key, int32_t value) {
         node.setProperty(key, PValue(value));
 }
 
+bool isPropertySet(const IDOMNode& node, std::string_view key, bool unlessGiven) {
+    PValue value;
+    if (!node.hasProperties() || !node.getProperty(key, value))
+        return unlessGiven;
+    return value.getBool() || value.getInt() != 0;
+}
+
 eRenderingIntent getRenderingIntent(const IDOMNode& node) {
     return eRenderingIntent(getNumber(node, nodekey::renderingIntent, eIntentAbsoluteColorimetric,
                                       "Internal Error: Unexpected format for RenderingIntent property",

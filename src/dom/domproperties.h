@@ -92,6 +92,9 @@ private:
     CHashTable<CEDLString, PValue> m_table;
 };
 
+// Tells whether the node has the property and its value is true, or a number other than 0.
+bool isPropertySet(const IDOMNode& node, std::string_view key, bool unlessGiven);
+
 // These read and write a node's own colour settings. eIntentNone and eBPCNone mean that the node has none, and setting
 // them removes the property. The getters throw errGeneral if the stored value is of another kind or out of range.
 eRenderingIntent getRenderingIntent(const IDOMNode& node);

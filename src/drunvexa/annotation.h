@@ -220,7 +220,8 @@ class ILinkAnnotation : public IAnnotation {
 public:
     virtual std::vector<CQuadPoint> getQuadPoints() = 0;
     virtual void setQuadPoints(const std::vector<CQuadPoint>& quads) = 0;
-    // The action is an action dictionary, a destination, or null. Setting a destination doesn't replace an action.
+    // The action is an action dictionary, a destination, or null. A destination is refused with errUndefined while
+    // there is an action dictionary.
     virtual shared_ptr<IPDFObject> getAction() = 0;
     virtual void setAction(const shared_ptr<IPDFObject>& action) = 0;
     virtual shared_ptr<IPDFObject> getHighlightMode() = 0; // It is a name, or null.
@@ -266,8 +267,8 @@ public:
 
 class ISoundAnnotation : public IMarkupAnnotation {
 public:
-    // Returns a copy of the sound, whose stream is a WAV file. The result is null when there is no sound or it can't be
-    // read.
+    // Returns a copy of the sound, whose stream is a WAV file, or null if the sound has no samples. A missing or
+    // damaged sound throws at the first call, and gives null from then on.
     virtual shared_ptr<DIZ::IDOMAudioFile> getAudioFile() = 0;
 };
 

@@ -46,6 +46,7 @@ public:
     // Returns the security information of an encrypted PDF, and null for any other input.
     virtual shared_ptr<DIZ::IDOMSecurityInfo> getSequenceObject() = 0;
     virtual shared_ptr<DIZ::IDOMImage> getThumbnail() = 0; // It may be null.
+    // Throws errUndefined for an assembly that was made empty and has neither a job ticket nor core properties.
     virtual void setThumbnail(const shared_ptr<DIZ::IDOMImage>& image) = 0;
 };
 

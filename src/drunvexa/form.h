@@ -82,7 +82,7 @@ public:
     Fields getParentFields(const shared_ptr<IWidgetAnnotation>& widget) { return getParentFields(referenceOf(widget)); }
 
     // These return what holds for a widget or field: its own entry, or else that of the nearest field above that has
-    // one.
+    // one. If none has, getFieldType throws errGeneral, and the others return the entry's default.
     virtual IFieldEntries::eFieldType getFieldType(const shared_ptr<IWidgetAnnotation>& widget) = 0;
     virtual uint32_t getFieldFlags(const shared_ptr<IWidgetAnnotation>& widget) = 0;
     virtual IFieldEntries::Texts getValue(const shared_ptr<IWidgetAnnotation>& widget) = 0;

@@ -181,6 +181,8 @@ public:
                                    const shared_ptr<IOptionalContentConfiguration>& configuration = nullptr) = 0;
     virtual bool hasGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
     virtual shared_ptr<IOptionalContentGroup> getGroup(const shared_ptr<IOptionalContentGroupReference>& group) = 0;
+    // Turns the layer on or off for every event: its intents become the default configuration's, and it loses its
+    // usage.
     virtual void setDefaultState(const shared_ptr<IOptionalContentGroup>& group, bool on) = 0;
     virtual Groups getGroups() = 0;
     // Adds a group of another document, with what that document's default configuration says of it.
@@ -191,6 +193,7 @@ public:
     virtual void removeGroup(const shared_ptr<IOptionalContentGroup>& group) = 0;
     // Annotations and forms may still refer to these.
     virtual std::vector<CPDFFarReference> getRemovedGroups() = 0;
+    // Gives the configuration the intent "View" and the base state on, which PDF asks of the default one.
     virtual void setDefaultConfiguration(const shared_ptr<IOptionalContentConfiguration>& configuration) = 0;
     virtual shared_ptr<IOptionalContentConfiguration> getDefaultConfiguration() = 0;
     virtual void addConfiguration(const shared_ptr<IOptionalContentConfiguration>& configuration) = 0;

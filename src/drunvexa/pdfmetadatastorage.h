@@ -129,14 +129,13 @@ public:
         ~PageRecord();
         DrunVexa::CPDFPageSpace getSpace() const { return {mediaBox, userUnit}; }
     };
-    // Page numbers count from 1. The dictionary enters the object table, and the page becomes the current one.
+    // Page numbers count from 1. The dictionary enters the object table.
     void setPage(int32_t number, const PageRecord& record);
     // A page that was never set has a reference without a number.
     const std::vector<CPDFReference>& getPageList() const { return m_pageList; }
     const PageRecord* findPage(const CPDFReference& page) const; // It returns null for an unknown page.
     const PageRecord* findPageByDOMId(DOMid id) const;
     Reference getPageReference(int32_t number) const; // It returns null for an unknown page.
-    int32_t getCurrentPageNumber() const { return m_currentPageNumber; }
     // It returns the media box, which is empty for an unknown page.
     Rect getPageBox(const Reference& page) const;
     bool referenceFromDOMId(DOMid id, Reference& reference) const;
@@ -216,7 +215,6 @@ private:
 
     std::vector<CPDFReference> m_pageList;
     std::map<CPDFReference, PageRecord> m_pages;
-    int32_t m_currentPageNumber = 0;
     // These hold what the page model said when each annotation was last in step.
     std::map<CPDFReference, Dictionary> m_annotationDescriptions;
 

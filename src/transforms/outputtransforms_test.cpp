@@ -2,6 +2,7 @@
 #include "transforms/transformtest.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/losses.h"
 #include "dom/domclone.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -263,6 +264,21 @@ TEST_F(OutputTransforms, missingRowsOfAnImageStayUnpainted) {
             EXPECT_EQ(render(page->getContent()).countDifferences(expected, 2), 0u) << kind << format;
         }
     }
+}
+
+// A small file may claim them. The writer tells that the image is left out, so nothing else is to be told of it.
+TEST_F(OutputTransforms, imagesThatMissMillionsOfRowsAreNotEncoded) {
+    const shared_ptr<IPage> page =
+        openPDF({"/I Do"}, "/XObject<</I 10 0 R>>",
+                {stream("/Subtype/Image/Width 1/Height 900000000/BitsPerComponent 8/ColorSpace"
+                        "/DeviceRGB",
+                        "z00z00")})
+            ->getPage(0);
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    IImageEncoderTransform::create(root)->transformPage(page);
+    EXPECT_EQ(describeImages(page), "1x900000000 ");
+    EXPECT_TRUE(losses.isEmpty());
 }
 
 TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {

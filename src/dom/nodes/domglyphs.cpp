@@ -328,10 +328,7 @@ bool CDOMGlyphs::glyphsOverlap(const Data& run) const {
     return overlap;
 }
 
-bool CDOMGlyphs::knocksOutText() const {
-    PValue value;
-    return !hasProperties() || !getProperty("TextKnockout", value) || value.getBool() || value.getInt() != 0;
-}
+bool CDOMGlyphs::knocksOutText() const { return isPropertySet(*this, "TextKnockout", true); }
 
 bool CDOMGlyphs::hasVisibleOverlaps() const {
     if (knocksOutText())

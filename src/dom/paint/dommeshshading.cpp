@@ -203,6 +203,24 @@ public:
         changed();
     }
 
+    void convertVertices(const shared_ptr<IDOMColorSpace>& space, const ConvertColorValues& convert) override {
+        CEDLLock lock(m_lock);
+        Data data = m_data;
+        MeshEntries entries = getMeshEntries();
+        refineMesh(data, entries, *space, convert);
+        for (CMeshEntry& entry : entries)
+            for (CEDLVector<float>& color : entry.colors) {
+                CEDLVector<float> converted(space->getNumComponents());
+                convert(1, color.data(), converted.data());
+                color = std::move(converted);
+            }
+        data.colorSpace = space;
+        data.bitsPerComponent = std::max<uint8_t>(data.bitsPerComponent, 8);
+        pack(data, entries);
+        m_data = data;
+        changed();
+    }
+
     void convertToColorSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                              eRenderingIntent intent, eBlackPointCompensation compensation) override {
         checkTarget(factory, space);

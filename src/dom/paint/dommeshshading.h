@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dom/paint/domshading.h"
+#include "dom/paint/functiontable.h"
 
 namespace DIZ {
 
@@ -43,6 +44,9 @@ public:
     // These unpack and pack the data source.
     virtual MeshEntries getMeshEntries() = 0;
     virtual void setMeshEntries(const MeshEntries& entries) = 0;
+    // Takes the colours of the vertices, which are no inputs of a function, to the space. The mesh gets more of them
+    // where it would otherwise show other colours in between. The background stays as it is.
+    virtual void convertVertices(const shared_ptr<IDOMColorSpace>& space, const ConvertColorValues& convert) = 0;
 };
 
 } // namespace DIZ

@@ -55,6 +55,23 @@ struct Samples {
     std::vector<float> values;
 };
 
+// Converts a row of colours. Where the function has edges, most colours equal their neighbours, and each run of equal
+// ones is converted once.
+void convertRow(const std::vector<float>& colors, size_t tints, const ConvertColorValues& convert, size_t components,
+                float* converted) {
+    std::vector<float> distinct;
+    std::vector<size_t> runs; // the run that each colour belongs to
+    for (auto color = colors.begin(); color != colors.end(); color += tints) {
+        if (distinct.empty() || !std::equal(color, color + tints, distinct.end() - tints))
+            distinct.insert(distinct.end(), color, color + tints);
+        runs.push_back(distinct.size() / tints - 1);
+    }
+    std::vector<float> results((runs.back() + 1) * components);
+    convert(uint32_t(runs.back() + 1), distinct.data(), results.data());
+    for (const size_t run : runs)
+        converted = std::copy_n(&results[run * components], components, converted);
+}
+
 Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Interval>& shown,
                     const IDOMColorSpace& target, const ConvertColorValues& convert) {
     const uint32_t components = target.getNumComponents(), rows = shown.size() == 1 ? 1 : size;
@@ -71,7 +88,8 @@ Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Int
                 places.push_back(placeOf(1, row));
         }
         function.evaluateSamples(size, places.data(), colors.data());
-        convert(size, colors.data(), &samples.values[size_t(row) * size * components]);
+        convertRow(colors, function.getNumOutputs(), convert, components,
+                   &samples.values[size_t(row) * size * components]);
     }
     for (uint32_t c = 0; c < components; ++c) {
         const auto [min, max] = componentRangeOf(target, c);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "dom/paint/dommeshshading.h"
-#include "dom/paint/functiontable.h"
 
 namespace DIZ {
 

@@ -35,10 +35,9 @@ bool hasPlatesFor(rip_context* ctx, const CPageContext& page, const IDOMColorSpa
         return hasPlatesFor(ctx, page, *static_cast<const IDOMColorSpaceIndexed&>(space).getUnderlyingSpace());
     if (space.getColorSpaceType() != eColorSpaceDeviceN)
         return false;
-    const int kind = space.getNumComponents() == 1 ? cspace_separation : cspace_devicen;
     for (uint8_t i = 0; i < space.getNumComponents(); ++i) {
         const CEDLString name = page.getPlateName(space.getColorantName(i));
-        if (name != "All" && name != "None" && !colour_colorant_renderable(ctx, engineName(ctx, name), kind))
+        if (name != "All" && name != "None" && !colour_colorant_renderable(ctx, engineName(ctx, name)))
             return false;
     }
     return true;

@@ -85,8 +85,10 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
 // Reads a frame's rows one after another.
 class CRowReader {
 public:
-    CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow)
-        : m_image(originOf(image)), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
+    // What the image loses goes to `losses`.
+    CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow,
+               CLossReport& losses)
+        : m_losses(losses), m_image(originOf(image)), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
           m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8) {
         if (firstRow)
             read([&] { m_frame->skipScanLines(firstRow); });
@@ -117,6 +119,7 @@ private:
     template<class F> void read(F&& call) {
         if (m_damaged)
             return;
+        const CLossScope scope(&m_losses);
         try {
             // Frames that make up for missing data tell of it as a loss.
             const uint64_t before = countReportedLosses(lossImageInPart);
@@ -130,6 +133,7 @@ private:
         }
     }
 
+    CLossReport& m_losses;
     const IDOMImage* const m_image; // only compared
     const shared_ptr<IImageFrame> m_frame;
     const int32_t m_bits;
@@ -507,13 +511,14 @@ void rememberImage(rip_context* ctx, COutputState& output, uint64_t key) {
 }
 
 struct CImageRows {
+    CLossReport losses; // They are told at the end: a device may leave out the whole image because of them.
     std::optional<CRowReader> picture, mask;
 
     explicit CImageRows(const CImageParts& parts) {
         if (parts.picture)
-            picture.emplace(parts.source, parts.picture, static_cast<uint32_t>(parts.row));
+            picture.emplace(parts.source, parts.picture, static_cast<uint32_t>(parts.row), losses);
         if (parts.mask)
-            mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow));
+            mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow), losses);
     }
     bool haveFirst() { return (!picture || picture->hasFirstRow()) && (!mask || mask->hasFirstRow()); }
 };
@@ -521,7 +526,7 @@ struct CImageRows {
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CImageRows& source,
                     CSampleWriter* writer) {
-    auto& [picture, mask] = source;
+    std::optional<CRowReader>&picture = source.picture, &mask = source.mask;
     const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
     std::vector<uint8_t> samples, bits;
@@ -662,8 +667,10 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
     if (parts.reuseKey && parts.picture && paintAgain(m_ctx, *m_page.output, parts.reuseKey, image))
         co_return;
     CImageRows rows(parts);
-    if (m_page.output && !rows.haveFirst()) // An image that is begun has to be written whole.
+    if (m_page.output && !rows.haveFirst()) { // An image that is begun has to be written whole.
+        reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;
+    }
     const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
     if (status == rip_status::handled)
         co_return;
@@ -675,6 +682,7 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;
     }
+    rows.losses.repeat();
     co_await engine(ended);
     if (parts.reuseKey && parts.picture)
         rememberImage(m_ctx, *m_page.output, parts.reuseKey);

@@ -1,26 +1,15 @@
 // Opacity, blend modes and groups, as requests to the device chain.
-#include "controller/values/pvalue.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
+#include "dom/domproperties.h"
 #include "drun/domadapter/painter.h"
 
 #include <cstring>
 
 namespace DIZ::domadapter {
-
-namespace {
-
-bool isSet(const IDOMNode* node, std::string_view property, bool unlessGiven) {
-    PValue value;
-    if (!node || !node->hasProperties() || !node->getProperty(property, value))
-        return unlessGiven;
-    return value.getBool() || value.getInt() != 0;
-}
-
-} // namespace
 
 blend_mode engineBlendMode(eBlendMode mode) {
     static constexpr blend_mode modes[] = {
@@ -43,8 +32,8 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
     if (mask && m_page.pageHasTransparency)
         co_await setOpacityMask(std::move(mask), area);
     m_page.transparency.mode = engineBlendMode(blendMode);
-    m_page.transparency.alpha_is_shape = isSet(node, "AlphaIsShape", false);
-    m_page.transparency.text_knockout = isSet(node, "TextKnockout", true);
+    m_page.transparency.alpha_is_shape = node && isPropertySet(*node, "AlphaIsShape", false);
+    m_page.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
     m_page.transparency.fill_alpha *= opacity;
     m_page.transparency.stroke_alpha *= opacity;
     sendTransparency();

@@ -380,7 +380,7 @@ TEST_F(DOMDeviceTest, showsText) {
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha 90/f_f_i]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
         "stream \n1 beginbfchar <41> <00660069> endbfchar 3 beginbfrange <30> <31> <d800> <42> <44> <0058> "
-        "<70> <72> <d7ff> endbfrange",
+        "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
         "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 "
         "10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
@@ -400,8 +400,8 @@ TEST_F(DOMDeviceTest, showsText) {
          "text Gray(1) [10 0 0 -10 6 12] 'C'"},
         {"BT /F 10 Tf (Z) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'ffi'"},
         {"BT /U 10 Tf (qr) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'qr'"},
-        {"BT /U 10 Tf (ACE) Tj 3 Tr (B) Tj ET",
-         "text Gray(0) [10 0 0 -10 0 0] 'fiYE' hidden text [10 0 0 -10 18 0] 'X'"},
+        {"BT /U 10 Tf (ACEF) Tj 3 Tr (B) Tj ET",
+         "text Gray(0) [10 0 0 -10 0 0] 'fiYEZ' hidden text [10 0 0 -10 24 0] 'X'"},
         {"BT /Z 10 Tf (4) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\u2714'"},
         // Glyphs that are drawn: with the text's colour, and with their own
         {"BT /D 10 Tf (aa) Tj (ab) Tj ET",

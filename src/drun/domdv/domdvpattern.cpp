@@ -37,7 +37,7 @@ void CDomDvInstance::setPattern(const rip::pattern_record* pattern) {
         return;
     }
     const bool isEmpty = pattern && pattern->shading && is_empty_mesh(*pattern->shading);
-    if (isEmpty && pattern->shading->background)
+    if (isEmpty && pattern->shading->has_background)
         return setColour(pattern->shading->colour);
     const shared_ptr<IDOMBrush> brush = pattern && !isEmpty ? makePatternBrush(*pattern) : nullptr;
     m_paintsNothing = !brush;
@@ -237,7 +237,7 @@ private:
         }
         data.antiAlias = m_record.anti_alias;
         data.colorSpace = getColourSpace();
-        if (m_record.background)
+        if (m_record.has_background)
             data.background = m_device.getBrush(m_record.colour)->getColor();
         data.transform = m_matrix;
     }

@@ -36,8 +36,8 @@ CDomDvToUnicode::CDomDvToUnicode(std::string_view cmap, bool simpleFont)
         // Some writers put in a copy of the Identity-H CMap, whose CIDs are Unicode then, as with its name.
         if (token == "beginbfrange" || token == "begincidrange")
             handleRange(token == "beginbfrange" ? "endbfrange" : "endcidrange");
-        else if (token == "beginbfchar")
-            handleBfChar();
+        else if (token == "beginbfchar" || token == "begincidchar")
+            handleChars(token == "beginbfchar" ? "endbfchar" : "endcidchar");
     }
 }
 
@@ -147,14 +147,14 @@ void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
         known = text;
 }
 
-void CDomDvToUnicode::handleBfChar() {
+void CDomDvToUnicode::handleChars(std::string_view endKeyword) {
     constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfChar";
-    for (std::string_view token = requireToken(); token != "endbfchar"; token = requireToken()) {
+    for (std::string_view token = requireToken(); token != endKeyword; token = requireToken()) {
         const CCode code = parseCode(token);
         const std::string_view destination = requireToken();
         if (!accepts(code, function, "code"))
             continue;
-        const CEDLU32String text = parseDestination(destination);
+        const CEDLU32String text = endKeyword == "endcidchar" ? parseCID(destination) : parseDestination(destination);
         if (text.size() > 1 && text[0] == 0)
             throwError(errBadToUnicode);
         addMapping(code.value, text);

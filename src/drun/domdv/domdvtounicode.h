@@ -34,7 +34,7 @@ private:
     static CCode parseCode(std::string_view token);
     static CEDLU32String parseDestination(std::string_view token);
     static CEDLU32String parseCID(std::string_view token);
-    void handleBfChar();
+    void handleChars(std::string_view endKeyword);
     void handleRange(std::string_view endKeyword);
     // Tells whether codes of this length belong to the font. If they don't, the debug callback hears of it.
     bool accepts(const CCode& code, const char* function, const char* what);

@@ -168,6 +168,15 @@ TEST_F(DocumentModel, contentIsACacheUntilEdited) {
     EXPECT_EQ(source->fetched, 3);
 }
 
+TEST_F(DocumentModel, aRevertedPageKeepsItsContentButNotTheTicketThatWasSet) {
+    const shared_ptr<IPage> page = open(1, 1, false)->getDocument(0)->getPage(0);
+    const shared_ptr<IDOMFixedPage> content = page->getContent();
+    page->setJobTicket(createInstance<IDOMJobTk>(root.get(), classid::CDOMJobTk));
+    page->revert();
+    EXPECT_EQ(page->editContent(), content);
+    EXPECT_FALSE(page->getJobTicket());
+}
+
 TEST_F(DocumentModel, aNewMediaBoxMovesTheContent) {
     for (const bool contentFirst : {true, false}) {
         const shared_ptr<IPage> page = open(1, 1, false)->getDocument(0)->getPage(0);

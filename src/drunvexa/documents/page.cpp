@@ -191,6 +191,8 @@ void CPage::revert() {
         m_content.reset();
         m_raster.reset();
         m_edited = false;
+    } else if (m_content) { // it was given the page's own ticket
+        m_content->setJobTicket(m_source->getPageLevelMetadata(m_documentIndex, m_pageIndex)->jobTicket);
     }
     if (m_ownMetadata) {
         m_metadata.reset();

@@ -37,7 +37,6 @@ bool CPDFDocumentStorage::init(CClassParams* params) {
     m_catalog = IPDFDictionary::create(m_factory);
     m_info = IPDFDictionary::create(m_factory);
     m_isCatalogChanged = m_isInfoChanged = false;
-    m_currentPageNumber = 0;
     return true;
 }
 
@@ -147,7 +146,6 @@ void CPDFDocumentStorage::setPage(int32_t number, const PageRecord& record) {
         page.annotationManager->setObjectStore(nullptr);
     page = record;
     m_objects.try_emplace(reference, record.dictionary);
-    m_currentPageNumber = number;
 }
 
 const CPDFDocumentStorage::PageRecord* CPDFDocumentStorage::findPage(const CPDFReference& page) const {

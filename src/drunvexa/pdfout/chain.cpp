@@ -3,6 +3,11 @@
 #include "drunvexa/modules/outputtransforms.h"
 
 #include "dom/domclone.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -20,6 +25,46 @@ namespace DrunVexa {
 
 namespace {
 
+eBlendMode getBlendMode(const IDOMNode& node) {
+    switch (node.getNodeType()) {
+    case eNodePath:
+        return static_cast<const IDOMPathNode&>(node).getBlendMode();
+    case eNodeGlyphs:
+        return static_cast<const IDOMGlyphs&>(node).getBlendMode();
+    case eNodeTransparencyGroup:
+        return static_cast<const IDOMTransparencyGroup&>(node).getBlendMode();
+    case eNodeFormInstance:
+        return static_cast<const IDOMFormInstance&>(node).getBlendMode();
+    default:
+        return eBlendNormal;
+    }
+}
+
+// Tells whether the group is known to blend light, and not inks.
+bool isLight(const shared_ptr<IDOMTransparencyGroup>& group) {
+    return group && group->getColorSpace() && group->getColorSpace()->getNumComponents() < 4;
+}
+
+bool blendsInLight(const IDOMNode& node) {
+    for (IDOMNode* outer = node.parentNode(); outer; outer = outer->parentNode()) {
+        if (outer->getNodeType() == eNodeFixedPage)
+            return isLight(static_cast<IDOMFixedPage&>(*outer).getPageGroup());
+        auto* const group = dynamic_cast<IDOMTransparencyGroup*>(outer);
+        if (group && group->getIsolated() && group->getColorSpace())
+            return isLight(group);
+    }
+    // A form doesn't know the pages that show it. Few of them blend in inks.
+    return true;
+}
+
+// A node callback of the renderer for colours that become inks. Where neither of two colours has black ink, their
+// difference in inks is black, which hides the page where light would show it.
+bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
+    const eBlendMode mode = getBlendMode(*node);
+    return ((mode == eBlendDifference || mode == eBlendExclusion) && blendsInLight(*node)) ||
+           hasIntricateGradient(factory, node);
+}
+
 shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
     renderer->setTargetColorSpace(options.targetColorSpace);
@@ -29,7 +74,9 @@ shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const C
     // The other standards would rather refuse text than turn it into a picture.
     const bool isForPlates = options.version == ePDFX1a;
     if (isForPlates || !isStandard(options.version)) {
-        renderer->setRenderNodeCallback(hasIntricateGradient, static_cast<IEDLClassFactory*>(root.get()));
+        const bool becomesInks = options.convertAllColors && options.targetColorSpace->getNumComponents() == 4;
+        renderer->setRenderNodeCallback(becomesInks ? needsPictureInInks : hasIntricateGradient,
+                                        static_cast<IEDLClassFactory*>(root.get()));
         renderer->setRenderRestrictedFonts(isForPlates || !options.allowRestrictedFonts);
         renderer->setRenderNoSubsetFonts(isForPlates);
         renderer->setRenderNonEditableFonts(isForPlates);

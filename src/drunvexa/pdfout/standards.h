@@ -25,11 +25,11 @@ public:
                                                   CPDFOutputOptions& options);
     virtual ~IStandardRules() = default;
 
+    virtual void writeDocumentInfo(DIZ::IDOMMetadata& information) = 0;
+    virtual void writeIdentification(DIZ::IXmp& xmp) = 0;
     virtual void extendChain(ITransformChain& chain) = 0;
     // Returns the space that takes the place of DeviceGray, or null when DeviceGray may be used.
     virtual shared_ptr<DIZ::IDOMColorSpace> getGraySubstitute() const = 0;
-    virtual void writeDocumentInfo(DIZ::IDOMMetadata& information) = 0;
-    virtual void writeIdentification(DIZ::IXmp& xmp) = 0;
 
     virtual void prepareForDocument(IDocument& document) = 0; // This is called for each document.
     // The metadata is the writer's copy of the first document's. Its store has the catalog as its root.

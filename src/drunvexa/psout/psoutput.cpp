@@ -169,6 +169,7 @@ bool IPSOutput::setImageParameter(std::string_view key, const CEDLString& value)
     if (!kind->downsampling)
         return false;
     const std::lock_guard lock(m_lock);
+    // Unlike the setters, this takes any number. A negative resolution switches downsampling off, as 0 does.
     CDownsampling& downsampling = m_options.*kind->downsampling;
     if (key == "downsamplingresolution")
         downsampling.resolution = configStringToFloat(value);

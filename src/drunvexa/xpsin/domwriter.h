@@ -23,8 +23,8 @@ public:
     };
     struct Options {
         PageMode pageMode = PageMode::all;
-        bool processAnnotations = false;
-        bool needsPages = false; // If true, a package without pages fails with errXPSProvider.
+        bool processAnnotations = false; // See xpsinfilter.h.
+        bool needsPages = false;         // If true, a package without pages fails with errXPSProvider.
     };
 
     // Messages must be posted by the thread that takes the steps.

@@ -8,7 +8,8 @@
 //     openxps                 true when OpenXPS is expected
 //     xpsin_pagemode          true: pages are written when events ask for them
 //     tscin_pagemode          true: documents and pages are handed to get messages
-//     processannotations
+//     processannotations      true: a page leaves out the canvas that shows its annotations, unless a message or an
+//                             event has asked for its content
 //     xpsin_includepages      "first,last", from 1 through all documents; -1 as last for all that follow
 //     xpsin_excludepages      the same; only without the former
 #pragma once

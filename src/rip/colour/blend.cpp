@@ -129,8 +129,6 @@ int32_t noise_at(uint32_t x, uint32_t y, uint32_t component, int32_t most) {
 
 constexpr int32_t weak_noise = 2, strong_noise = 4;
 
-enum class blend_shape { radial, square, diamond };
-
 float distance_in(blend_shape shape, float dx, float dy) {
     if (shape == blend_shape::square)
         return std::max(dx, dy);
@@ -317,7 +315,7 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
         job.size = width = height =
             static_cast<int32_t>(std::clamp(std::round(std::min(pixels, reach)), 2.0F, std::max(most, 2.0F)));
         job.shaped = true;
-        job.shape = static_cast<blend_shape>(params.shape);
+        job.shape = params.shape;
         job.first_step = params.first_step;
         job.sampled = params.kind == blend_sampled;
     } else if (ctx->params.dither_blends) {

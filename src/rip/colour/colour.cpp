@@ -263,7 +263,7 @@ bool colour_colorant_is_listed(const rip_context* ctx, ps_value name) {
     return page && std::ranges::find(page->separation_names, name) != page->separation_names.end();
 }
 
-bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
+bool colour_colorant_renderable(rip_context* ctx, ps_value name) {
     if (!name || name.is_null() || name == ps_no_value)
         return true;
     if (name == "CCI"_n || is_light_of_document(ctx, name))
@@ -280,7 +280,7 @@ bool colour_colorant_renderable(rip_context* ctx, ps_value name, int) {
     return colour_colorant_is_listed(ctx, name);
 }
 
-bool colour_colorant_is_process(rip_context* ctx, ps_value name, int) {
+bool colour_colorant_is_process(rip_context* ctx, ps_value name) {
     if (!name || name.is_null() || name == "All"_n || name == "None"_n)
         return true;
     if (is_light_of_document(ctx, name))
@@ -332,7 +332,7 @@ rip_status colour_devicen_setup(rip_context* ctx, colour_record& c) {
             return name.status();
         c.dn_names[i] = name.literal();
         c.dn_tints[i] = 1;
-        c.dn_not_rendered |= !colour_colorant_renderable(ctx, c.dn_names[i], cspace_devicen);
+        c.dn_not_rendered |= !colour_colorant_renderable(ctx, c.dn_names[i]);
     }
     return rip_status::ok;
 }

@@ -190,11 +190,11 @@ void colour_reset_default_spaces(rip_context* ctx);
 
 process_colorant colorant_process_index(ps_value name);
 // True when the device paints the colorant itself, so that the alternate space isn't needed.
-bool colour_colorant_renderable(rip_context* ctx, ps_value name, int code);
+bool colour_colorant_renderable(rip_context* ctx, ps_value name);
 // True if the page device lists the ink, which then has its plate to itself, even if that is called like one of the
 // device's lights.
 bool colour_colorant_is_listed(const rip_context* ctx, ps_value name);
 // True for the colorants of the page's process model, and for All and None.
-bool colour_colorant_is_process(rip_context* ctx, ps_value name, int code);
+bool colour_colorant_is_process(rip_context* ctx, ps_value name);
 
 } // namespace rip

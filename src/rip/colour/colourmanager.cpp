@@ -141,7 +141,7 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
                 map_colorants(ctx, names, found);
             return;
         }
-    } else if (c.flags & cspace_separation && colour_colorant_renderable(ctx, c.colorant, cspace_separation)) {
+    } else if (c.flags & cspace_separation && colour_colorant_renderable(ctx, c.colorant)) {
         if (is_managed_colorant(c.colorant))
             map_colorants(ctx, {&c.colorant, 1}, found);
         return;

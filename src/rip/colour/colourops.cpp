@@ -222,8 +222,7 @@ struct device_colour {
 device_colour read_colour(rip_context* ctx, bool ask) {
     const colour_record& c = ctx->gs->colour;
     uint32_t code = c.flags & cspace_code & ~uint32_t{cspace_indexed};
-    if (code & cspace_separation &&
-        (!ask || !colour_colorant_renderable(ctx, c.colorant, static_cast<int>(c.flags & cspace_code))))
+    if (code & cspace_separation && (!ask || !colour_colorant_renderable(ctx, c.colorant)))
         code &= ~uint32_t{cspace_separation};
     if (code & cspace_devicen && c.dn_not_rendered)
         code &= ~uint32_t{cspace_devicen};

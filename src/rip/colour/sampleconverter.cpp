@@ -22,7 +22,7 @@ namespace {
 bool takes_alternate(rip_context* ctx, const colour_record& c) {
     if (c.flags & cspace_devicen)
         return c.dn_not_rendered != 0;
-    return c.flags & cspace_separation && !colour_colorant_renderable(ctx, c.colorant, cspace_separation);
+    return c.flags & cspace_separation && !colour_colorant_renderable(ctx, c.colorant);
 }
 
 // Only devices that paint pixels need CIE-based colours converted; others keep them as the document has them.

@@ -328,7 +328,7 @@ rip_status colour_set_separation(rip_context* ctx, colour_record& c, float tint,
         }
         return colour_set_values(ctx, c, v, overprint, mode);
     }
-    if (!colour_colorant_is_process(ctx, c.colorant, static_cast<int>(c.flags & cspace_code))) {
+    if (!colour_colorant_is_process(ctx, c.colorant)) {
         rip_status status;
         if (transform(ctx, c, procedure, {&tint, 1}, overprint, mode, status))
             return status;

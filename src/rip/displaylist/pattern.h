@@ -44,7 +44,7 @@ struct shading_data;
 struct shading_record {
     uint8_t type; // This is the ShadingType, 1 to 7.
     bool anti_alias;
-    uint8_t background;          // 0 means no background, 1 that its colour is set, and 2 that it is being set.
+    bool has_background;
     bool background_transferred; // The background's colour went through the transfer functions of that time.
     int32_t ncomps;              // The shading's colour space has this many components.
     rip_matrix matrix;           // It leads from shading space to device space.

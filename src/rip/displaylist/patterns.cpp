@@ -387,14 +387,11 @@ struct renewal_frame {
 
 // ----- shadings
 
-struct shading_frame { // while procedures compute the background
-    pattern_record* pattern;
+// It keeps the pattern while procedures compute the background, or run for a device that keeps the colour space.
+struct shading_frame {
     ps_dict* dictionary; // counted
 
-    ps_value run(cont_frame&) {
-        pattern->shading->background = 1;
-        return rip_status::ok;
-    }
+    static ps_value run(cont_frame&) { return rip_status::ok; }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)
             return vm_object_survives_restore(frame.ctx, dictionary);
@@ -422,7 +419,6 @@ rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given,
     auto* frame = ps_push_frame<shading_frame>(ctx, 0, "@pattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->pattern = pattern;
     frame->dictionary = pattern->dictionary;
     ps_ref(frame->dictionary);
     const rip_status status = shading_setup(ctx, pattern, shading.as<ps_dict>(), m);

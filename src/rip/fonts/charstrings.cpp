@@ -56,15 +56,15 @@ void charstring_workspace::follow(const user_params& params) {
 }
 
 dict_charstrings::dict_charstrings(rip_context* ctx, const ps_dict* font)
-    : context(ctx), hidden(ctx, ps_ref(ps_value(font_dict_entry(font, "Private"_n)))) {
-    const ps_dict* priv = hidden.get().as<ps_dict>();
+    : context(ctx), private_dict(ctx, ps_ref(ps_value(font_dict_entry(font, "Private"_n)))) {
+    const ps_dict* priv = private_dict.get().as<ps_dict>();
     values = private_values(priv);
     if (int32_t group; ps_get_int(font_entry(priv, "LanguageGroup"_n), &group))
         given_group = group;
     interpret_language_group();
     type2 = font_int_entry(font, "FontType"_n, 1) == 2 || font_int_entry(font, "CharstringType"_n, 1) == 2;
     skip = font_int_entry(priv, "lenIV"_n, type2 ? -1 : 4);
-    masters = font_weight_vector(font);
+    weight_vector = font_weight_vector(font);
     if (!type2)
         return;
     values.default_width = font_real_entry(priv, "defaultWidthX"_n, 0);
@@ -93,7 +93,7 @@ byte_buffer dict_charstrings::subroutine(int number) {
         return {};
     if (binary_subroutine)
         return t1_decrypt(binary_subroutine(number), skip);
-    const ps_value all = font_entry(hidden.get().as<ps_dict>(), "Subrs"_n);
+    const ps_value all = font_entry(private_dict.get().as<ps_dict>(), "Subrs"_n);
     return t1_decrypt(string_bytes(numbered_entry(all, static_cast<uint32_t>(number))), skip);
 }
 
@@ -110,13 +110,13 @@ byte_buffer dict_charstrings::standard_glyph(int code) {
 ps_value dict_charstrings::own_procedure(int number) const {
     const bool is_standard = !type2 && t1_knows_procedure(number);
     const ps_value procedure =
-        numbered_entry(font_entry(hidden.get().as<ps_dict>(), "OtherSubrs"_n), static_cast<uint32_t>(number));
+        numbered_entry(font_entry(private_dict.get().as<ps_dict>(), "OtherSubrs"_n), static_cast<uint32_t>(number));
     const bool is_empty = ps_is_array(procedure) && procedure.as<ps_array>()->length == 0;
     return !is_standard && ps_is_procedure(procedure) && !is_empty ? procedure : rip_status::ok;
 }
 
 bool dict_charstrings::has_own_procedures() const {
-    const ps_value all = font_entry(hidden.get().as<ps_dict>(), "OtherSubrs"_n);
+    const ps_value all = font_entry(private_dict.get().as<ps_dict>(), "OtherSubrs"_n);
     for (uint32_t i = 0; ps_is_array(all) && i < all.as<ps_array>()->length; ++i)
         if (own_procedure(static_cast<int>(i)))
             return true;
@@ -166,11 +166,12 @@ bool dict_charstrings::run(charstring_workspace& work, font_bytes charstring, t2
                 arguments = std::move(results);
             return answer != own_call::failed;
         };
-        const bool fine = work.machine.draw(plain, values, work.shape, hints, {&global_subrs, standard, masters, call});
+        const bool fine =
+            work.machine.draw(plain, values, work.shape, hints, {&global_subrs, standard, weight_vector, call});
         advance = {work.machine.advance, 0};
         return fine;
     }
-    weights = masters;
+    weights = weight_vector;
     ideographic = values.language_group == 1;
     const bool fine = work.converter.convert(*this, plain);
     advance = {work.converter.width_x, work.converter.width_y};

@@ -75,7 +75,7 @@ public:
     std::optional<t1_width_fitting> fitting;
     // These are the answers for the glyph that runs next. If it is null, the font's own OtherSubrs don't run.
     charstring_answers* answers = nullptr;
-    std::vector<float> masters; // This is the font's WeightVector.
+    std::vector<float> weight_vector;
     // A CIDFont finds its subroutines through this. If it is empty, they are in Subrs.
     std::function<font_bytes(int number)> binary_subroutine;
     // This finds the parts of accented letters. It may be empty.
@@ -91,7 +91,7 @@ private:
     bool run(charstring_workspace& work, font_bytes charstring, t2_hints* hints, device_point& advance);
 
     rip_context* context;
-    ps_holder hidden;                   // This is the Private dictionary, or 0.
+    ps_holder private_dict;             // It is 0 if the font has none.
     std::optional<int32_t> given_group; // This is the LanguageGroup. CJKBadHints decides what it means.
     bool type2;
     int skip; // This is lenIV, the number of random bytes that begin each charstring.

@@ -143,7 +143,7 @@ rip_status charstring_program_of(rip_context* ctx, ps_dict* font, glyph_program*
     // Fonts that imitate others share their charstrings, but not their outlines.
     const std::vector<float> weights = font_weight_vector(font);
     const auto fits = [&](type1_program& p) {
-        return p.charstrings.masters == weights && !p.charstrings.fitting && !fitting;
+        return p.charstrings.weight_vector == weights && !p.charstrings.fitting && !fitting;
     };
     program = program_listing::find<type1_program>(ctx, glyphs, font_entry(font, "Private"_n), fits);
     if (!program) {

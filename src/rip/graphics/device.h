@@ -87,15 +87,17 @@ struct text_frame {
 };
 
 // A blend is a run of colours along a shape.
+enum blend_kind : int32_t;
+enum class blend_shape : int32_t { radial, square, diamond };
 struct blend_params {
     const void* data; // kinds 0 to 7: start components, then increments (floats); 8: the samples
     int32_t steps;
-    int32_t kind;          // the kind of ramp; see colour/blend.cpp
+    blend_kind kind;       // see colour/blend.h
     colour_record* colour; // the components belong to this colour's space
     int32_t pad;           // how often the colour at each end is repeated
     rip_matrix matrix;     // unit square to device space
     int32_t bits;          // 8 or 16
-    int32_t shape;         // blend_shaped only: 0 radial, 1 square, 2 diamond
+    blend_shape shape;     // blend_shaped only
     int64_t first_step;    // blend_shaped only
 };
 

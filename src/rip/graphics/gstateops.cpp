@@ -1,5 +1,6 @@
 // Operators that read and set the graphics state, save and restore it, and keep it in gstate objects; and their
 // counterparts in PDF content.
+#include "rip/colour/cms.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
@@ -67,9 +68,7 @@ rip_status gs_setdash(rip_context* ctx, ps_value lengths, float offset) {
 bool gs_colorant_count_matches(rip_context* ctx, int profile) {
     if (profile <= 0)
         return true;
-    struct {
-        int64_t request, family, index;
-    } query{};
+    profile_query query{0, 0, -1};
     static_cast<void>(dev_control(ctx, control::output_profile_cmyk, &query));
     return query.index == profile;
 }
@@ -150,8 +149,8 @@ void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint,
     if (!is_cmyk && !(family == cspace_gray && separating && !separation))
         return;
     const process_colorant own = separation ? colorant_process_index(colour.colorant) : colorant_other;
-    const bool own_ink = own >= colorant_cyan && own <= colorant_yellow &&
-                         colour_colorant_renderable(ctx, colour.colorant, static_cast<int>(colour.flags & cspace_code));
+    const bool own_ink =
+        own >= colorant_cyan && own <= colorant_yellow && colour_colorant_renderable(ctx, colour.colorant);
     if ((mode && gs_colorant_count_matches(ctx, colour.icc_index)) || own_ink) {
         if (overprint) {
             for (int i = 0; i < 4; ++i)

@@ -143,11 +143,13 @@ private:
 // The data of PDF images within content is read whole, even when nothing of it is drawn, because more content follows.
 enum class image_data_use : uint8_t { as_needed, whole, whole_unseen };
 
-// Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of `image`
-// (variant 0), `imagemask` (1) or `colorimage` (2). `colour` replaces the current colour unless it is null. The answer
-// `again` means that the frame which reads and delivers the rows has been pushed.
-rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled,
-                       bool composited = false, image_data_use use = image_data_use::as_needed);
+enum class image_operator : uint8_t { image, imagemask, colorimage };
+
+// Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of the operator.
+// `colour` replaces the current colour unless it is null. Returns `again` when it has pushed the frame that reads and
+// delivers the rows.
+rip_status image_setup(rip_context* ctx, image_operator called, ps_value pdf_dict, colour_record* colour,
+                       bool soft_mask_handled, bool composited = false, image_data_use use = image_data_use::as_needed);
 
 // Reads one sample of a row whose samples have 1, 2, 4, 8, 12 or 16 bits, the most significant bit first.
 inline uint32_t image_sample(const uint8_t* data, size_t index, int32_t bits) {

@@ -119,8 +119,6 @@ rip_matrix image_matrix_from(rip_matrix m, sample_position first) {
 
 namespace {
 
-enum image_variant { variant_image, variant_mask, variant_colour };
-
 bool absent(ps_value v) { return v == ps_no_value || v.is_null(); }
 bool is_empty(const image_params& p) { return p.width == 0 || p.height == 0; }
 
@@ -152,10 +150,10 @@ struct image_frame {
 
 class image_reader {
 public:
-    image_reader(rip_context* context, int which, ps_value dictionary, bool soft_mask, bool composited,
+    image_reader(rip_context* context, image_operator which, ps_value dictionary, bool soft_mask, bool composited,
                  image_data_use data_use)
-        : ctx(context), pdf(dictionary), soft_mask_handled(soft_mask), stencil(which == variant_mask), variant(which),
-          use(data_use), job(std::make_unique<image_job>(context)) {
+        : ctx(context), pdf(dictionary), soft_mask_handled(soft_mask), stencil(which == image_operator::imagemask),
+          called(which), use(data_use), job(std::make_unique<image_job>(context)) {
         job->record.composited = composited;
     }
 
@@ -179,7 +177,7 @@ private:
     rip_context* ctx;
     ps_value pdf; // the PDF reader's dictionary, or 0
     bool soft_mask_handled, stencil;
-    int variant;
+    image_operator called;
     image_data_use use;
     std::unique_ptr<image_job> job;
     int operands = 0;
@@ -198,7 +196,7 @@ rip_status image_reader::read_operands() {
     const auto at = [this](int from_top) { return ctx->op[-from_top]; };
     int count = 1, below = 0;
     image_params& params = stencil ? job->mask : job->image;
-    if (variant == variant_colour) {
+    if (called == image_operator::colorimage) {
         if (have < 2)
             return rip_status::stackunderflow;
         if (!at(0).is_int() || !at(1).is_bool())
@@ -229,7 +227,7 @@ rip_status image_reader::read_operands() {
         return rip_status::typecheck;
     static constexpr ps_value spaces[] = {{}, "DeviceGray"_n, {}, "DeviceRGB"_n, "DeviceCMYK"_n};
     if (!stencil)
-        space = spaces[variant == variant_colour ? ncomps : 1];
+        space = spaces[called == image_operator::colorimage ? ncomps : 1];
     return rip_status::ok;
 }
 
@@ -661,10 +659,10 @@ rip_status image_reader::run(colour_record* given) {
     if (!pdf) {
         if (!ps_has_operands(ctx, 1))
             return rip_status::stackunderflow;
-        if (variant != variant_colour && ps_is_dict(*ctx->op)) {
+        if (called != image_operator::colorimage && ps_is_dict(*ctx->op)) {
             dict = ctx->op->as<ps_dict>();
             operands = 1;
-        } else if (variant != variant_colour && !ctx->op->is_object()) {
+        } else if (called != image_operator::colorimage && !ctx->op->is_object()) {
             return rip_status::typecheck;
         }
     } else if (ps_dict_get(dict, "ImageMask"_n).is_true()) {
@@ -704,22 +702,23 @@ rip_status image_reader::run(colour_record* given) {
 }
 
 rip_status op_image(rip_context* ctx, ps_object* self) {
-    if (operator_variant(self) != variant_mask && text_refuses_images(ctx))
+    const auto called = static_cast<image_operator>(operator_variant(self));
+    if (called != image_operator::imagemask && text_refuses_images(ctx))
         return rip_status::undefined;
-    return image_setup(ctx, operator_variant(self), {}, nullptr, false);
+    return image_setup(ctx, called, {}, nullptr, false);
 }
 
 } // namespace
 
-rip_status image_setup(rip_context* ctx, int variant, ps_value pdf_dict, colour_record* colour, bool soft_mask_handled,
-                       bool composited, image_data_use use) {
-    return image_reader(ctx, variant, pdf_dict, soft_mask_handled, composited, use).run(colour);
+rip_status image_setup(rip_context* ctx, image_operator called, ps_value pdf_dict, colour_record* colour,
+                       bool soft_mask_handled, bool composited, image_data_use use) {
+    return image_reader(ctx, called, pdf_dict, soft_mask_handled, composited, use).run(colour);
 }
 
 const operator_row image_operators[] = {
-    {"image", op_image, variant_image},
-    {"imagemask", op_image, variant_mask},
-    {"colorimage", op_image, variant_colour},
+    {"image", op_image, static_cast<int>(image_operator::image)},
+    {"imagemask", op_image, static_cast<int>(image_operator::imagemask)},
+    {"colorimage", op_image, static_cast<int>(image_operator::colorimage)},
     {},
 };
 

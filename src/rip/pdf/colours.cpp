@@ -45,13 +45,13 @@ namespace {
 struct install_frame {
     enum step : uint8_t { set_space, copy, announce, done };
     pdf_exec_state* state;
-    int32_t stroke;
+    pdf_side side;
     step next;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
         gstate* gs = ctx->gs;
-        const pdf_colour& paint = state->gs->paint(stroke);
+        const pdf_colour& paint = state->gs->paint(side);
         switch (next) {
         case set_space:
             next = copy;
@@ -90,8 +90,8 @@ struct install_frame {
 
 } // namespace
 
-rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int stroke) {
-    const pdf_colour& paint = state.gs->paint(stroke);
+rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, pdf_side side) {
+    const pdf_colour& paint = state.gs->paint(side);
     const colour_record& current = ctx->gs->colour;
     if (!(paint.colour.flags & colour_marked) && same_overprint(*ctx->gs, *state.gs, paint) &&
         !pdf_colours_differ(paint.colour, current))
@@ -100,7 +100,7 @@ rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int strok
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
-    frame->stroke = stroke;
+    frame->side = side;
     return rip_status::again;
 }
 
@@ -114,7 +114,7 @@ ps_value pdf_intent_program_new(rip_context* ctx) {
     return text;
 }
 
-rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state&, ps_value space, colour_record& colour) {
+rip_status pdf_colour_space_install(rip_context* ctx, ps_value space, colour_record& colour) {
     const int32_t profile = pdf_icc_unwrap(space);
     if (space == colour.space && !(colour.flags & cspace_pattern)) {
         colour.icc_index = profile;
@@ -168,6 +168,9 @@ bool colours_are_ignored(rip_context* ctx, const pdf_exec_state& state) {
     return true;
 }
 
+// The lowest bit of an operator's variant is set for strokes.
+pdf_side side_of(const ps_object* self) { return operator_variant(self) & 1 ? pdf_side::stroke : pdf_side::fill; }
+
 rip_status op_set_space(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
@@ -176,35 +179,34 @@ rip_status op_set_space(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
-    pdf_colour& paint = state->gs->paint(operator_variant(self));
+    pdf_colour& paint = state->gs->paint(side_of(self));
     paint.colour.flags &= ~uint32_t{colour_marked};
     const ps_holder space(ctx, pdf_colour_space_resolve(ctx, *state, *ctx->op));
     if (space.get().is_error())
         return space.get().status();
-    RETURN_IF_FAILED(pdf_colour_space_install(ctx, *state, space.get(), paint.colour));
+    RETURN_IF_FAILED(pdf_colour_space_install(ctx, space.get(), paint.colour));
     ps_pop(ctx);
     return set_first_colour(ctx, *state, paint);
 }
 
-// Variants: 1 for strokes, and twice the kind of space.
+// The other bits of the variant tell the space: gray, RGB or CMYK.
 rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
     if (colours_are_ignored(ctx, *state))
         return rip_status::ok;
-    const int variant = operator_variant(self);
-    pdf_colour& paint = state->gs->paint(variant & 1);
+    const int space = operator_variant(self) >> 1;
+    pdf_colour& paint = state->gs->paint(side_of(self));
     paint.colour.flags &= ~uint32_t{colour_marked};
     static constexpr int counts[] = {1, 3, 4};
-    const int count = counts[variant >> 1];
+    const int count = counts[space];
     if (!ps_has_operands(ctx, count))
         return rip_status::stackunderflow;
     // A damaged colour leaves the last one in force, and so its space.
     float components[4];
     RETURN_IF_FAILED(ps_pop_floats(ctx, ctx->op - count + 1, components, count));
-    RETURN_IF_FAILED(
-        pdf_colour_space_install(ctx, *state, state->default_spaces[static_cast<size_t>(variant >> 1)], paint.colour));
+    RETURN_IF_FAILED(pdf_colour_space_install(ctx, state->default_spaces[static_cast<size_t>(space)], paint.colour));
     return colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
 }
 
@@ -212,7 +214,7 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
 struct set_pattern_frame {
     enum step : uint8_t { find, set, done };
     pdf_exec_state* state;
-    int32_t stroke;
+    pdf_side side;
     step next;
 
     ps_value run(cont_frame& frame) {
@@ -224,7 +226,7 @@ struct set_pattern_frame {
         }
         if (std::exchange(next, done) == done)
             return rip_status::ok;
-        pdf_colour& paint = state->gs->paint(stroke);
+        pdf_colour& paint = state->gs->paint(side);
         const ps_value shading = ps_dict_get(ctx->op->as<ps_dict>(), "Shading"_n);
         const ps_value profile = ps_dict_get(shading, "ICCBased"_n);
         const rip_status status = colour_push_setcolor(ctx, paint.colour, paint.overprint, state->gs->overprint_mode);
@@ -241,7 +243,7 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
         return rip_status::invalidcontext;
     if (colours_are_ignored(ctx, *state))
         return rip_status::ok;
-    pdf_colour& paint = state->gs->paint(operator_variant(self));
+    pdf_colour& paint = state->gs->paint(side_of(self));
     colour_record& colour = paint.colour;
     colour.flags &= ~uint32_t{colour_marked};
     if (!colour.is_pattern()) {
@@ -260,7 +262,7 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = state;
-    frame->stroke = operator_variant(self);
+    frame->side = side_of(self);
     return rip_status::again;
 }
 

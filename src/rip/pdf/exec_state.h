@@ -72,6 +72,9 @@ struct pdf_colour {
     bool overprint = false;
 };
 
+// Content has one current colour for fills, text and masks, and one for strokes.
+enum class pdf_side : uint8_t { fill, stroke };
+
 struct pdf_gstate {
     pdf_colour fill, stroke;
     bool overprint_mode = false;
@@ -90,7 +93,7 @@ struct pdf_gstate {
     // This is the state that the last q has saved, or null.
     pdf_gstate* saved = nullptr;
 
-    pdf_colour& paint(int stroked) { return stroked ? stroke : fill; }
+    pdf_colour& paint(pdf_side side) { return side == pdf_side::stroke ? stroke : fill; }
 };
 
 // Copies everything but `saved`; the target gets references of its own.

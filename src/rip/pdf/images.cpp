@@ -88,7 +88,7 @@ struct image_frame {
             return has_matte && !soft_mask ? remove_matte(ctx) : rip_status::ok;
         case announce_space: // Devices that write documents may have to run its procedures.
             if (const rip_status status = pdf_mark_transfer(
-                    ctx, *state, state->flags & exec_jpx_mask || pdf_is_translucent(*state->gs, false));
+                    ctx, *state, state->flags & exec_jpx_mask || pdf_is_translucent(*state->gs, pdf_side::fill));
                 status != rip_status::ok)
                 return status;
             next = choose_intent;
@@ -108,11 +108,12 @@ struct image_frame {
             return rip_status::ok;
         case mask_colour:
             next = paint;
-            return is_clear ? rip_status::ok : pdf_mark_colour(ctx, *state, 0);
+            return is_clear ? rip_status::ok : pdf_mark_colour(ctx, *state, pdf_side::fill);
         case paint:
             next = painted;
-            return accepted(image_setup(ctx, stencil ? 1 : 0, image, stencil ? nullptr : &colour,
-                                        state->flags & exec_jpx_mask, is_composited(), data_use()));
+            return accepted(image_setup(ctx, stencil ? image_operator::imagemask : image_operator::image, image,
+                                        stencil ? nullptr : &colour, state->flags & exec_jpx_mask, is_composited(),
+                                        data_use()));
         case painted:
             next = end;
             return std::exchange(gsaved, false) ? gs_pop(ctx) : rip_status::ok;
@@ -193,8 +194,7 @@ struct image_frame {
         // A mask has shares, not colours, so a default space for gray is none of its business.
         const bool is_share = soft_mask && given.is_name() && given.literal() == "DeviceGray"_n;
         const ps_holder space(ctx, is_share ? "DeviceGray"_n : pdf_colour_space_for(ctx, *state, given));
-        return space.get().is_error() ? space.get().status()
-                                      : pdf_colour_space_install(ctx, *state, space.get(), colour);
+        return space.get().is_error() ? space.get().status() : pdf_colour_space_install(ctx, space.get(), colour);
     }
 
     rip_status start_intent(rip_context* ctx) {

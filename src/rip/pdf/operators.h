@@ -10,6 +10,8 @@
 #include "rip/kernel/losses.h"
 #include "rip/kernel/config.h"
 
+#include <optional>
+
 namespace rip {
 
 // These are the operators that PostScript programs call.
@@ -112,8 +114,8 @@ ps_value pdf_form_paintproc_new(rip_context* ctx, pdf_document* doc, pdf_stream*
 
 // ----- colours.cpp
 
-// Makes the state's fill (0) or stroke (1) colour the current one. Returns `again` if a frame has to run for that.
-rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, int stroke);
+// Makes the state's colour for this side the current one. Returns `again` if a frame has to run for that.
+rip_status pdf_colour_install(rip_context* ctx, pdf_exec_state& state, pdf_side side);
 // Works out anew what a colour is under other transfer functions or halftones.
 rip_status pdf_colour_derive_again(rip_context* ctx, const pdf_gstate& gs, pdf_colour& paint);
 bool pdf_colours_differ(const colour_record& a, const colour_record& b);
@@ -124,7 +126,7 @@ ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_va
 // Resolves the space of a shading or an image, and translates it into one of the engine's.
 ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value space);
 ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state, ps_value array);
-rip_status pdf_colour_space_install(rip_context* ctx, pdf_exec_state& state, ps_value space, colour_record& colour);
+rip_status pdf_colour_space_install(rip_context* ctx, ps_value space, colour_record& colour);
 rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state);
 // Tells whether the space may be the default for DeviceGray (0), DeviceRGB (1) or DeviceCMYK (2).
 bool pdf_default_space_check(int kind, ps_value space);
@@ -157,10 +159,11 @@ tr_params pdf_params_of_mark(const pdf_exec_state& state, pdf_paints paints);
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, pdf_paints paints, bool force = false);
 // True if a fill or stroke is wholly transparent, and erases nothing either. It is left out.
 bool pdf_is_clear(const pdf_exec_state& state, pdf_paints paints);
-bool pdf_is_translucent(const pdf_gstate& gs, bool stroke);
+bool pdf_is_translucent(const pdf_gstate& gs, pdf_side side);
 // Puts the transfer functions into force that the next mark is printed with. It returns `again` if frames have to run
-// for that, and they install the fill (0) or stroke (1) colour, too, if asked.
-rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool translucent, int colour_to_install = -1);
+// for that, and they install a colour, too, if asked.
+rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool translucent,
+                             std::optional<pdf_side> colour_to_install = {});
 // Forgets the content's own functions, which wait while those of the page are in force.
 void pdf_drop_waiting_transfer(rip_context* ctx, pdf_gstate& gs);
 // What is filled and stroked between the two is one object: its fill must not show through a transparent stroke.
@@ -211,7 +214,7 @@ ps_value pdf_matte_remover_new(rip_context* ctx, const pdf_matte& matte, ps_valu
 
 // Installs the colour before a mark. Devices that can't take one (glyph masks, uncoloured cells) only hear that it is
 // used.
-rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke);
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, pdf_side side);
 
 // ----- fonts.cpp, textops.cpp
 

@@ -17,12 +17,12 @@
 
 namespace rip {
 
-rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, int stroke) {
+rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, pdf_side side) {
     const bool in_mask = state.gs->transparency.mark_flags & transparent_in_softmask; // it has colours of its own
     if (ctx->gs->device_flags & dev_no_transfer && !in_mask)
         return rip_status::ok;
-    const rip_status status = pdf_mark_transfer(ctx, state, pdf_is_translucent(*state.gs, stroke), stroke);
-    return status == rip_status::ok ? pdf_colour_install(ctx, state, stroke) : status;
+    const rip_status status = pdf_mark_transfer(ctx, state, pdf_is_translucent(*state.gs, side), side);
+    return status == rip_status::ok ? pdf_colour_install(ctx, state, side) : status;
 }
 
 // A written document can say that a filled and stroked path is one object, or that strings are. It can't say so of
@@ -110,7 +110,7 @@ private:
             return paints == pdf_paints::both ? pdf_begin_mark_group(ctx, *state, in_group, paints) : rip_status::ok;
         case fill_colour:
             next = fill_inks;
-            return filling ? pdf_mark_colour(ctx, *state, 0) : rip_status::ok;
+            return filling ? pdf_mark_colour(ctx, *state, pdf_side::fill) : rip_status::ok;
         case fill_inks:
             next = fill;
             return paints == pdf_paints::both ? reconcile_overprint(ctx, *state->gs, false) : rip_status::ok;
@@ -119,7 +119,7 @@ private:
             return filling ? mark(ctx, false) : rip_status::ok;
         case stroke_colour:
             next = stroke_inks;
-            return stroking ? pdf_mark_colour(ctx, *state, 1) : rip_status::ok;
+            return stroking ? pdf_mark_colour(ctx, *state, pdf_side::stroke) : rip_status::ok;
         case stroke_inks:
             next = stroke;
             return paints == pdf_paints::both ? reconcile_overprint(ctx, *state->gs, true) : rip_status::ok;
@@ -255,7 +255,7 @@ private:
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case begin: {
-            if (rip_status status = pdf_mark_transfer(ctx, *state, pdf_is_translucent(*state->gs, false));
+            if (rip_status status = pdf_mark_transfer(ctx, *state, pdf_is_translucent(*state->gs, pdf_side::fill));
                 status != rip_status::ok)
                 return status;
             if (rip_status status = gs_push(ctx); status != rip_status::ok)

@@ -409,7 +409,8 @@ private:
             next = job->data().type3 ? drawn_run : group;
             if (job->data().type3 && fills && !dev_text_possible(ctx) && text_takes_masks(ctx))
                 next = bitmaps;
-            return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, 0) : rip_status::ok;
+            return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, pdf_side::fill)
+                                                               : rip_status::ok;
         case bitmaps:
             while (index < job->procedures.size())
                 if (const ps_value result = look_for_bitmap(ctx, job->procedures[index++].code);
@@ -430,8 +431,9 @@ private:
                        : rip_status::ok;
         case fill_colour:
             next = fill;
-            return (fills || (!strokes && dev_text_possible(ctx))) && has_glyphs ? pdf_mark_colour(ctx, state, 0)
-                                                                                 : rip_status::ok;
+            return (fills || (!strokes && dev_text_possible(ctx))) && has_glyphs
+                       ? pdf_mark_colour(ctx, state, pdf_side::fill)
+                       : rip_status::ok;
         case fill:
             next = stroke_colour;
             if (fills && by_postscript)
@@ -443,7 +445,7 @@ private:
             return gs_pop(ctx);
         case stroke_colour:
             next = stroke;
-            return strokes && has_glyphs ? pdf_mark_colour(ctx, state, 1) : rip_status::ok;
+            return strokes && has_glyphs ? pdf_mark_colour(ctx, state, pdf_side::stroke) : rip_status::ok;
         case stroke:
             next = group_end;
             if (strokes && by_postscript)

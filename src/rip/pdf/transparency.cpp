@@ -106,11 +106,11 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
 
 // ----- transfer functions
 
-bool pdf_is_translucent(const pdf_gstate& gs, bool stroke) {
+bool pdf_is_translucent(const pdf_gstate& gs, pdf_side side) {
     const tr_params& params = gs.transparency;
     return gs.in_translucent_group || params.mark_flags & transparent_in_softmask ||
            params.mode != blend_mode::normal || params.soft_mask ||
-           (stroke ? params.stroke_alpha : params.fill_alpha) < 1;
+           (side == pdf_side::stroke ? params.stroke_alpha : params.fill_alpha) < 1;
 }
 
 void pdf_drop_waiting_transfer(rip_context* ctx, pdf_gstate& gs) {
@@ -134,7 +134,8 @@ std::array<ps_value, 4> functions_of_page(const pdf_exec_state& state) {
 struct mark_transfer_frame {
     enum step : uint8_t { exchange, fill_colour, stroke_colour, install, done };
     pdf_exec_state* state;
-    int32_t colour_to_install;
+    bool installs_colour;
+    pdf_side side;
     step next;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
@@ -163,7 +164,7 @@ struct mark_transfer_frame {
             return pdf_colour_derive_again(ctx, own, own.stroke);
         case install:
             next = done;
-            return colour_to_install < 0 ? rip_status::ok : pdf_colour_install(ctx, *state, colour_to_install);
+            return installs_colour ? pdf_colour_install(ctx, *state, side) : rip_status::ok;
         case done:
             break;
         }
@@ -173,7 +174,8 @@ struct mark_transfer_frame {
 
 } // namespace
 
-rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool translucent, int colour_to_install) {
+rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool translucent,
+                             std::optional<pdf_side> colour_to_install) {
     const pdf_gstate& own = *state.gs;
     const gstate* gs = ctx->gs;
     if (!state.document->composited || gs->device_flags & dev_no_transfer ||
@@ -183,7 +185,8 @@ rip_status pdf_mark_transfer(rip_context* ctx, pdf_exec_state& state, bool trans
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
-    frame->colour_to_install = colour_to_install;
+    frame->installs_colour = colour_to_install.has_value();
+    frame->side = colour_to_install.value_or(pdf_side::fill);
     return rip_status::again;
 }
 

@@ -477,7 +477,7 @@ struct do_frame {
             next = begin_content;
             if (state->gs->fill.colour.flags & colour_marked && !(image && ps_dict_get(dict, "ImageMask"_n).is_true()))
                 return rip_status::ok;
-            return pdf_colour_install(ctx, *state, 0);
+            return pdf_colour_install(ctx, *state, pdf_side::fill);
         case begin_content:
             next = flush;
             return tell(ctx, "BDC"_n, "OC"_n, ps_dict_get(dict, "OC"_n), image);

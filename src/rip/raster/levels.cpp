@@ -10,7 +10,7 @@ namespace rip {
 namespace {
 
 // Does the device give this colorant a plane of its own?
-bool renderable(rip_context* ctx, ps_value name) { return colour_colorant_renderable(ctx, name, cspace_separation); }
+bool renderable(rip_context* ctx, ps_value name) { return colour_colorant_renderable(ctx, name); }
 
 bool all_full(const uint16_t* levels, int n) {
     return std::all_of(levels, levels + n, [](uint16_t level) { return level >= level_full_light; });

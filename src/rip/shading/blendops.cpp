@@ -18,7 +18,7 @@
 namespace rip {
 namespace {
 
-// Their places are the numbers of blend_kind, and those of blend_params::shape.
+// These stand in the order of blend_kind and of blend_shape.
 constexpr std::string_view kind_names[] = {
     "linear", "log", "piecewise", "hsb", "piecewisehsb", "hsbcounter", "piecewisehsbcounter", "double", "custom"};
 constexpr std::string_view shape_names[] = {"radial", "square", "diamond"};
@@ -131,9 +131,12 @@ rip_status blend_operation::read_operands(const ps_value* operands) {
     if (!shape.is_name())
         return rip_status::typecheck;
     shaped = ps_name_chars(ctx, shape) != "linear";
-    params.shape = static_cast<int32_t>(std::ranges::find(shape_names, ps_name_chars(ctx, shape)) - shape_names);
-    if (shaped && params.shape == std::ssize(shape_names))
-        return rip_status::rangecheck;
+    if (shaped) {
+        const auto known = std::ranges::find(shape_names, ps_name_chars(ctx, shape)) - shape_names;
+        if (known == std::ssize(shape_names))
+            return rip_status::rangecheck;
+        params.shape = static_cast<blend_shape>(known);
+    }
     if (!ps_get_float_array(operands[5], &params.matrix.a, 6) || !parameter.is_int())
         return rip_status::typecheck;
     mtx_concat(params.matrix, params.matrix, ctx->gs->ctm);
@@ -142,11 +145,10 @@ rip_status blend_operation::read_operands(const ps_value* operands) {
     if (!kind.is_name())
         return rip_status::typecheck;
     const bool run_length = ps_name_chars(ctx, kind) == "custom2";
-    params.kind = run_length
-                      ? blend_sampled
-                      : static_cast<int32_t>(std::ranges::find(kind_names, ps_name_chars(ctx, kind)) - kind_names);
-    if (params.kind > blend_sampled)
+    const auto known = std::ranges::find(kind_names, ps_name_chars(ctx, kind)) - kind_names;
+    if (!run_length && known == std::ssize(kind_names))
         return rip_status::rangecheck;
+    params.kind = run_length ? blend_sampled : static_cast<blend_kind>(known);
     if (!steps.is_int())
         return rip_status::typecheck;
     if (steps.integer() < 1)
@@ -194,7 +196,7 @@ rip_status blend_operation::draw() {
     rip_matrix& m = params.matrix;
     constexpr float little = 0.01F;
     // Circles look the same however they are turned, and are drawn faster when they are not.
-    if (shaped && params.shape == 0 && std::abs(std::abs(m.a) - std::abs(m.d)) < little &&
+    if (shaped && params.shape == blend_shape::radial && std::abs(std::abs(m.a) - std::abs(m.d)) < little &&
         std::abs(std::abs(m.b) - std::abs(m.c)) < little && std::abs(m.a * m.c + m.b * m.d) < 1) {
         const float side = std::hypot(m.a, m.b);
         m = {side, 0, 0, -side, m.tx + (m.a + m.c - side) / 2, m.ty + (m.b + m.d + side) / 2};

@@ -151,7 +151,7 @@ struct paint_frame {
                 return pattern_tiles_begin(ctx, pattern, is_stroke, node);
             }
             const shading_record& s = *pattern->shading;
-            if (is_empty_mesh(s) && !s.background)
+            if (is_empty_mesh(s) && !s.has_background)
                 return rip_status::handled;
             at = step::background;
             return pattern->box_path ? clip_with(ctx, pattern->box_path, fill_rule::nonzero, node) : rip_status::ok;
@@ -187,7 +187,7 @@ struct paint_frame {
         RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, &group, sizeof group, node));
         in_group = true;
         at = step::shade;
-        if (!s.background)
+        if (!s.has_background)
             return rip_status::ok;
         gsave_guard guard(ctx);
         RETURN_IF_FAILED(guard.status());

@@ -308,22 +308,16 @@ rip_status read_background(rip_context* ctx, const ps_dict* dict, shading_record
         return given.wrong();
     for (const ps_value v : *given.value.as<ps_array>())
         RETURN_IF_FAILED(ps_push_ref(ctx, v));
-    s.background = 1;
+    s.has_background = true;
     const gstate* gs = ctx->gs;
     s.background_transferred = !(gs->state_flags & state_default_transfer);
-    rip_status status;
-    if (s.colour.flags & cspace_indexed) {
-        int32_t index = 0;
-        if (!ps_get_int(*ctx->op, &index))
-            return given.wrong();
-        ps_pop(ctx);
-        status = colour_set_indexed(ctx, s.colour, index, gs->overprint(), gs->overprint_mode());
-    } else {
-        status = colour_set_components(ctx, s.colour, gs->overprint(), gs->overprint_mode());
-    }
-    if (status == rip_status::again)
-        s.background = 2;
-    return status;
+    if (!(s.colour.flags & cspace_indexed))
+        return colour_set_components(ctx, s.colour, gs->overprint(), gs->overprint_mode());
+    int32_t index = 0;
+    if (!ps_get_int(*ctx->op, &index))
+        return given.wrong();
+    ps_pop(ctx);
+    return colour_set_indexed(ctx, s.colour, index, gs->overprint(), gs->overprint_mode());
 }
 
 } // namespace

@@ -143,7 +143,7 @@ private:
                 out << ' ' << xlat_key{*resource} << ' ';
         }
         out << blend.pad << ' ' << canvas.from_engine(blend.matrix) << '/'
-            << (shaped ? shapes[std::clamp(blend.shape, 0, 2)] : "linear") << ' ' << procedure << '\n';
+            << (shaped ? shapes[static_cast<size_t>(blend.shape)] : "linear") << ' ' << procedure << '\n';
         writer.close_level();
         return out.status();
     }

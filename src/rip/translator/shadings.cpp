@@ -31,8 +31,8 @@ public:
             << (shading.anti_alias ? "/AntiAlias true" : "");
         xlat_put_space(job, space, out << "\n/ColorSpace ", uses);
         out << '\n';
-        if (xlat_components values{};
-            shading.background && ps_get_float_array(font_entry(given, "Background"_n), values.data(), shading.ncomps))
+        if (xlat_components values{}; shading.has_background && ps_get_float_array(font_entry(given, "Background"_n),
+                                                                                   values.data(), shading.ncomps))
             out << "/Background" << xlat_reals{std::span(values).first(space.components())} << '\n';
         if (pattern.bbox[2] >= pattern.bbox[0])
             out << "/BBox" << xlat_reals{pattern.bbox} << '\n';

@@ -83,8 +83,7 @@ public:
         // Without transparency nothing is blended, in whatever space.
         if (space && (isTrue(*page, "HadTransparency") || checkNodeForTransparency(getFactory(), *page)))
             scope.context.steps = &step.emplace(space, eIntentRelativeColorimetric, eBPCDefault, scope.context.steps);
-        transformChildren(*page, changed, scope.state);
-        return page;
+        return CTransform::transformFixedPage(page, changed, true, scope.state);
     }
 
     Node transformTransparencyGroup(Ref<IDOMTransparencyGroup> group, bool& changed, bool descend,
@@ -159,6 +158,14 @@ public:
     }
 
     // ----- colours and images
+
+    // The space of a group follows its marks. Otherwise black ink alone would come out of the group as a mix of inks.
+    shared_ptr<IDOMColorSpace> transformColorSpace(Ref<IDOMColorSpace> space, const State& state) override {
+        if (!state.extra)
+            return transformColorSpace(space, CScope(state, *m_target).state);
+        const std::vector<CColorRouter::CHop> hops = m_router.findHops(space, state);
+        return hops.empty() ? space : hops.back().space;
+    }
 
     shared_ptr<IDOMColor> transformColor(Ref<IDOMColor> color, const State& state) override {
         checkAbort();

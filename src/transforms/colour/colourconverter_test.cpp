@@ -318,6 +318,23 @@ TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
     }
 }
 
+// Both inks contain magenta, of which their overprint has less than the sum.
+TEST_F(ColorConverter, mergedSpotsOfAMeshOverprintBetweenItsCorners) {
+    const auto page =
+        openPDF({"/S sh"}, "/Shading<</S 10 0 R>>",
+                {stream("/ShadingType 4/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/Filter/ASCIIHexDecode"
+                        "/Decode[0 72 0 72 0 1 0 1]/ColorSpace[/DeviceN[/Ruby/Pink]/DeviceCMYK 11 0 R]",
+                        "00 0000 ff00 00 ff00 00ff 00 00ff 00ff>"),
+                 stream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                        "{1 index 1 exch sub exch 1 exch sub mul 1 exch sub 0 3 1 roll exch 0}")})
+            ->getPage(0);
+    const CPicture before = render(page->getContent(), 1, cmyk);
+    converter->setSpotColorHandling(true, true, {}, {}, {}, false);
+    converter->transformPage(page);
+    EXPECT_EQ(getInks(page), "");
+    EXPECT_LT(render(page->getContent(), 1, cmyk).countDifferences(before, 5), 100u);
+}
+
 TEST_F(ColorConverter, aColourWithoutItsPageBringsItsOwnInks) {
     shared_ptr<IDOMColor> gold;
     containsNode(*openSpotPage()->getContent(), [&](IDOMNode& node) {
@@ -366,6 +383,7 @@ TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {
         converter->setUseGroupColorSpaces(true);
         const std::vector<float> color = convertFill(group);
         EXPECT_NEAR(color[0] - color[1], isolated ? 0 : 1, 0.01);
+        EXPECT_EQ(group->getColorSpace()->getColorSpaceType(), eColorSpaceDeviceRGB) << "as the marks in it";
         converter->setUseGroupColorSpaces(false);
         EXPECT_EQ(convertFill(copy), (std::vector<float>{1, 0, 0}));
     }

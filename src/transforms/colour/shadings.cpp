@@ -13,37 +13,6 @@ namespace DrunVexa {
 
 namespace {
 
-shared_ptr<IDOMFunction> convertFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
-                                         const CComplexColorConverter& converter) {
-    const uint32_t inputs = shading.getFunction()->getNumInputs();
-    const uint32_t tints = shading.getColorSpace()->getNumComponents();
-    const uint32_t components = converter.getTargetSpace()->getNumComponents();
-    if (inputs < 1 || inputs > 2 || shading.getFunction()->getNumOutputs() != tints)
-        throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
-    return tabulateFunction(factory, shading, *converter.getTargetSpace(),
-                            [&](uint32_t count, const float* colors, float* converted) {
-                                for (uint32_t i = 0; i < count; ++i)
-                                    converter.convertValues(colors + i * tints, converted + i * components);
-                            });
-}
-
-void convertVertices(IDOMShadingPatternType4567Brush& mesh, const CComplexColorConverter& converter) {
-    const uint32_t tintCount = mesh.getColorSpace()->getNumComponents();
-    IDOMShadingPatternType4567Brush::MeshEntries entries = mesh.getMeshEntries();
-    for (IDOMShadingPatternType4567Brush::CMeshEntry& entry : entries) {
-        for (CEDLVector<float>& color : entry.colors) {
-            if (color.size() != tintCount)
-                throwError(errBadBrush);
-            CEDLVector<float> converted(converter.getTargetSpace()->getNumComponents());
-            converter.convertValues(color.data(), converted.data());
-            color = std::move(converted);
-        }
-    }
-    mesh.setColorSpace(converter.getTargetSpace());
-    mesh.setBitsPerComponent(std::max<uint8_t>(mesh.getBitsPerComponent(), 8));
-    mesh.setMeshEntries(entries);
-}
-
 shared_ptr<IDOMBrush> processDeviceNShading(const CColorRouter& router,
                                             const shared_ptr<IDOMShadingPatternBrush>& brush,
                                             const CComplexColorConverter& converter, const CTransformState& state) {
@@ -59,11 +28,19 @@ shared_ptr<IDOMBrush> processDeviceNShading(const CColorRouter& router,
     if (!isDeviceN(result->getColorSpace()))
         result->removeIndexedColorSpace(factory);
     const shared_ptr<IDOMColor> background = result->getBackground();
-    if (result->getFunction()) {
-        result->setFunction(convertFunction(factory, *result, converter));
-        result->setColorSpace(converter.getTargetSpace());
+    const shared_ptr<IDOMColorSpace> target = converter.getTargetSpace();
+    const uint32_t tints = result->getColorSpace()->getNumComponents(), components = target->getNumComponents();
+    const ConvertColorValues convert = [&](uint32_t count, const float* colors, float* converted) {
+        for (uint32_t i = 0; i < count; ++i)
+            converter.convertValues(colors + i * tints, converted + i * components);
+    };
+    if (const shared_ptr<IDOMFunction> function = result->getFunction()) {
+        if (function->getNumOutputs() != tints)
+            throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
+        result->setFunction(tabulateFunction(factory, *result, *target, convert));
+        result->setColorSpace(target);
     } else {
-        convertVertices(dynamic_cast<IDOMShadingPatternType4567Brush&>(*result), converter);
+        dynamic_cast<IDOMShadingPatternType4567Brush&>(*result).convertVertices(target, convert);
     }
     if (background)
         result->setBackground(converter.convertColor(background));

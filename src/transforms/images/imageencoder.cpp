@@ -82,12 +82,16 @@ private:
 // Tells whether the error may come from the image's own data.
 bool isDamage(const IEDLError& error) { return !isFatal(error) && error.getErrorCode() != errWrite; }
 
-// Hides the rows from the first damaged one on, as the painter leaves them out: all their samples become 0. That hides
-// the rows of a mask and of an image with alpha; any other has to be given alpha, and must have 8 or 16 bits for it.
+enum class eOnDamage { stop, hideRest, hideRestByAlpha };
+
+// Reads an image up to its first damaged row. There it throws, or it hides the rest, as the painter leaves it out: all
+// samples become 0. That hides the rows of a mask and of an image with alpha; any other has to be given alpha, and must
+// have 8 or 16 bits for it.
 class CCutOffFrame : public IImageFrame {
 public:
-    CCutOffFrame(const shared_ptr<IImageFrame>& source, bool addAlpha)
-        : m_source(source), m_addAlpha(addAlpha), m_row(source->getRowBytes()) {}
+    CCutOffFrame(const shared_ptr<IImageFrame>& source, eOnDamage onDamage)
+        : m_source(source), m_stops(onDamage == eOnDamage::stop), m_addAlpha(onDamage == eOnDamage::hideRestByAlpha),
+          m_row(source->getRowBytes()) {}
 
     uint32_t getWidth() override { return m_source->getWidth(); }
     uint32_t getHeight() override { return m_source->getHeight(); }
@@ -124,19 +128,29 @@ private:
         const uint64_t losses = countReportedLosses(lossImageInPart);
         try {
             m_source->readScanLine(m_row.data(), m_row.size());
-            m_hasRows = true;
         } catch (const IEDLError& error) {
-            if (!m_hasRows || !isDamage(error))
+            if (m_stops || m_soundRows == 0 || !isDamage(error))
                 throw;
             reportLoss(lossImageInPart);
         }
         m_cutOff = countReportedLosses(lossImageInPart) != losses;
+        if (m_cutOff && (m_stops || missesTooMuch()))
+            throwError(errImageDecode);
+        ++m_soundRows;
+    }
+
+    // A small file may claim any number of rows.
+    bool missesTooMuch() {
+        constexpr uint64_t mostMissing = 1 << 29;
+        const uint32_t height = getHeight();
+        return m_soundRows < height / 100 && uint64_t(height - m_soundRows) * getRowBytes() > mostMissing;
     }
 
     const shared_ptr<IImageFrame> m_source;
-    const bool m_addAlpha;
+    const bool m_stops, m_addAlpha;
     std::vector<uint8_t> m_row;
-    bool m_hasRows = false, m_cutOff = false;
+    uint32_t m_soundRows = 0;
+    bool m_cutOff = false;
 };
 
 class CImageEncoderTransform : public CImageWalk<IImageEncoderTransform> {
@@ -202,13 +216,18 @@ public:
     shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
         if (!needsEncoding(*image) || !findColorSpace(*image))
             return image;
+        CLossReport losses;
+        shared_ptr<IDOMImage> encoded;
         try {
-            return encodeSoundRows(*image, state);
+            const CLossScope scope(&losses);
+            encoded = encodeSoundRows(*image, state);
         } catch (const IEDLError& error) {
             if (!isDamage(error))
                 throw;
-            return image; // It has none. Whoever can't write it as it is tells that it is left out.
+            return image; // It has too few. Whoever can't write it as it is tells that it is left out.
         }
+        losses.repeat();
+        return encoded;
     }
 
 private:
@@ -216,11 +235,9 @@ private:
         const shared_ptr<IImageFrame> frame = image.getImageFrame(getFactory());
         const eImageKind kind = getKind(*frame);
         const eFormat format = chooseFormat(image, *frame, m_formats[kind]);
-        const uint64_t losses = countReportedLosses(lossImageInPart);
         try {
-            const shared_ptr<IDOMImage> encoded = encode(adapt(frame, format, state), format, kind);
-            if (countReportedLosses(lossImageInPart) == losses)
-                return encoded;
+            return encode(new CRCObjectSingle<CCutOffFrame>(adapt(frame, format, state), eOnDamage::stop), format,
+                          kind);
         } catch (const IEDLError& error) {
             if (!isDamage(error))
                 throw;
@@ -240,7 +257,9 @@ private:
         frame = adapt(frame, format, state);
         if (addAlpha && frame->getBitsPerComponent() < 8)
             frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
-        return encode(new CRCObjectSingle<CCutOffFrame>(frame, addAlpha), format, kind);
+        return encode(
+            new CRCObjectSingle<CCutOffFrame>(frame, addAlpha ? eOnDamage::hideRestByAlpha : eOnDamage::hideRest),
+            format, kind);
     }
 
     shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, eFormat format, eImageKind kind) {

@@ -176,14 +176,14 @@ rip_status dist_colour_sync(dist_content& content, dist_side side, const dist_co
     return content.state.error;
 }
 
-rip_status dist_special_fill(dist_content& content, rip_path* path, bool) {
+rip_status dist_special_fill(dist_content& content, rip_path* path) {
     const colour_record& current = content.ctx->gs->colour;
     if (!current.is_pattern() || !content.colour_allowed)
         return rip_status::ok;
     if (!current.pattern) // the first colour of a Pattern space paints nothing
         return rip_status::handled;
     const shading_record* shading = current.pattern->shading;
-    if (!shading || shading->background || !covers_clip(content.ctx, path))
+    if (!shading || shading->has_background || !covers_clip(content.ctx, path))
         return rip_status::ok;
     dist_object* object = nullptr;
     RETURN_IF_FAILED(dist_shading_capture(content.state, *current.pattern, object));

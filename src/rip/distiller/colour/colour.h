@@ -34,7 +34,7 @@ rip_status dist_colour_sync(dist_content& content, dist_side side, const dist_co
 
 // Returns `handled` if it has filled the path in a way of its own (a shading as `sh`), and `ok` if the path is to be
 // filled as usual. Call dist_mark_begin first.
-rip_status dist_special_fill(dist_content& content, struct rip_path* path, bool evenodd);
+rip_status dist_special_fill(dist_content& content, struct rip_path* path);
 
 // Gives the entries BG, UCR, TR and HT that the graphics state asks of an ExtGState, or null for none. Equal entries
 // are the same record, which lives until the job ends. It is quick, since every mark calls it.

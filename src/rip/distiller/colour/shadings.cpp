@@ -105,7 +105,7 @@ rip_status dist_shading_write(dist_state& state, const pattern_record& pattern, 
         (!space->is_plain() || failed(copy_functions(state, entry("Function"_n), entries["Function"]))))
         RETURN_IF_FAILED(sample_functions(state, shading, *space, entries["Function"]));
     if (dist_components values{};
-        shading.background && ps_get_float_array(entry("Background"_n), values.data(), shading.ncomps)) {
+        shading.has_background && ps_get_float_array(entry("Background"_n), values.data(), shading.ncomps)) {
         space->convert(values);
         entries["Background"] = dist_numbers(std::span(values).first(space->written().components()));
     }

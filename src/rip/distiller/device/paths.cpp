@@ -4,14 +4,13 @@
 #include "rip/distiller/device/repeats.h"
 #include "rip/distiller/text/text.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pathuse.h"
 #include "rip/graphics/walk.h"
 
 #include <cmath>
 
 namespace rip {
 namespace {
-
-enum class path_use : uint8_t { fill, solid_stroke, dashed_stroke };
 
 // Holds the lines of a subpath back until it is known whether they make a rectangle.
 class path_writer {
@@ -204,7 +203,7 @@ rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule) {
     if (const rip_status text = evenodd ? rip_status::ok : dist_fill_glyph_path(content, path); text != rip_status::ok)
         return failed(text) ? text : rip_status::ok;
     RETURN_IF_FAILED(dist_mark_begin(content, dist_paint::fill));
-    if (const rip_status special = dist_special_fill(content, path, evenodd); special != rip_status::ok)
+    if (const rip_status special = dist_special_fill(content, path); special != rip_status::ok)
         return failed(special) ? special : content.state.error;
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
     // Whoever made the path may go on to change it in place.

@@ -239,8 +239,7 @@ int dict_reader::structural_entry(dict_op op) {
     case dict_op::cid_font_revision:
         record.cid_revision = integer();
         return 1;
-    case dict_op::cid_font_type:
-        record.cid_type = integer();
+    case dict_op::cid_font_type: // Nothing depends on it.
         return 1;
     case dict_op::cid_count:
         record.cid_count = integer();

@@ -79,7 +79,7 @@ struct cff_record {
     int32_t private_size = 0, private_position = 0;
     int32_t registry = 0, ordering = 0, supplement = 0;
     float cid_version = 0;
-    int32_t cid_revision = 0, cid_type = 0, uid_base = 0, cid_count = 8720;
+    int32_t cid_revision = 0, uid_base = 0, cid_count = 8720;
     int32_t fd_array = 0, fd_select = 0;
     int32_t char_strings = 0;
 
