@@ -217,6 +217,10 @@ rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path*
     }
     gstate* gs = ctx->gs;
     const auto record = [&]() -> rip_status {
+        if (clip) { // The state owns it from here on, whatever fails.
+            ps_unref(ctx, gs->clip);
+            gs->clip = clip;
+        }
         if (gs->scaled_font)
             ps_unref(ctx, reinterpret_cast<ps_object*>(gs->scaled_font));
         gs->scaled_font = nullptr;
@@ -224,10 +228,6 @@ rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path*
         if (uncoloured && gs->colour.is_pattern())
             RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
         gs_set_ctm(ctx, m);
-        if (clip) {
-            ps_unref(ctx, gs->clip);
-            gs->clip = clip;
-        }
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
             return status;
         const uint32_t keep = (gs->device_flags & dev_takes_regions) | (uncoloured ? uint32_t{dev_no_transfer} : 0);

@@ -76,9 +76,10 @@ public:
         : gs(*context->gs), options(o), sink(out), half(o.half_width > 0 ? o.half_width : thinnest) {
         set_up_matrix();
         set_up_dashes();
-        snaps = options.adjust;
+        may_snap = options.adjust;
         if (dash && dash->count == 2 && dash->lengths[1] * 0.1F > dash->lengths[0])
-            snaps = false; // short dots far apart: their places matter more than their widths
+            may_snap = false; // short dots far apart: their places matter more than their widths
+        snaps = may_snap;
     }
 
     bool run(const rip_path* path);
@@ -140,6 +141,7 @@ private:
         return pen_along(n != 0 ? u * (1 / n) : u);
     }
 
+    bool keeps_directions(const rip_path& path, uint32_t first, uint32_t end) const;
     bool segment(const piece& p);
     bool add(const piece& p);
     bool is_wanted(float low, float high) const {
@@ -185,6 +187,7 @@ private:
     const stroke_options& options;
     outline_sink& sink;
     const float half;
+    bool may_snap; // Whether a subpath does, run() decides.
     bool snaps;
     rip_matrix ctm, inverse;
 
@@ -248,11 +251,38 @@ bool stroker::run(const rip_path* path) {
         }
         if (goes_on && i + 1 < path->count)
             continue;
-        if (is_wanted(low, high) && !path_walk_slots(path, first, i + 1, open_subpaths::stay_open, *this))
-            return false;
+        if (is_wanted(low, high)) {
+            snaps = may_snap;
+            snaps = snaps && keeps_directions(*path, first, i + 1);
+            if (!path_walk_slots(path, first, i + 1, open_subpaths::stay_open, *this))
+                return false;
+        }
         first = i + 1;
         low = INFINITY;
         high = -INFINITY;
+    }
+    return true;
+}
+
+// A line's ends move by up to a quarter of a pixel when they snap. That turns a short line, and with it a wide pen, so
+// far that it shows: at its caps, and as spikes along curves that are made of such lines.
+bool stroker::keeps_directions(const rip_path& path, uint32_t first, uint32_t end) const {
+    constexpr float shows = 2; // pixels; the sides of thinner lines hardly move
+    const float reach = half * std::max(length({ctm.a, ctm.b}), length({ctm.c, ctm.d}));
+    if (reach <= shows)
+        return true;
+    const auto keeps = [reach](vec from, vec to) { return from == to || reach <= shows * length(to - from); };
+    for (uint32_t i = first; i < end; ++i) {
+        const path_slot& slot = path.slots[i];
+        const vec a{slot.x0, slot.y0}, b{slot.x1, slot.y1};
+        if (path.ops[i] == path_op::curve) {
+            const path_slot& second = path.slots[++i];
+            if (!keeps(a, b) || !keeps({second.x0, second.y0}, {second.x1, second.y1}))
+                return false;
+        } else if ((path.ops[i] == path_op::line || path.ops[i] == path_op::close) && !keeps(a, b) &&
+                   !(snapped(a) == snapped(b))) { // Those that lose their length aren't drawn.
+            return false;
+        }
     }
     return true;
 }

@@ -124,6 +124,16 @@ TEST_F(Stroke, shorterThanThePixelsItSnapsToIsStillPainted) {
         EXPECT_NE(paint(path, 9, 9).find('#'), std::string::npos) << path;
 }
 
+TEST_F(Stroke, aWidePenIsNotTurnedWhereShortLinesSnap) {
+    style(40, line_cap::butt, line_join::miter);
+    for (const char* path : {"m 31.2 31 c 32 31.4 32 31.4 33.1 31", "m 31.2 31.2 l 32.1 31.6"}) {
+        ctx->gs->paint_flags &= ~paint_stroke_adjust;
+        const std::string plain = paint(path, 64, 64);
+        ctx->gs->paint_flags |= paint_stroke_adjust;
+        EXPECT_EQ(paint(path, 64, 64), plain) << path;
+    }
+}
+
 // With its own direction, so short a line would stand out beside the dashes like a cross.
 TEST_F(Stroke, aDashedLineDoesNotShowAShortStartThatSnapsAway) {
     style(20, line_cap::butt, line_join::miter);

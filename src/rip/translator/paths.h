@@ -2,8 +2,7 @@
 #pragma once
 
 #include "rip/graphics/matrix.h"
-
-#include <cstdint>
+#include "rip/graphics/pathuse.h"
 
 namespace rip {
 
@@ -12,12 +11,9 @@ class xlat_text;
 struct rip_path;
 struct xlat_uses;
 
-// In a dashed stroke each subpath keeps its starting point.
-enum class xlat_path_use : uint8_t { fill, solid_stroke, dashed_stroke };
-
 // `space` is the matrix in force, relative to the canvas.
 // Each line of the text is complete in itself, so a long procedure may be split between any two.
-void xlat_put_path(xlat_canvas& canvas, const rip_path* path, const rip_matrix& space, xlat_path_use use,
-                   xlat_text& out, xlat_uses& uses);
+void xlat_put_path(xlat_canvas& canvas, const rip_path* path, const rip_matrix& space, path_use use, xlat_text& out,
+                   xlat_uses& uses);
 
 } // namespace rip

@@ -107,7 +107,7 @@ void xlat_writer::flush() {
     waiting.fills = waiting.clips = false;
 }
 
-void xlat_writer::format_path(const rip_path* path, const rip_matrix& space, xlat_path_use use) {
+void xlat_writer::format_path(const rip_path* path, const rip_matrix& space, path_use use) {
     formatted.clear();
     xlat_put_path(canvas, path, space, use, formatted, uses);
     out.fail(formatted.status());
@@ -137,7 +137,7 @@ void xlat_writer::close_level() {
 void xlat_writer::clip(const rip_path* shape, fill_rule rule) {
     flush();
     set_matrix(identity_matrix);
-    format_path(shape, identity_matrix, xlat_path_use::fill);
+    format_path(shape, identity_matrix, path_use::fill);
     wait_with_path(rule);
     waiting.clips = true;
 }
@@ -303,7 +303,7 @@ void xlat_writer::tile(const rip_path* path, fill_rule rule, const xlat_colour& 
     open_level();
     xlat_put_colour(canvas.job, nullptr, colour, plate, out, uses);
     out << '\n';
-    format_path(path, identity_matrix, xlat_path_use::fill);
+    format_path(path, identity_matrix, path_use::fill);
     put_path(formatted.view(), true);
     out << by_rule(rule, "f\n", "f*\n");
     close_level();
@@ -317,7 +317,7 @@ rip_status xlat_writer::fill(const rip_path* path, fill_rule rule, const xlat_co
     }
     set_matrix(identity_matrix);
     set_colour(colour);
-    format_path(path, identity_matrix, xlat_path_use::fill);
+    format_path(path, identity_matrix, path_use::fill);
     if (waiting.fills || waiting.rule != rule || !waiting.clips || waiting.text.view() != formatted.view()) {
         flush();
         wait_with_path(rule);
@@ -333,7 +333,7 @@ rip_status xlat_writer::stroke(const rip_path* path, const xlat_colour& colour) 
     set_matrix(pen.shape);
     if (colour.resource && colour.resource->is_cie)
         set_intent(gs.rendering_intent);
-    format_path(path, pen.shape, is_dashed(gs) ? xlat_path_use::dashed_stroke : xlat_path_use::solid_stroke);
+    format_path(path, pen.shape, is_dashed(gs) ? path_use::dashed_stroke : path_use::solid_stroke);
 
     const bool also_fills = waiting.fills && !waiting.clips && waiting.text.view() == formatted.view();
     waiting.fills &= !also_fills;

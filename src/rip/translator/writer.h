@@ -80,7 +80,7 @@ private:
         fill_rule rule = fill_rule::nonzero;
     };
 
-    void format_path(const rip_path* path, const rip_matrix& space, xlat_path_use use);
+    void format_path(const rip_path* path, const rip_matrix& space, path_use use);
     void wait_with_path(fill_rule rule);
     void put_path(std::string_view text, bool closes_itself);
     void put_colour(const xlat_colour& colour);

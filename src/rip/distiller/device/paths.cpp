@@ -4,14 +4,13 @@
 #include "rip/distiller/device/repeats.h"
 #include "rip/distiller/text/text.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pathuse.h"
 #include "rip/graphics/walk.h"
 
 #include <cmath>
 
 namespace rip {
 namespace {
-
-enum class path_use : uint8_t { fill, solid_stroke, dashed_stroke };
 
 // Holds the lines of a subpath back until it is known whether they make a rectangle.
 class path_writer {
