@@ -258,6 +258,65 @@ TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
     EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -c 'u:gone'"), "0\n");
 }
 
+TEST_P(PDFEditing, bookmarksKeepWhatElseTheyDo) {
+    const auto openWithBookmark = [&](const std::string& title, const std::string& action) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 4 0 R /Last 4 0 R /Count 1 >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page(""),
+            "<< /Title (" + title + ") /A << /S " + action + " >> >>",
+        });
+    };
+    const shared_ptr<IDocumentAssembly> assembly = openWithBookmark("Far", "/GoToR /F (other.pdf) /D /place");
+    const auto other = openWithBookmark("Near", "/GoTo /D [3 0 R /Fit] /Next << /S /URI /URI (http://a) >>");
+    assembly->getDocument(0)->appendPage(other->getDocument(0)->getPage(0), other->getDocument(0));
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1].values()
+for item in sorted((o["value"] for o in objects if "/Title" in o.get("value", [])), key=lambda o: o["/Title"]):
+    action = item["/A"]
+    print(item["/Title"], action["/S"], action["/D"] if action["/S"] == "/GoToR" else action["/Next"][0]["/URI"])
+' | uniq)"),
+              "u:Far /GoToR /place\nu:Near /GoTo u:http://a\n");
+}
+
+TEST_P(PDFEditing, articlesCloseUpWhenPagesGo) {
+    const auto bead = [](int page, int next, int previous) {
+        return "<< /T 6 0 R /P " + std::to_string(page) + " 0 R /N " + std::to_string(next) + " 0 R /V " +
+               std::to_string(previous) + " 0 R /R [0 0 " + std::to_string(page) + " 4] >>";
+    };
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /Threads [6 0 R 10 0 R] >>",
+        "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 >>",
+        page("/B [7 0 R 11 0 R]"),
+        page("/B [8 0 R]"),
+        page("/B [9 0 R]"),
+        "<< /F 7 0 R /I << /Title (Long) >> >>",
+        bead(3, 8, 9),
+        bead(4, 9, 7),
+        bead(5, 7, 8),
+        "<< /F 11 0 R /I << /Title (Gone) >> >>",
+        "<< /T 10 0 R /P 3 0 R /N 11 0 R /V 11 0 R /R [0 0 1 4] >>",
+    });
+    assembly->getDocument(0)->removePageAt(0);
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+for thread in get(get(objects["trailer"]["value"]["/Root"])["/Threads"]):
+    first = get(get(thread)["/F"])
+    second = get(first["/N"])
+    print(get(thread)["/I"]["/Title"], first["/R"][2], second["/R"][2], get(second["/N"]) == first,
+          get(first["/V"]) == second, get(first["/T"]) == get(thread))
+')"),
+              "u:Long 4 5 True True True\n");
+}
+
 TEST_P(PDFEditing, formsKeepTheirValuesWhenTheyAreMerged) {
     const auto openForm = [&](const std::string& name) {
         const std::string widget = "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 /FT /Tx ";

@@ -203,6 +203,23 @@ TEST_F(PDFOutput, pagesKeepTheirGeometry) {
     EXPECT_HAS(write(large, {{"pdfversion", "1.5"}}).text(), "/MediaBox [ 0 0 8 8 ]");
 }
 
+TEST_F(PDFOutput, placesMoveWithTheirPages) {
+    const Source source{
+        .page = "/MediaBox [10 20 14 24] /UserUnit 2 /B [7 0 R] /Annots [<< /Subtype /Link /Rect [10 20 11 21] "
+                "/A << /S /GoTo /D 8 0 R >> >> << /Subtype /Link /Rect [10 20 11 21] /Dest 8 0 R >>]",
+        .catalog = "/OpenAction [3 0 R /XYZ 13 null 0] /Threads [6 0 R]",
+        .objects = {"<< /F 7 0 R >>", "<< /T 6 0 R /P 3 0 R /N 7 0 R /V 7 0 R /R [11 21 12 23] >>",
+                    "[3 0 R /FitR 11 21 12 22]"},
+    };
+    const std::string kept = write(source).text();
+    EXPECT_HAS(kept, "/FitR 11 21 12 22 ]");
+    EXPECT_HAS(kept, "/R [ 11 21 12 23 ]");
+    const std::string text = write(source, {{"pdfversion", "1.5"}, {"forcemediaboxoriginzero", "true"}}).text();
+    EXPECT_HAS(text, "/FitR 2 2 4 4 ]");
+    EXPECT_HAS(text, "/XYZ 6 null 0 ]");
+    EXPECT_HAS(text, "/R [ 2 2 4 6 ]");
+}
+
 TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {
     const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
     std::string expected;

@@ -380,9 +380,10 @@ TEST_F(PDFOutputPaint, marksThatBecomeInksBlendAsTheyDidInLight) {
     const struct {
         std::string mode, color;
         int pictures;
-    } cases[] = {{"Multiply", "1 1 0", 0}, {"Difference", "0 0 1", 1}, {"Exclusion", "0 0 1", 1}};
+    } cases[] = {
+        {"Multiply", "1 1 0", 0}, {"Difference", "0 0 1", 1}, {"Exclusion", "0 0 1", 1}, {"ColorBurn", "1 1 0", 1}};
     for (const auto& [mode, color, pictures] : cases) {
-        const CSource source{"1 g 0 0 8 2 re f /G gs " + color + " rg 0 0 8 2 re f",
+        const CSource source{".9 g 0 0 8 2 re f /G gs " + color + " rg 0 0 8 2 re f",
                              "/ExtGState << /G << /BM /" + mode + " >> >>",
                              {},
                              "/Group << /S /Transparency /I true /CS /DeviceRGB >>"};
@@ -391,6 +392,25 @@ TEST_F(PDFOutputPaint, marksThatBecomeInksBlendAsTheyDidInLight) {
         const std::string text = written.text();
         EXPECT_EQ(countOf(text, "DeviceRGB"), 0) << mode;
         EXPECT_EQ(countOf(text, "/Subtype /Image"), pictures) << mode;
+    }
+}
+
+TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
+    const CSource source{
+        .content = "/G gs 0 1 1 rg 0 0 3 3 re f q 4 0 0 3 4 0 cm /I Do Q",
+        .resources = "/XObject << /I 5 0 R >> /ExtGState << /G << /TR << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] "
+                     "/C1 [0] >> >> /M << /BM /Multiply >> >>",
+        .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "\xff")},
+        .height = 3};
+    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b"}) {
+        const PDFFile written = write(open(source), {{"preset", preset}});
+        const std::string picture = written.picture();
+        EXPECT_TRUE(picture.starts_with("RR")) << preset << picture << written.messages;
+        EXPECT_TRUE(picture.ends_with("##")) << preset << picture;
+        // Blended marks are printed with the functions of the page, which has none.
+        CSource blended = source;
+        blended.content = "/G gs /M gs 1 0 0 rg 0 0 8 3 re f";
+        EXPECT_EQ(write(open(blended), {{"preset", preset}}).picture(), "RRRRRRRR/RRRRRRRR/RRRRRRRR") << preset;
     }
 }
 

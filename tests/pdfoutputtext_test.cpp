@@ -6,8 +6,11 @@
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
+#include "dom/domclassid.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domgradient.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
@@ -254,6 +257,27 @@ TEST_F(PDFOutputText, glyphNamesOfTeXTellCharacters) {
     EXPECT_EQ(wordsOf(write(open(file))), "⟨c⟨ ");
 }
 
+// The source tells that the character is unknown. Without that, readers would take the CID for one.
+TEST_F(PDFOutputText, unknownCharactersStayUnknown) {
+    std::string file = documentOf({"BT /C 9 Tf 9 9 Td <00010003> Tj ET"});
+    file.replace(file.find("<0002> <0000>"), 13, "<0003> <fffd>");
+    EXPECT_EQ(wordsOf(write(open(file))), "x\ufffd ");
+}
+
+// A run has a space wherever its source knew no character. Here the font knows it.
+TEST_F(PDFOutputText, aLetterIsNoSpace) {
+    const PDFFile file = writeRun(trueType, [](IDOMGlyphs& run) {
+        run.setUnicodeString(u"a a");
+        run.setIndices("68;69;68");
+    });
+    EXPECT_EQ(wordsOf(file), "aba ");
+}
+
+TEST_F(PDFOutputText, textInFlattenedGroupsIsFound) {
+    const PDFFile file = write(open(documentOf({"BT /B gs /T 20 Tf 10 30 Td (abc) Tj ET"})), {{"preset", "PDF1.3"}});
+    EXPECT_EQ(wordsOf(file), "abc ");
+}
+
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
     const std::string source = documentOf({"BT /Z gs /T 20 Tf 10 30 Td (abc) Tj ET"});
     EXPECT_EQ(wordsOf(write(open(source), {{"preset", "PDF/A-1b"}})), "abc ");
@@ -455,7 +479,9 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
     // A glyph that nobody sees is left out instead.
     EXPECT_EQ(fontsOf(write(open(documentOf({"0 0 1 1 re W n BT /S 9 Tf 50 50 Td <01> Tj ET"})), blocking)), "");
     const std::string simple = documentOf({"BT /S 9 Tf (a) Tj ET"}, restricted);
-    EXPECT_EQ(fontsOf(write(open(simple))), ""); // The text has become a picture.
+    const PDFFile drawn = write(open(simple)); // The text has become shapes, but can be found.
+    EXPECT_EQ(wordsOf(drawn), "a ");
+    EXPECT_EQ(fontsOf(drawn), "Blank CID TrueType yes;");
     EXPECT_EQ(fontsOf(write(open(simple), {{"allowrestrictedfonts", "true"}})), "Mono TrueType yes;");
 }
 
@@ -520,6 +546,26 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
         run.setStyleSimulations(IDOMGlyphs::eStyleBold);
     });
     EXPECT_PRED_FORMAT2(IsSubstring, " 2 Tr [(a)-20(b)]TJ", bold.content());
+    // Many readers stroke text with a pattern in black, and show where translucent strokes and fills overlap.
+    const PDFFile patterned = writeRun(trueType, [&](IDOMGlyphs& run) {
+        run.setFontRenderingEmSize(40);
+        run.setStyleSimulations(IDOMGlyphs::eStyleBold);
+        IDOMLinearGradientBrush::Data gradient;
+        gradient.endPoint = {50, 0};
+        const auto red =
+            IDOMColor::createThreeComponent(root.get(), IDOMColorSpaceDeviceRGB::create(root.get()), 1, 1, 0, 0);
+        gradient.stops = {IDOMGradientStop::create(root.get(), red, 0), IDOMGradientStop::create(root.get(), red, 1)};
+        run.setFill(createFromRecord<IDOMBrush>(root.get(), classid::CDOMLinearGradientBrush, gradient));
+    });
+    EXPECT_PRED_FORMAT2(IsSubstring, "RR", patterned.picture());
+    EXPECT_EQ(patterned.picture().find('#'), std::string::npos);
+    const PDFFile translucent = writeRun(trueType, [](IDOMGlyphs& run) {
+        run.setFontRenderingEmSize(40);
+        run.setStyleSimulations(IDOMGlyphs::eStyleBold);
+        run.setOpacity(0.24F);
+    });
+    EXPECT_EQ(translucent.picture().find_first_not_of("./"), std::string::npos) << "Light gray counts as white.";
+    EXPECT_EQ(wordsOf(translucent), "ab ");
 
     // A font for Japanese without glyph names
     constexpr size_t codePagesAt = 78;

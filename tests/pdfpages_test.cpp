@@ -1238,11 +1238,15 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
     const std::string profile = readProfile("scrgb.icc");
     const std::string spaces = "/ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 0 <363636>] /S [/Separation /Ash "
                                "[/ICCBased 7 0 R] << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 1] "
-                               "/C1 [.21 .21 .21] >>] >>";
+                               "/C1 [.21 .21 .21] >>] >> /Shading << /M 8 0 R >>";
     const std::string form = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << " + spaces + " >>",
-                                    "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2));
-    check({{"profile", "/A Do", {form, stream("/N 3", profile)}, "kk..kk.."},
-           {"profile without data", "/A Do", {form, stream("/N 3", "")}, "KK..KK.."}});
+                                    "/X cs 0 scn" + cells(0, 2) + "/S cs" + cells(4, 2) + "/M sh");
+    const std::string mesh = stream("/ShadingType 4 /ColorSpace [/Indexed [/ICCBased 7 0 R] 0 <363636>] "
+                                    "/BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8 /Filter /ASCIIHexDecode "
+                                    "/Decode [60 120 0 40 0 255]",
+                                    "00000000 00FF0000 0000FF00>");
+    check({{"profile", "/A Do", {form, stream("/N 3", profile), mesh}, "kk..kkkk"},
+           {"profile without data", "/A Do", {form, stream("/N 3", ""), mesh}, "KK..KKKK"}});
 }
 
 TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
@@ -1896,6 +1900,15 @@ TEST_F(PdfPages, softMasksTakeTheLuminosityOfInksAndImagesInAnySpace) {
                         1)
                 << blendSpace << ", " << cell;
     }
+}
+
+// The stroke ends just before its clip, and its bounds just behind it: the mask is recorded, and nobody needs it.
+TEST_F(PdfPages, marksBehindAnUnseenMaskKeepTheirColours) {
+    IColorManager::create(root.get())->setDefaultBlackPointCompensation(eBPCOn);
+    const std::string ink = "0 0 0 1 k" + cells(0, 8);
+    const Objects masked = onePage("q /A gs 43 0 20 10 re W n 4 w 1 J 2 j 10 5 m 20 3 l 40 5 l s Q " + ink,
+                                   {maskOf(7), group("0 g" + cells(0, 8))});
+    EXPECT_TRUE(render(masked) == render(onePage(ink, {})));
 }
 
 // Profiles would give a red of half the light in one space, and of a third in another.

@@ -42,20 +42,22 @@ Ifractur 2111 Rfractur 211C angbracketleft 27E8 angbracketright 27E9 arrowbothv 
 arrowleftbothalf 21BD arrowlefttophalf 21BC arrownortheast 2197 arrownorthwest 2196 arrowrightbothalf 21C1
 arrowrighttophalf 21C0 arrowsoutheast 2198 arrowsouthwest 2199 arrowtailleft 21A2 arrowtailright 21A3 bardbl 2016
 bigcircle 25EF ceilingleft 2308 ceilingright 2309 check 2713 circlecopyrt 25EF circledivide 2298 circledot 2299
-circleminus 2296 coproduct 2210 coproductdisplay 2210 coproducttext 2210 dblarrowheadleft 219E dblarrowheadright 21A0
-diamondmath 22C4 diamondsolid 25C6 epsilon1 03F5 equivasymptotic 224D flat 266D floorleft 230A floorright 230B
-follows 227B followsequal 2AB0 followsorcurly 227D followsorequal 227F frown 2322 greatermuch 226B
-greaterorequalslant 2A7E greaterorsimilar 2273 hatwide 0302 hatwider 0302 hatwidest 0302 integraldisplay 222B
-integraltext 222B intersectiondisplay 22C2 intersectionsq 2293 intersectiontext 22C2 latticetop 22A4 lessmuch 226A
-lessorequalslant 2A7D lessorsimilar 2272 logicalanddisplay 22C0 logicalandtext 22C0 logicalordisplay 22C1
-logicalortext 22C1 lscript 2113 maltesecross 2720 mapsto 21A6 multimap 22B8 natural 266E negationslash 0338 owner 220B
-pi1 03D6 planckover2pi 210F planckover2pi1 210F precedesequal 2AAF precedesorcurly 227C precedesorequal 227E prime 2032
-productdisplay 220F producttext 220F rho1 03F1 sharp 266F similarequal 2243 slurabove 2322 slurbelow 2323 smile 2323
-sphericalangle 2222 square 25A1 squaresolid 25A0 squiggleright 21DD star 22C6 subsetsqequal 2291 summationdisplay 2211
-summationtext 2211 supersetsqequal 2292 tie 2040 tildewide 0303 tildewider 0303 tildewidest 0303 triangle 25B3
-triangleinv 25BD triangleleft 25C1 triangleleftsld 25C0 triangleright 25B7 trianglerightsld 25B6 trianglesolid 25B2
-turnstileleft 22A2 turnstileright 22A3 uniondisplay 22C3 unionmulti 228E unionsq 2294 uniontext 22C3 vector 20D7
-visiblespace 2423 wreathproduct 2240
+circledotdisplay 2A00 circledottext 2A00 circleminus 2296 circlemultiplydisplay 2A02 circlemultiplytext 2A02
+circleplusdisplay 2A01 circleplustext 2A01 contintegraldisplay 222E contintegraltext 222E coproduct 2210
+coproductdisplay 2210 coproducttext 2210 dblarrowheadleft 219E dblarrowheadright 21A0 diamondmath 22C4 diamondsolid 25C6
+epsilon1 03F5 equivasymptotic 224D flat 266D floorleft 230A floorright 230B follows 227B followsequal 2AB0
+followsorcurly 227D followsorequal 227F frown 2322 greatermuch 226B greaterorequalslant 2A7E greaterorsimilar 2273
+hatwide 0302 hatwider 0302 hatwidest 0302 integraldisplay 222B integraltext 222B intersectiondisplay 22C2
+intersectionsq 2293 intersectiontext 22C2 latticetop 22A4 lessmuch 226A lessorequalslant 2A7D lessorsimilar 2272
+logicalanddisplay 22C0 logicalandtext 22C0 logicalordisplay 22C1 logicalortext 22C1 lscript 2113 maltesecross 2720
+mapsto 21A6 multimap 22B8 natural 266E negationslash 0338 owner 220B oxia 1FFD pi1 03D6 planckover2pi 210F
+planckover2pi1 210F precedesequal 2AAF precedesorcurly 227C precedesorequal 227E prime 2032 productdisplay 220F
+producttext 220F rho1 03F1 sharp 266F similarequal 2243 slurabove 2322 slurbelow 2323 smile 2323 sphericalangle 2222
+square 25A1 squaresolid 25A0 squiggleright 21DD star 22C6 subsetsqequal 2291 summationdisplay 2211 summationtext 2211
+supersetsqequal 2292 tie 2040 tildewide 0303 tildewider 0303 tildewidest 0303 triangle 25B3 triangleinv 25BD
+triangleleft 25C1 triangleleftsld 25C0 triangleright 25B7 trianglerightsld 25B6 trianglesolid 25B2 turnstileleft 22A2
+turnstileright 22A3 uniondisplay 22C3 unionmulti 228E unionmultidisplay 2A04 unionmultitext 2A04 unionsq 2294
+unionsqdisplay 2A06 unionsqtext 2A06 uniontext 22C3 upslope 29F8 vector 20D7 visiblespace 2423 wreathproduct 2240
 """
 # Delimiters grow with what they enclose.
 TEX_SIZES = ('big', 'Big', 'bigg', 'Bigg')

@@ -6,6 +6,7 @@
 #include "app/pdfwriter.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
@@ -191,7 +192,9 @@ shared_ptr<IDOMColorSpace> findIntentSpace(IEDLClassFactory* factory, IDocument&
                 continue;
             requireWayInto(factory, space);
             return space;
-        } catch (const IEDLError&) {
+        } catch (const IEDLError& error) {
+            if (isFatal(error))
+                throw;
             printMessage("An output intent has an unusable profile and was ignored");
         }
     }
@@ -239,7 +242,9 @@ shared_ptr<IDOMColorSpace> createProfileSpace(IEDLClassFactory* factory, const s
             IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
         requireWayInto(factory, result);
         return result;
-    } catch (const IEDLError&) {
+    } catch (const IEDLError& error) {
+        if (isFatal(error))
+            throw;
         throwError(errBadColorSpace, path + " is damaged, or no profile for output");
     }
 }

@@ -253,11 +253,11 @@ shared_ptr<IDOMPDFSecurityInfo> CPDFInputJob::getSecurityInfo() {
         return nullptr;
     const rip::pdf_encryption_details& details = m_hostRecord->security;
     const auto make = [&](auto& data, const CClassID& classID) {
-        data.permissions = uint32_t(details.numbers[0]);
-        data.parameterA = uint32_t(details.numbers[1]);
-        data.parameterB = uint32_t(details.numbers[2]);
-        data.keyLength = uint32_t(details.numbers[3]);
-        data.encryptMetadata = details.option;
+        data.permissions = uint32_t(details.permissions);
+        data.parameterA = uint32_t(details.version);
+        data.parameterB = uint32_t(details.revision);
+        data.keyLength = uint32_t(details.key_bits);
+        data.encryptMetadata = details.encrypts_metadata;
         const auto information = createInstance<IDOMPDFSecurityInfo>(m_factory, classID);
         if (!information || !information->init(&data))
             throwError(errUndefined);

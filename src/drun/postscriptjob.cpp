@@ -18,8 +18,9 @@ namespace {
 std::string makeDeviceSetUp(const CPostScriptOutputSettings& settings) {
     std::ostringstream text;
     text.imbue(std::locale::classic());
+    // Whoever makes a PDF of the pages finds the characters of composite fonts only through their ToUnicode data.
     // Without its transfer functions a page that a job draws as a negative would come out as the positive.
-    text << std::fixed << "<< /OutputDevice (xlat;level3;type42;embedallfonts;usebmask;preservetransfers;"
+    text << std::fixed << "<< /OutputDevice (xlat;level3;type42;embedallfonts;tounicode;usebmask;preservetransfers;"
          << settings.monoCompression << "_m;" << settings.colorCompression << "_c;" << settings.grayCompression << "_g;"
          << settings.renderedCompression << "_s;jpegquality=" << int{settings.jpegQuality}
          << ";subsample_m;bicubic_c;bicubic_g;dpi=" << settings.resolution << ";res=" << settings.resolution << ';'

@@ -341,6 +341,7 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
 void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution) {
     CPageContext& context = *m_pageContext;
     context.view = getView(page, parameters, resolution);
+    context.exactPatternSteps = parameters.exactPatternSteps;
     context.preserveBlackText = parameters.preserveBlackText;
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;

@@ -40,8 +40,9 @@ public:
     static shared_ptr<CDocumentLevelMetadata> create(const shared_ptr<IDrunVexa>& root);
     shared_ptr<CDocumentLevelMetadata> clone(); // It completes this record first.
 
-    // A source may give the output intents and the optional content alone, which pages are drawn with, and a loader for
-    // the rest. Whoever reads another member calls complete() first, without locks that the loader takes.
+    // A source may give alone what pages are drawn with, and a loader for the rest: the output intents, the optional
+    // content and formNeedsAppearances. Whoever reads another member calls complete() first, without locks that the
+    // loader takes.
     using Loader = std::function<void(CDocumentLevelMetadata&)>;
     void setLoader(Loader loader); // With a null loader, the record is complete as it is.
     void complete();               // After an error, the next call tries again.
@@ -61,6 +62,7 @@ public:
     shared_ptr<DIZ::IDOMOutline> outline;
     shared_ptr<IPDFObjectStore> objectStore;
     shared_ptr<IForm> form;
+    bool formNeedsAppearances = false; // This is what the form said in the file. The form itself may be edited.
     shared_ptr<IThreads> threads;
     std::vector<shared_ptr<IPDFObjectStore>> furtherObjectStores;
     shared_ptr<CPDFFileInformation> fileInformation;

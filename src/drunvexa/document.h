@@ -88,6 +88,8 @@ public:
     shared_ptr<CDocumentLevelMetadata> getEditableDocumentLevelMetadata();
     // Tells whether the document has such a copy, which may differ from what its source says.
     bool hasOwnMetadata();
+    // Answers for IForm::getNeedAppearances without reading the fields, of which there can be thousands.
+    bool formNeedsAppearances();
     const shared_ptr<ISource>& getSource() const { return m_source; } // It may be null.
 
     uint32_t getNumPages() override;

@@ -59,6 +59,10 @@ struct CRenderParameters {
     shared_ptr<DrunVexa::IOptionalContent> optionalContent;
     DrunVexa::eOptionalContentEvent optionalContentEvent = DrunVexa::eOptionalContentNone;
 
+    // Otherwise the cells of many patterns lie a whole number of pixels apart. Far across the page, that makes a
+    // difference to the same pattern drawn by others.
+    bool exactPatternSteps = false;
+
     bool preserveBlackText = false;
     bool preserveBlackGraphics = false;
     // With true, device colours of the target's own model stay as they are.

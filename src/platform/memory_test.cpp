@@ -1,8 +1,12 @@
 #include "platform/memory.h"
 
+#include "platform/lcmsmemory.h"
+
 #include <gtest/gtest.h>
 
+#include <lcms2_plugin.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <vector>
@@ -23,6 +27,24 @@ TEST(Memory, clearsALongPartExactlyAndGivesItsPagesBack) {
     EXPECT_EQ(std::find(range, range + size, 0), range + margin);
     EXPECT_EQ(std::find(range + margin, range + size, 1), range + size - margin);
     release_memory(range, size);
+}
+
+TEST(LcmsMemory, refusalsCountUnlessTheirSizeIsBeyondReason) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "The sanitizer's own allocator needs memory.";
+#endif
+    lcms_memory_watch watch;
+    EXPECT_EQ(_cmsMalloc(nullptr, 1u << 31), nullptr);
+    EXPECT_FALSE(watch.was_refused());
+    rlimit usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &usual), 0);
+    const rlimit none{1, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &none), 0);
+    void* const block = _cmsMalloc(nullptr, 50 << 20);
+    ASSERT_EQ(setrlimit(RLIMIT_AS, &usual), 0);
+    EXPECT_EQ(block, nullptr);
+    EXPECT_TRUE(watch.was_refused());
+    EXPECT_FALSE(lcms_memory_watch().was_refused());
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "transforms/type3unpacker.h"
 
 #include "transforms/colourapplicator.h"
+#include "transforms/fonts/hiddentext.h"
 #include "transforms/formunpacker.h"
 #include "transforms/framework/transformcommon.h"
 
@@ -38,13 +39,19 @@ class CType3UnpackerTransform : public CTransform<IType3UnpackerTransform> {
 public:
     using CTransform::CTransform;
 
+    void setKeepsText(bool keeps) override {
+        m_keepsText = keeps;
+        settingsChanged();
+    }
+
     Node transformGlyphs(Ref<IDOMGlyphs> run, bool& changed, const State& state) override {
         const Font font = run->getFont();
         if (font->getFontType() != eFontType3 || run->getCharPathMode())
             return CTransform::transformGlyphs(run, changed, state);
         changed = true;
+        const Node text = m_keepsText ? m_hiddenText.copyFrom(*run) : nullptr;
         if (run->isInvisible() || !run->getFill())
-            return IDOMGroup::create(getFactory());
+            return text ? text : IDOMGroup::create(getFactory());
         const shared_ptr<IDOMGroup> group =
             createGroupFor(getFactory(), run->getRenderTransform(), run->getClip(), run->getOpacity(),
                            run->getBlendMode(), run->getOpacityMask());
@@ -52,7 +59,11 @@ public:
         appendGlyphs(*run, static_cast<IDOMType3Font&>(*font), *group);
         // Glyphs and brushes may hold further Type 3 text.
         bool changedWithin = false;
-        return CTransform::transform(group, changedWithin, true, state);
+        const Node drawn = CTransform::transform(group, changedWithin, true, state);
+        if (!text || !drawn)
+            return text ? text : drawn;
+        text->appendChild(drawn);
+        return text;
     }
 
 private:
@@ -79,6 +90,9 @@ private:
             parent.appendChild(group);
         }
     }
+
+    bool m_keepsText = false;
+    CHiddenText m_hiddenText{getFactory()};
 };
 
 } // namespace

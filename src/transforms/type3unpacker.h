@@ -10,6 +10,9 @@ class IType3UnpackerTransform : public ITransform {
 public:
     static shared_ptr<IType3UnpackerTransform> create(const shared_ptr<IDrunVexa>& root,
                                                       const shared_ptr<IAbort>& abort = nullptr);
+
+    // Leaves the characters of the text behind as invisible runs, so that it can be found. By default they are lost.
+    virtual void setKeepsText(bool keeps) = 0;
 };
 
 } // namespace DrunVexa

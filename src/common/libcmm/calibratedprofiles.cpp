@@ -3,7 +3,7 @@
 #include "common/libcmm/lcmsprofile.h"
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
-#include "platform/memory.h"
+#include "platform/lcmsmemory.h"
 
 #include <cmath>
 #include <lcms2.h>
@@ -28,11 +28,20 @@ void check(bool right) {
     if (!right)
         throwError(errBadArguments);
 }
-// The library doesn't tell that it lacks memory.
-void checkMade(bool made) {
-    if (!made)
-        throwError(platform::memory_is_short() ? errOutOfMemory : errUndefined);
-}
+// Has the library to itself, and tells a lack of memory from other failures.
+class CLibraryUse {
+public:
+    void checkMade(bool made) const {
+        if (m_memory.was_refused())
+            throwError(errOutOfMemory);
+        if (!made)
+            throwError(errUndefined);
+    }
+
+private:
+    const CEDLLock m_lock{lcmsGlobalLock()};
+    const platform::lcms_memory_watch m_memory;
+};
 void checkPoints(const Numbers& whitePoint, const Numbers& blackPoint) {
     check(whitePoint.size() == 3 && (blackPoint.empty() || blackPoint.size() == 3));
 }
@@ -60,21 +69,22 @@ CEDLString point(const char* name, const Numbers& xyz) {
 }
 
 // Adds the black point and the PostScript form of the space, and returns the file.
-CEDLVector<uint8_t> finish(const Profile& profile, const Numbers& blackPoint, const CEDLString& postScript) {
-    checkMade(bool(profile));
+CEDLVector<uint8_t> finish(const CLibraryUse& library, const Profile& profile, const Numbers& blackPoint,
+                           const CEDLString& postScript) {
+    library.checkMade(bool(profile));
     if (!blackPoint.empty()) {
         cmsCIEXYZ black{blackPoint[0], blackPoint[1], blackPoint[2]};
-        checkMade(cmsWriteTag(profile.get(), cmsSigMediaBlackPointTag, &black));
+        library.checkMade(cmsWriteTag(profile.get(), cmsSigMediaBlackPointTag, &black));
     }
     if (!postScript.empty()) {
         CEDLString tag("data\0\0\0\0\0\0\0\0", 12); // This head announces text.
         tag += postScript;
-        checkMade(cmsWriteRawTag(profile.get(), cmsSigPs2CSATag, tag.c_str(), uint32_t(tag.size() + 1)));
+        library.checkMade(cmsWriteRawTag(profile.get(), cmsSigPs2CSATag, tag.c_str(), uint32_t(tag.size() + 1)));
     }
     cmsUInt32Number size = 0;
-    checkMade(cmsSaveProfileToMem(profile.get(), nullptr, &size) && size);
+    library.checkMade(cmsSaveProfileToMem(profile.get(), nullptr, &size) && size);
     CEDLVector<uint8_t> bytes(size);
-    checkMade(cmsSaveProfileToMem(profile.get(), bytes.data(), &size));
+    library.checkMade(cmsSaveProfileToMem(profile.get(), bytes.data(), &size));
     return bytes;
 }
 
@@ -88,19 +98,20 @@ bool missesWhite(const double* matrix, const Numbers& whitePoint) {
     return false;
 }
 
-void writePrimaries(const Profile& profile, const double* primary, const Numbers& whitePoint) {
+void writePrimaries(const CLibraryUse& library, const Profile& profile, const double* primary,
+                    const Numbers& whitePoint) {
     const cmsCIEXYZ white{whitePoint[0], whitePoint[1], whitePoint[2]};
     for (const cmsTagSignature tag : {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag}) {
         const cmsCIEXYZ given{primary[0], primary[1], primary[2]};
         cmsCIEXYZ adapted;
-        checkMade(cmsAdaptToIlluminant(&adapted, &white, cmsD50_XYZ(), &given) &&
-                  cmsWriteTag(profile.get(), tag, &adapted));
+        library.checkMade(cmsAdaptToIlluminant(&adapted, &white, cmsD50_XYZ(), &given) &&
+                          cmsWriteTag(profile.get(), tag, &adapted));
         primary += 3;
     }
 }
 
-Profile grayProfile(const Numbers& whitePoint, const Curve& curve) {
-    checkMade(bool(curve));
+Profile grayProfile(const CLibraryUse& library, const Numbers& whitePoint, const Curve& curve) {
+    library.checkMade(bool(curve));
     cmsCIExyY white = toxyY(whitePoint.data());
     Profile profile(cmsCreateGrayProfile(&white, curve.get()));
     if (profile)
@@ -113,22 +124,22 @@ Profile grayProfile(const Numbers& whitePoint, const Curve& curve) {
 CEDLVector<uint8_t> makeCalGrayProfile(const Numbers& whitePoint, double gamma, const Numbers& blackPoint) {
     checkPoints(whitePoint, blackPoint);
     check(gamma >= 0);
-    CEDLLock lock(lcmsGlobalLock());
+    const CLibraryUse library;
     CEDLString csa = "[ /CIEBasedA << /DecodeA " + text(&gamma, 1, "{ %f exp } bind ") +
                      point("/WhitePoint ", whitePoint) + point("/MatrixA ", whitePoint);
     if (!blackPoint.empty())
         csa += point("/BlackPoint ", blackPoint);
     csa += "/RangeLMN [ 0 100 0 100 0 100 ]  >> ]";
-    return finish(grayProfile(whitePoint, Curve(cmsBuildGamma(nullptr, gamma))), blackPoint, csa);
+    return finish(library, grayProfile(library, whitePoint, Curve(cmsBuildGamma(nullptr, gamma))), blackPoint, csa);
 }
 
 CEDLVector<uint8_t> makeGrayProfileFromCurve(const Numbers& whitePoint, const CEDLVector<float>& curve,
                                              const Numbers& blackPoint) {
     checkPoints(whitePoint, blackPoint);
     check(curve.size() > 1);
-    CEDLLock lock(lcmsGlobalLock());
+    const CLibraryUse library;
     Curve tone(cmsBuildTabulatedToneCurveFloat(nullptr, curve.size(), curve.data()));
-    return finish(grayProfile(whitePoint, tone), blackPoint, {});
+    return finish(library, grayProfile(library, whitePoint, tone), blackPoint, {});
 }
 
 CEDLVector<uint8_t> makeCalRGBProfile(const Numbers& whitePoint, const Numbers& gamma, const Numbers& matrix,
@@ -149,30 +160,30 @@ CEDLVector<uint8_t> makeCalRGBProfile(const Numbers& whitePoint, const Numbers& 
     const double* columns = matrix.empty() ? unit : matrix.data();
     cmsCIExyY white = toxyY(whitePoint.data());
     cmsCIExyYTRIPLE primaries{toxyY(columns), toxyY(columns + 3), toxyY(columns + 6)};
-    CEDLLock lock(lcmsGlobalLock());
+    const CLibraryUse library;
     Curve tones[3];
     cmsToneCurve* curves[3];
     for (uint32_t i = 0; i < 3; ++i) {
         tones[i].reset(cmsBuildGamma(nullptr, gamma.empty() ? 1 : gamma[i]));
         curves[i] = tones[i].get();
-        checkMade(curves[i]);
+        library.checkMade(curves[i]);
     }
     Profile profile(cmsCreateRGBProfile(&white, &primaries, curves));
     if (profile) {
         cmsSetProfileVersion(profile.get(), 2.1);
         if (missesWhite(columns, whitePoint))
-            writePrimaries(profile, columns, whitePoint);
+            writePrimaries(library, profile, columns, whitePoint);
     }
-    return finish(profile, blackPoint, csa);
+    return finish(library, profile, blackPoint, csa);
 }
 
 CEDLVector<uint8_t> makeXYZProfile(const Numbers& whitePoint, const Numbers& blackPoint) {
     checkPoints(whitePoint, blackPoint);
-    CEDLLock lock(lcmsGlobalLock());
+    const CLibraryUse library;
     Profile profile(cmsCreateXYZProfile());
     cmsCIEXYZ white{whitePoint[0], whitePoint[1], whitePoint[2]};
-    checkMade(profile && cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &white));
-    return finish(profile, blackPoint, {});
+    library.checkMade(profile && cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &white));
+    return finish(library, profile, blackPoint, {});
 }
 
 } // namespace DIZ

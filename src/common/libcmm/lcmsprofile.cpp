@@ -6,7 +6,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/text/textencoding.h"
 #include "dom/domtypes.h"
-#include "platform/memory.h"
+#include "platform/lcmsmemory.h"
 
 #include <lcms2.h>
 #include <cstring>
@@ -56,11 +56,12 @@ uint8_t componentCount(uint32_t colorSpace) {
 
 } // namespace
 
-// The library fails in the same way with a damaged profile and when it lacks memory.
-[[noreturn]] static void throwLibraryFailure(const char* text = "") {
-    if (platform::memory_is_short())
+// Checks what the library made while the watch lived.
+static void requireMade(bool made, const platform::lcms_memory_watch& memory, const char* text = "") {
+    if (memory.was_refused())
         throwError(errOutOfMemory);
-    throwError(errBadColorSpace, text);
+    if (!made)
+        throwError(errBadColorSpace, text);
 }
 
 // The library takes the perceptual table for each intent that has none. Some profiles only have another one.
@@ -79,6 +80,8 @@ CLcmsProfile::~CLcmsProfile() { cmsCloseProfile(m_handle); }
 
 // Without a destination, the first profile is a device link.
 static bool canTransform(void* from, void* to) {
+    if (!from) // The library had no memory for it.
+        return false;
     const auto formatOf = [](cmsColorSpaceSignature space) {
         return CHANNELS_SH(cmsChannelsOf(space)) | FLOAT_SH(1) | BYTES_SH(4);
     };
@@ -105,23 +108,24 @@ shared_ptr<CLcmsProfile> CLcmsProfile::create(std::span<const uint8_t> data) {
         throwError(errBadArguments);
     uint64_t hash = 0;
     hashBytes(data.data(), uint32_t(data.size()), hash);
+    const platform::lcms_memory_watch memory;
     void* handle = cmsOpenProfileFromMem(data.data(), cmsUInt32Number(data.size()));
     if (!handle)
-        throwLibraryFailure("Failed to internally load ICC profile");
+        requireMade(false, memory, "Failed to internally load ICC profile");
     supplyPerceptualTable(handle, cmsSigAToB0Tag, cmsSigAToB1Tag, cmsSigAToB2Tag);
     supplyPerceptualTable(handle, cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag);
     const shared_ptr<CLcmsProfile> profile = new CRCObjectSingle<CLcmsProfile>(handle, hash);
-    if (!canConvert(handle))
-        throwLibraryFailure("The ICC profile is damaged");
+    requireMade(canConvert(handle), memory, "The ICC profile is damaged");
     return profile;
 }
 
 shared_ptr<CLcmsProfile> CLcmsProfile::createXYZ() {
     uint64_t hash = 0;
     hashText("lcmsxyzprofile", hash);
+    const platform::lcms_memory_watch memory;
     void* handle = cmsCreateXYZProfile();
     if (!handle)
-        throwLibraryFailure();
+        requireMade(false, memory);
     return new CRCObjectSingle<CLcmsProfile>(handle, hash);
 }
 
@@ -131,9 +135,10 @@ bool CLcmsProfile::isDeviceLink() const { return m_deviceClass == cmsSigLinkClas
 bool CLcmsProfile::isDestination() const {
     std::call_once(m_isTried, [this] {
         CEDLLock lock(lcmsGlobalLock());
+        const platform::lcms_memory_watch memory;
         const std::unique_ptr<void, int (*)(void*)> lab(cmsCreateLab4Profile(nullptr), cmsCloseProfile);
         m_isDestination = !isDeviceLink() && canTransform(lab.get(), m_handle);
-        if (!m_isDestination && platform::memory_is_short())
+        if (memory.was_refused())
             throwError(errOutOfMemory); // The next caller tries again.
     });
     return m_isDestination;
@@ -230,19 +235,21 @@ CEDLVector<CEDLString> CLcmsProfile::getColorantNames() const {
 
 CEDLVector<uint8_t> CLcmsProfile::getPostScriptCSA(eRenderingIntent intent) const {
     CEDLLock lock(lcmsGlobalLock());
+    const platform::lcms_memory_watch memory;
+    const char* const failure = "Unable to produce PostScript CSA for an ICC based colour space";
     uint32_t size = cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, nullptr, 0);
-    if (!size)
-        throwError(errBadColorSpace, "Unable to produce PostScript CSA for an ICC based colour space");
+    requireMade(size, memory, failure);
     CEDLVector<uint8_t> text(size);
-    if (!cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, text.data(), size))
-        throwError(errUndefined);
+    requireMade(cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, text.data(), size), memory, failure);
     return text;
 }
 
 bool CLcmsProfile::getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text) const {
     CEDLLock lock(lcmsGlobalLock());
     text.clear();
+    const platform::lcms_memory_watch memory;
     const auto* tag = static_cast<const cmsICCData*>(cmsReadTag(m_handle, cmsSigPs2CSATag));
+    requireMade(true, memory); // Most profiles have no such tag.
     if (tag)
         text.append(tag->data, tag->len);
     return !text.empty();
@@ -301,7 +308,10 @@ uint32_t compensationFlag(eBlackPointCompensation mode) {
 
 } // namespace
 
-CLcmsTransform::~CLcmsTransform() { cmsDeleteTransform(m_handle); }
+CLcmsTransform::~CLcmsTransform() {
+    if (m_handle)
+        cmsDeleteTransform(m_handle);
+}
 
 shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>& source,
                                                   const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
@@ -321,11 +331,12 @@ shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>
 
     CEDLLock lock(lcmsGlobalLock());
     WithoutForcedCompensation without({source->m_handle, target}, blackPointCompensation == eBPCOff);
-    void* handle = cmsCreateTransform(source->m_handle, CHANNELS_SH(inputs) | format, target,
-                                      CHANNELS_SH(outputs) | format, uint32_t(intent), flags);
-    if (!handle)
-        throwLibraryFailure();
-    shared_ptr<CLcmsTransform> transform = new CRCObjectSingle<CLcmsTransform>(handle, inputs);
+    const platform::lcms_memory_watch memory;
+    const shared_ptr<CLcmsTransform> transform =
+        new CRCObjectSingle<CLcmsTransform>(cmsCreateTransform(source->m_handle, CHANNELS_SH(inputs) | format, target,
+                                                               CHANNELS_SH(outputs) | format, uint32_t(intent), flags),
+                                            inputs);
+    requireMade(transform->m_handle, memory);
     if (inputs == 1 && pixelType <= eCPT8Alpha)
         transform->keepGrays(outputs, pixelType == eCPT8Alpha);
     return transform;
@@ -348,12 +359,13 @@ shared_ptr<CLcmsTransform> CLcmsTransform::createGamutTest(const shared_ptr<CLcm
     cmsSetAlarmCodes(alarm);
     std::unique_ptr<void, int (*)(void*)> black(cmsCreateNULLProfile(), cmsCloseProfile);
     WithoutForcedCompensation without({source->m_handle, destination->m_handle}, blackPointCompensation == eBPCOff);
-    void* handle =
+    const platform::lcms_memory_watch memory;
+    const shared_ptr<CLcmsTransform> transform = new CRCObjectSingle<CLcmsTransform>(
         cmsCreateProofingTransform(source->m_handle, CHANNELS_SH(inputs) | BYTES_SH(2), black.get(), TYPE_GRAY_8,
-                                   destination->m_handle, uint32_t(intent), uint32_t(intent), flags);
-    if (!handle)
-        throwLibraryFailure();
-    return new CRCObjectSingle<CLcmsTransform>(handle, inputs);
+                                   destination->m_handle, uint32_t(intent), uint32_t(intent), flags),
+        inputs);
+    requireMade(transform->m_handle, memory);
+    return transform;
 }
 
 void CLcmsTransform::transform(const void* source, void* destination, uint32_t count) const {

@@ -322,7 +322,7 @@ std::optional<DocumentInfo> parseDocumentInfo(DIZ::IRAInputStream& file) {
     document.height = reader.get<uint32_t>();
     document.width = reader.get<uint32_t>();
     document.depth = reader.get<uint16_t>();
-    document.mode = reader.get<uint16_t>();
+    document.mode = ColorMode(reader.get<uint16_t>());
     for (Section* section : {&document.colorModeData, &document.resources, &document.layers}) {
         section->length = reader.get<uint32_t>();
         section->offset = reader.position();

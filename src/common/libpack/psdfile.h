@@ -25,7 +25,7 @@ struct DocumentInfo {
     uint32_t width = 0, height = 0;
     uint16_t channels = 0; // The merged image has this many channels.
     uint16_t depth = 0;    // Samples have 1, 8, 16 or 32 bits; the last are floats.
-    uint16_t mode = 0;
+    ColorMode mode = bitmap;
     Section colorModeData, resources, layers, imageData;
 };
 

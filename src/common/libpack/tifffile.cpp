@@ -1,8 +1,11 @@
 #include "common/libpack/tifffile.h"
 
 #include "controller/edlerror.h"
+#include "platform/memory.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <utility>
 
 namespace DIZ {
 
@@ -16,19 +19,36 @@ CTIFFFile::CTIFFFile(const shared_ptr<IRAOutputStream>& output, bool bigTiff)
     open(bigTiff ? "wm8" : "wm");
 }
 
+void CTIFFFile::check(bool succeeded) const {
+    if (m_lacksMemory)
+        throwError(errOutOfMemory);
+    if (!succeeded)
+        throwError(errImageDecode, m_message);
+}
+
 void CTIFFFile::open(const char* mode) {
+    // libtiff reports a refused allocation at once, while errno still tells of it.
+    static constexpr auto noteRefusal = [](void* file) {
+        if (std::exchange(errno, 0) == ENOMEM && platform::refused_for_shortage())
+            static_cast<CTIFFFile*>(file)->m_lacksMemory = true;
+    };
     static constexpr auto say = [](TIFF*, void* file, const char*, const char* format, va_list arguments) {
+        noteRefusal(file);
         char text[300];
         vsnprintf(text, sizeof text, format, arguments);
         static_cast<CTIFFFile*>(file)->m_message = text;
         return 1;
     };
-    static constexpr auto ignore = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
+    static constexpr auto ignore = [](TIFF*, void* file, const char*, const char*, va_list) {
+        noteRefusal(file);
+        return 1;
+    };
     // Handlers of this file alone; the library's own would be everybody's.
     TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
     TIFFOpenOptionsSetErrorHandlerExtR(options, say, this);
     TIFFOpenOptionsSetWarningHandlerExtR(options, ignore, this);
     using File = CTIFFFile*;
+    errno = 0;
     m_tiff = TIFFClientOpenExt(
         "", mode, this,
         // libtiff adds what was read to its place in the buffer, so a failed read must not be -1.

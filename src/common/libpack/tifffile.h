@@ -19,8 +19,9 @@ public:
     TIFF* get() const { return m_tiff; }
     // Returns false when part of the file couldn't be written.
     bool close();
-    // Returns libtiff's last error message.
-    const CEDLString& message() const { return m_message; }
+    // Throws libtiff's last error if a call has failed. Where it was refused memory, it may also leave out a tag and go
+    // on, and that is an error in any case.
+    void check(bool succeeded) const;
 
 private:
     void open(const char* mode);
@@ -38,6 +39,7 @@ private:
     CEDLString m_message;
     TIFF* m_tiff = nullptr;
     bool m_failed = false;
+    bool m_lacksMemory = false;
 };
 
 } // namespace DIZ

@@ -91,12 +91,10 @@ private:
     void openFile(const shared_ptr<IInputStream>& stream, uint16_t directory) {
         m_files.push_back(std::make_unique<CTIFFFile>(stream));
         const CTIFFFile& file = *m_files.back();
-        if (!file.get() || !TIFFSetDirectory(file.get(), directory))
-            throwError(errImageDecode, file.message());
+        file.check(file.get() && TIFFSetDirectory(file.get(), directory));
     }
     void readFile(uint16_t plane, uint8_t* row) {
-        if (TIFFReadScanline(m_files[plane]->get(), row, m_row, plane) < 0)
-            throwError(errImageDecode, m_files[plane]->message());
+        m_files[plane]->check(TIFFReadScanline(m_files[plane]->get(), row, m_row, plane) >= 0);
     }
 
     void readResolution(TIFF* tiff) {

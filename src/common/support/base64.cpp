@@ -24,13 +24,13 @@ int symbolValue(char c) {
 } // namespace
 
 uint32_t dizBase64EncodeLines(const void* data, uint32_t length, char* out, uint32_t capacity, uint32_t lineLength,
-                              int& tooSmall) {
-    tooSmall = 0;
+                              bool& tooSmall) {
+    tooSmall = false;
     const uint64_t symbols = (uint64_t(length) + 2) / 3 * 4;
     const uint64_t breaks = lineLength && symbols ? (symbols - 1) / lineLength : 0;
     const uint64_t size = symbols + 2 * breaks;
     if (size > UINT32_MAX || (out && capacity < size)) {
-        tooSmall = 1;
+        tooSmall = true;
         return 0;
     }
     if (!out)
@@ -51,7 +51,7 @@ uint32_t dizBase64EncodeLines(const void* data, uint32_t length, char* out, uint
 }
 
 uint32_t dizBase64Encode(const void* data, uint32_t length, char* out, uint32_t capacity) {
-    int tooSmall;
+    bool tooSmall;
     return dizBase64EncodeLines(data, length, out, capacity, 0, tooSmall);
 }
 

@@ -10,7 +10,7 @@ namespace DIZ {
 uint32_t dizBase64Encode(const void* data, uint32_t length, char* out, uint32_t capacity);
 // Puts CR LF between lines of lineLength characters. tooSmall tells a capacity that is too small from an empty text.
 uint32_t dizBase64EncodeLines(const void* data, uint32_t length, char* out, uint32_t capacity, uint32_t lineLength,
-                              int& tooSmall);
+                              bool& tooSmall);
 
 // Returns the number of bytes. Characters outside the alphabet are skipped. With a null `out`, the result is an upper
 // bound for that number; it is 0 when the capacity is below that bound.

@@ -50,13 +50,13 @@ TEST(Base64, lines) {
     std::vector<uint8_t> data(58);
     std::iota(data.begin(), data.end(), uint8_t(200));
     char text[100];
-    int tooSmall;
+    bool tooSmall;
     EXPECT_EQ(dizBase64EncodeLines(data.data(), 57, nullptr, 0, 76, tooSmall), 76u);
     const uint32_t size = dizBase64EncodeLines(data.data(), 58, text, 82, 76, tooSmall);
     EXPECT_EQ(size, 82u);
     EXPECT_EQ(std::string(text + 76, 6), "\r\nAQ==");
     EXPECT_EQ(dizBase64EncodeLines(data.data(), 58, text, 81, 76, tooSmall), 0u);
-    EXPECT_EQ(tooSmall, 1);
+    EXPECT_TRUE(tooSmall);
 
     uint8_t back[100];
     EXPECT_EQ(dizBase64Decode(text, size, back, sizeof back), 58u);

@@ -95,7 +95,7 @@ struct CTSCGetMessageClassParams : CClassParams {
     int32_t documentIndex = 0;
     int32_t pageIndex = 0;
     bool headerOnly = false;
-    int32_t kind = 0;
+    Kind kind{}; // A request without a kind is refused.
 };
 class CTSCGetMessage : public CLiteMessageWithParams<1005, CTSCGetMessageClassParams> {
 public:
@@ -111,7 +111,7 @@ public:
     shared_ptr<IEDLObject> result;
     CEDLVector<uint64_t> values; // The values are DOMids.
     std::exception_ptr error;    // It tells why the request failed.
-    std::atomic<int32_t> status{pending};
+    std::atomic<Status> status{pending};
 };
 
 // A callback returns messageHandled when no other subscriber need see the message.

@@ -8,6 +8,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/isession.h"
 #include "controller/text/numbertext.h"
+#include "controller/streams/sourcestream.h"
 #include "controller/streams/tempstore.h"
 
 #include <cstdarg>
@@ -106,8 +107,11 @@ bool IInputStream::hash(uint64_t& state) {
         while ((count = fill(*this, buffer, sizeof buffer)) > 0)
             hashBytes(buffer, uint32_t(count), state);
     };
-    if (!attempt(hashAll) || count < 0) // Decoders throw where the data is damaged.
+    if (!attempt(hashAll) || count < 0) { // Decoders throw where the data is damaged.
+        if (!wasOpen)
+            closeQuietly(*this); // Most streams refuse to be opened twice, and the sound part may still be wanted.
         return false;
+    }
     close();
     return !wasOpen || (tryOpen() && skip(position) == position);
 }

@@ -115,6 +115,7 @@ TEST(Stream, hashesItsWholeContentFromAnywhere) {
     shared_ptr<CTextStream> failing = new CRCObjectSingle<CTextStream>(longText());
     failing->failAt = 70;
     EXPECT_EQ(errorOf([&] { failing->hashOrThrow(); }), errGeneral);
+    EXPECT_FALSE(failing->isOpen());
 }
 
 TEST(Stream, readsAll) {

@@ -32,7 +32,7 @@ public:
     virtual void setOpen(bool open) = 0;
     virtual shared_ptr<IRCObject> getExtra() const = 0;
     virtual void setExtra(const shared_ptr<IRCObject>& extra) = 0;
-    int32_t getOutlineType() const { return eNodeOutlineEntry; }
+    eDOMNodeType getOutlineType() const { return eNodeOutlineEntry; }
 };
 
 // A node of the outline's tree. removeChild returns false if canEdit does, and for a child that has no entry. A node
@@ -55,7 +55,7 @@ public:
     virtual CEDLWString getLanguage() const = 0;
     virtual void setLanguage(const CEDLWString& language) = 0;
     virtual shared_ptr<IDOMOutlineTree> getTree() const = 0;
-    int32_t getOutlineType() const { return eNodeOutline; }
+    eDOMNodeType getOutlineType() const { return eNodeOutline; }
 };
 
 } // namespace DIZ

@@ -13,10 +13,13 @@ public:
     void setURI(const CEDLString& uri) override { m_uri = uri; }
     bool getIsMap() const override { return m_isMap; }
     void setIsMap(bool isMap) override { m_isMap = isMap; }
+    bool isPlacePDFName() const override { return m_isPlacePDFName; }
+    void setPlacePDFName(bool isPDFName) override { m_isPlacePDFName = isPDFName; }
 
 private:
     CEDLString m_uri;
     bool m_isMap = false;
+    bool m_isPlacePDFName = false;
 };
 
 class CDOMInternalTarget : public IDOMInternalTarget {

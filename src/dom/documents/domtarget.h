@@ -20,6 +20,10 @@ public:
     virtual void setURI(const CEDLString& uri) = 0;
     virtual bool getIsMap() const = 0; // If true, the position of the click is appended to the URI.
     virtual void setIsMap(bool isMap) = 0;
+    // If true, the place that the URI's fragment names is listed under a PDF name in the other file, and not under a
+    // string. PDF keeps the two apart.
+    virtual bool isPlacePDFName() const = 0;
+    virtual void setPlacePDFName(bool isPDFName) = 0;
 };
 
 // Leads to an object of the document, which is named by its ID in the catalogue.

@@ -26,7 +26,7 @@ constexpr const char* signatures[] = {"",     "OTTO", "ttcf", "BASE", "cmap", "G
                                       "hhea", "vhea", "maxp", "name", "cvt ", "fpgm", "gasp", "gdir", "glyf",
                                       "loca", "post", "prep", "mort", "hmtx", "vmtx", "VORG"};
 
-uint32_t tagOf(int32_t kind) {
+uint32_t tagOf(IDOMFontOpenType::Signature::eKind kind) {
     IDOMFontOpenType::Signature signature;
     signature.set(kind);
     return signature.tag;
@@ -98,7 +98,7 @@ private:
 
 } // namespace
 
-void IDOMFontOpenType::Signature::set(int32_t newKind) {
+void IDOMFontOpenType::Signature::set(eKind newKind) {
     if (newKind == eTrueType) {
         tag = 0x10000;
     } else if (newKind == eNone) {

@@ -20,6 +20,7 @@ public:
     };
 
     static constexpr int32_t typeCodeUnchecked = 2;   // hasValidGlyphs takes every glyph of such a font for granted.
+    static constexpr int32_t typeCodeOwnNotdef = 5;   // Such a font gets glyph names only if its glyph 0 shows nothing.
     static constexpr int32_t typeCodePCLDownload = 6; // Fonts that a PCL job downloads are never hinted.
 
     // The first four bytes of the font file tell its kind.
@@ -73,8 +74,8 @@ public:
             eVORG,
         };
         uint32_t tag = 0;
-        int32_t kind = eNone;
-        void set(int32_t newKind);
+        eKind kind = eNone;
+        void set(eKind newKind);
     };
 
     static shared_ptr<IDOMFontOpenType> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);

@@ -70,7 +70,6 @@ public:
     int32_t getWidth() const override { return m_data.width; }
     int32_t getHeight() const override { return m_data.height; }
     uint8_t getBitsPerComponent() const override { return m_data.bitsPerComponent; }
-    uint64_t getImageSerial() const override { return m_data.imageSerial; }
     uint64_t getSourceSerial() const override { return m_data.sourceSerial; }
 
 private:

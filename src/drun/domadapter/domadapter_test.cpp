@@ -36,12 +36,10 @@
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/enginetest.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/store.h"
-#include "rip/kernel/engine.h"
-#include "rip/kernel/filesystem.h"
-#include "rip/kernel/romfs.h"
 
 #include <algorithm>
 #include <mutex>
@@ -57,24 +55,9 @@ protected:
     void SetUp() override {
         static std::once_flag once;
         std::call_once(once, [] { ASSERT_EQ(rip::rip_init(), rip::rip_status::ok); });
-        m_context = rip::rip_instance_new(
-            [](rip::rip_config& config, void* test) {
-                config.host = test;
-                config.release_user_object[0] = releaseSDKObject;
-                config.message = [](rip::rip_context* ctx, const char* text, size_t length) {
-                    static_cast<DOMAdapterTest*>(ctx->config->host)->m_messages.append(text, length);
-                };
-                config.error_output = config.message;
-            },
-            this);
+        m_context = startTestEngine(m_messages,
+                                    [](rip::rip_config& config) { config.release_user_object[0] = releaseSDKObject; });
         ASSERT_TRUE(m_context);
-        static const rip::fs_device devices[] = {rip::rom_device("%lib%"),
-                                                 rip::rom_device("%resource%"),
-                                                 rip::rom_device("%font%"),
-                                                 {.name = "%ram%", .mount = rip::ram_mount},
-                                                 {.name = "%temp%", .mount = rip::ram_mount},
-                                                 {}};
-        ASSERT_EQ(rip::rip_start(m_context, devices), 0);
         ASSERT_EQ(registerDOMOperators(m_context), rip::rip_status::ok);
         m_page.factory = factory;
         m_context->dom = &m_page;

@@ -38,10 +38,14 @@ namespace {
     blockOutput(page, "PDF/A: Unable to generate Unicode information for DOM text. Blocking output.");
 }
 
+const CEDLU32String unknownText = U"\ufffd";
+
 // Returns the glyph's text, which is empty if it is unknown.
 CEDLU32String textOf(const IDOMGlyph::Data& glyph) {
-    return glyph.characters == U"\ufffd" ? CEDLU32String() : glyph.characters;
+    return glyph.characters == unknownText ? CEDLU32String() : glyph.characters;
 }
+
+bool hasDigits(std::string_view name) { return name.find_first_of("0123456789") != std::string_view::npos; }
 
 // This table tells what has been given to each glyph, for each text that it has stood for.
 template<class T> class CGlyphTable {
@@ -198,8 +202,10 @@ private:
 
     CEncodedGlyph encodeGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph) {
         const CEDLU32String text = readText(glyph);
-        if (uint32_t character; m_page.output->unicodeRequired && text.empty() &&
-                                !getUnicodeForGlyphName(ownNameOf(glyph), character, true, false, true, false))
+        uint32_t character;
+        const bool isUnknown =
+            text.empty() && !getUnicodeForGlyphName(ownNameOf(glyph), character, true, false, true, false);
+        if (m_page.output->unicodeRequired && isUnknown)
             blockForLackOfUnicode(m_page);
         if (m_dictionaries.empty() || !findFreeCode())
             addDictionary();
@@ -212,7 +218,11 @@ private:
             code = findUsualCode(ps_name_chars(m_ctx, name)).value_or(*findFreeCode());
         CFontDictionary& dictionary = m_dictionaries.back();
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
-        dictionary.setText(name, text);
+        // Readers would take such a code for a control character. Some of them know names with numbers.
+        constexpr size_t firstPrintable = 32;
+        const bool misleads = code < firstPrintable && code != added.ownCode && name != ".notdef"_n &&
+                              !hasDigits(ps_name_chars(m_ctx, name));
+        dictionary.setText(name, isUnknown && (misleads || glyph.characters == unknownText) ? unknownText : text);
         dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};
     }
@@ -248,6 +258,16 @@ private:
         const bool isPlainer =
             text.size() == 1 && name.size() == 1 && letter_without_accents(text[0]) == uint8_t(name[0]);
         return CEDLString(isPlainer || name == ".notdef" ? "" : name);
+    }
+
+    // A run of text has a space wherever it knows no character. That of a letter with a name of its own isn't one.
+    CEDLU32String readText(const IDOMGlyph::Data& glyph) const override {
+        const CEDLU32String text = textOf(glyph);
+        if (text != U" " || glyph.glyphIndex == 0 || !(glyph.bounds.width > 0 && glyph.bounds.height > 0))
+            return text;
+        const std::string_view name = m_face->getGlyphName(glyph.glyphIndex);
+        const bool isLetter = !name.empty() && !hasDigits(name) && name.find("space") == std::string_view::npos;
+        return isLetter ? CEDLU32String() : text;
     }
 
     bool isReserved(ps_value name, const IDOMGlyph::Data& glyph) const override {
@@ -398,7 +418,7 @@ public:
             const CEDLU32String text = textOf(glyphs[i]);
             const CEntry* entry = m_glyphs.find(index, text);
             if (!entry)
-                entry = &m_glyphs.add(index, text, encodeGlyph(font, index, text));
+                entry = &m_glyphs.add(index, text, encodeGlyph(font, index, text, glyphs[i].characters == unknownText));
             CFontDictionary& dictionary = getDictionary(*entry->set, vertical);
             // A column's glyphs hang from the usual point: above their middles.
             const device_point origin = vertical ? device_point{entry->advance / 2, 0.88F} : device_point{};
@@ -445,7 +465,9 @@ private:
         return m_collection->has(cid) ? 0 : cid;
     }
 
-    CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text) {
+    // Without a text, some readers take the CID itself for a character. With `isUnknown` the document says that it is
+    // none.
+    CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text, bool isUnknown) {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph);
         CEntry entry{&m_identity, findInCollection(glyph, added.ownCode), added.advance, added.stretch};
         if (entry.cid) {
@@ -462,7 +484,7 @@ private:
         const ps_value cid = ps_value::of_int(entry.cid);
         entry.set->glyphs.put(cid, ps_value::of_int(added.number));
         for (CFontDictionary* dictionary : {&entry.set->horizontal, &entry.set->vertical}) {
-            dictionary->setText(cid, text);
+            dictionary->setText(cid, isUnknown ? unknownText : text);
             dictionary->setWidth(cid, added.advance);
         }
         return entry;

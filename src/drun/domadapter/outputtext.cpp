@@ -104,15 +104,18 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         text->setInvisible(true);
         co_await showInvisibly(*text);
     }
-    const bool grouped = drawnInPlace && isComposited();
+    // The same holds for letters whose edges are painted twice.
+    const bool grouped = (drawnInPlace || bold) && isComposited();
     if (grouped)
         beginGroup({-1, -1, 0}, run.getBounds(false, true));
-    if (bold && m_page.writesPDF()) {
+    // Some readers draw the edges of letters black when they are stroked with a pattern as text.
+    const bool strokesText = bold && m_page.writesPDF() && !state().colour.is_pattern();
+    if (strokesText) {
         setBoldPen(1);
         domSetTextRenderMode(m_ctx, eFilledAndStroked);
     }
     co_await domShowText(run, show_purpose::paint);
-    if (bold && m_page.writesPDF()) {
+    if (strokesText) {
         domSetTextRenderMode(m_ctx, eFilled);
     } else if (bold) {
         const ps_holder outline(m_ctx, outlineOf(run));

@@ -55,6 +55,7 @@ struct CPageContext : rip::dom_globals {
     // If true, ICC spaces with the target's component count aren't replaced by device spaces.
     bool keepICCSpaces = false;
     bool preserveBlackText = false, preserveBlackGraphics = false;
+    bool exactPatternSteps = false;                  // See CRenderParameters.
     shared_ptr<IDOMColorSpace> defaultBlendingSpace; // Pages whose group has no blending space get this one.
     std::vector<CEDLString> spotNamesToRename;       // These spot names clash with process colorants.
     std::optional<CPageView> view;                   // Without a view the page has its own size.

@@ -239,7 +239,7 @@ private:
     rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
     // False if clipping with the path would leave the clip as it is. clip() needs a gsave around it.
     bool clipChanges(const rip_path& path) const;
-    void clip(rip_path* path, int32_t fillRule);
+    void clip(rip_path* path, eFillRule fillRule);
     bool clipIsEmpty() const;
     void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.

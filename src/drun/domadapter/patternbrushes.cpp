@@ -469,7 +469,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         CDictBuilder pattern(m_ctx, 0);
         pattern.put("PatternType"_n, ps_value::of_int(1));
         pattern.put("PaintType"_n, ps_value::of_int(uncolored ? 2 : 1));
-        pattern.put("TilingType"_n, ps_value::of_int(std::clamp<int>(brush.getTilingType(), 1, 3)));
+        const int tilingType =
+            m_page.exactPatternSteps ? int(IDOMTilingPatternBrush::eNoDistortion) : int(brush.getTilingType());
+        pattern.put("TilingType"_n, ps_value::of_int(std::clamp(tilingType, 1, 3)));
         pattern.put("BBox"_n, box(m_ctx, area));
         pattern.put("XStep"_n, ps_value::of_real(xStep));
         pattern.put("YStep"_n, ps_value::of_real(yStep));

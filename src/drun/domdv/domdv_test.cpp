@@ -377,7 +377,7 @@ TEST_F(DOMDeviceTest, showsText) {
     const std::vector<std::string> objects = {
         "<</Font<</F 6 0 R/U 7 0 R/D 9 0 R/V 12 0 R/Z<</Subtype/Type1/BaseFont/ZapfDingbats>>>>/ExtGState<</G<</ca "
         "0.5>>/H<</CA 0.5>>>>>>",
-        "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha 90/f_f_i]>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha 70/oneoldstyle 90/f_f_i]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
         "stream \n1 beginbfchar <41> <00660069> endbfchar 3 beginbfrange <30> <31> <d800> <42> <44> <0058> "
         "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar",
@@ -399,6 +399,7 @@ TEST_F(DOMDeviceTest, showsText) {
          "text Gray(0) [10 0 0 -10 0 0] '\u03b1' text Gray(0) [10 0 0 -10 0 12] 'B' "
          "text Gray(1) [10 0 0 -10 6 12] 'C'"},
         {"BT /F 10 Tf (Z) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'ffi'"},
+        {"BT /F 10 Tf (F) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '1'"},
         {"BT /U 10 Tf (qr) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'qr'"},
         {"BT /U 10 Tf (ACEF) Tj 3 Tr (B) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'fiYEZ' hidden text [10 0 0 -10 24 0] 'X'"},

@@ -291,9 +291,14 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
 // 0 when the name tells none. The signs of Zapf Dingbats have names that mean other things in other fonts.
 char32_t CDomDvFont::characterOf(ps_value name) const {
     uint32_t character = rip::unicode_of_glyph(m_context, name);
+    const std::string_view chars = rip::ps_name_chars(m_context, name);
     if (!character && m_description.name.find("Dingbats") != CEDLString::npos)
-        getUnicodeForGlyphName(CEDLString(rip::ps_name_chars(m_context, name)), character, false, false, false, true);
-    return character;
+        getUnicodeForGlyphName(CEDLString(chars), character, false, false, false, true);
+    // The glyph list has private characters for small capitals and old digits, which no search would find.
+    constexpr uint32_t firstForm = 0xf721, lastForm = 0xf7ff, toPlain = 0xf700;
+    const bool isForm =
+        character >= firstForm && character <= lastForm && !chars.starts_with("uniF") && !chars.starts_with("uF");
+    return isForm ? character - toPlain : character;
 }
 
 // Sets what the name tells of the code. Only ligatures that the glyph list lacks stand for several characters.
@@ -315,9 +320,11 @@ void CDomDvFont::nameCode(size_t code, ps_value name, char32_t ofProgram) {
     setCharacters(code, name);
     if (!m_characters[code] && !m_ligatures.contains(uint32_t(code)))
         m_characters[code] = ofProgram;
+    constexpr size_t longestPrefix = 3; // such as that of skt049
     const std::string_view text = rip::ps_name_chars(m_context, name);
     const size_t digits = text.find_first_of("0123456789");
-    if (!m_characters[code] && digits <= 2 && code >= ' ' && text.substr(digits) == std::to_string(code))
+    if (!m_characters[code] && digits <= longestPrefix && code >= ' ' &&
+        text.substr(std::min(text.find_first_not_of('0', digits), text.size())) == std::to_string(code))
         m_characters[code] = char32_t(code);
 }
 
@@ -329,7 +336,7 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
     for (size_t code = 0; program && code < 256; ++code) {
         const uint32_t glyph = font.simple[code].glyph;
         if (const std::string_view name = glyph ? program->glyph_name(glyph) : ""; !name.empty() && name != ".notdef") {
-            setCharacters(code, rip::ps_name_intern(m_context, name));
+            nameCode(code, rip::ps_name_intern(m_context, name), 0);
             ofProgram[code] = m_characters[code];
         } else if (glyph && usual) {
             m_characters[code] = rip::unicode_of_glyph(m_context, (*usual)[code]);
@@ -342,7 +349,7 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
     const ps_holder base(m_context, details ? device.getEntry(details, "BaseEncoding"_n) : rip::ps_ref(given.get()));
     const rip::encoding* names = base.get().is_name() ? rip::encoding_named(m_context, base.get().literal()) : nullptr;
     for (size_t code = 0; names && code < names->size(); ++code)
-        if (const char32_t character = rip::unicode_of_glyph(m_context, (*names)[code])) {
+        if (const char32_t character = characterOf((*names)[code])) {
             m_characters[code] = character;
             m_ligatures.erase(uint32_t(code));
         }

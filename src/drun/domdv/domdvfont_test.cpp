@@ -170,6 +170,20 @@ TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
     }
 }
 
+TEST_F(DOMDeviceFontTest, textInTurnedDrawnGlyphsStaysOnItsBaseline) {
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("BT /F 10 Tf (AA) Tj ET",
+                {"<</Font<</F 6 0 R>>>>",
+                 "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0 0.1 -0.1 0 0 0]/Encoding<</Differences"
+                 "[65/foo]>>/CharProcs<</foo 7 0 R>>/FirstChar 65/Widths[10]/Resources<<>>>>",
+                 "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f"});
+    ASSERT_TRUE(page) << m_messages;
+    const auto runs = runsOf(*page);
+    ASSERT_EQ(runs.size(), 1U);
+    for (const IDOMGlyph::Data& glyph : runs[0]->getGlyphData())
+        EXPECT_EQ(glyph.yAdvance, 0);
+}
+
 TEST_F(DOMDeviceFontTest, missingFontsKeepTheirNames) {
     const shared_ptr<IDOMFixedPage> page =
         drawPdf("BT /A 10 Tf (a) Tj /B 10 Tf (a) Tj /C 10 Tf (a) Tj ET",

@@ -23,11 +23,9 @@
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domtilingbrush.h"
 #include "drun/druninstance.h"
+#include "drun/enginetest.h"
 #include "drunvexa/idrunvexa.h"
 #include "common/pdfobjects/pdfobject.h"
-#include "rip/kernel/engine.h"
-#include "rip/kernel/filesystem.h"
-#include "rip/kernel/romfs.h"
 
 #include <gtest/gtest.h>
 
@@ -37,25 +35,9 @@ class CDOMDeviceTest : public testing::Test {
 protected:
     void SetUp() override {
         DIZ::CDrunInstance{m_root}; // the first one starts the engine; images need others, too
-        m_context = rip::rip_instance_new(
-            [](rip::rip_config& config, void* test) {
-                config.host = test;
-                config.output_types = domOutputTypes;
-                config.message = [](rip::rip_context* ctx, const char* text, size_t length) {
-                    static_cast<CDOMDeviceTest*>(ctx->config->host)->m_messages.append(text, length);
-                };
-                config.error_output = config.message;
-            },
-            this);
+        m_context =
+            DIZ::startTestEngine(m_messages, [](rip::rip_config& config) { config.output_types = domOutputTypes; });
         ASSERT_TRUE(m_context);
-        static const rip::fs_device devices[] = {rip::rom_device("%lib%"),
-                                                 rip::rom_device("%resource%"),
-                                                 rip::rom_device("%font%"),
-                                                 rip::rom_device("%tounicode%"),
-                                                 {.name = "%ram%", .mount = rip::ram_mount},
-                                                 {.name = "%temp%", .mount = rip::ram_mount},
-                                                 {}};
-        ASSERT_EQ(rip::rip_start(m_context, devices), 0);
         m_host.factory = m_root.get();
         m_host.objectStoreId = 1;
         m_context->capture = &m_host;

@@ -5,6 +5,7 @@
 #include "drunvexa/pdfin/pdfinput.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
@@ -91,8 +92,10 @@ ThumbnailSource makeThumbnailSource(const shared_ptr<CDrunVexa>& root, const sha
         const auto draw = [&] { return thumbnails->draw(page, width, height, components); };
         try {
             return std::async(std::launch::async, draw).get();
-        } catch (const std::exception&) {
-            return std::vector<uint8_t>(); // A page is whole without its thumbnail.
+        } catch (const std::exception&) { // The page is whole without it.
+            reportLoss(
+                {"thumbnail could not be drawn and was left out", "thumbnails could not be drawn and were left out"});
+            return std::vector<uint8_t>();
         }
     };
 }

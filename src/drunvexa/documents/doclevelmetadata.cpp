@@ -96,6 +96,7 @@ shared_ptr<CDocumentLevelMetadata> CDocumentLevelMetadata::clone() {
     }
     copy->objectStore = cloned(objectStore);
     copy->form = cloned(form);
+    copy->formNeedsAppearances = formNeedsAppearances;
     copy->threads = cloned(threads);
     copy->fileInformation = cloned(fileInformation);
     copy->furtherObjectStores = cloned(furtherObjectStores);

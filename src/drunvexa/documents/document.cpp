@@ -248,6 +248,13 @@ bool CDoc::hasOwnMetadata() {
     return m_ownMetadata;
 }
 
+bool CDoc::formNeedsAppearances() {
+    CEDLLock lock(m_lock);
+    if (!m_ownMetadata)
+        return metadataLocked().formNeedsAppearances;
+    return m_metadata->form && m_metadata->form->getNeedAppearances();
+}
+
 // Parts that callers may change come from the document's own copy; the rest is only read.
 shared_ptr<IDOMJobTk> CDoc::getJobTicket() { return getEditableDocumentLevelMetadata()->jobTicket; }
 void CDoc::setJobTicket(const shared_ptr<IDOMJobTk>& ticket) {

@@ -29,6 +29,17 @@ using EntryPath = std::vector<shared_ptr<IDOMOutlineEntry>>;
 
 constexpr uint32_t noPage = UINT32_MAX; // behind all others
 
+// Of several actions, the first that leads into the document tells where the bookmark leads.
+shared_ptr<IDOMTarget> getPlace(const shared_ptr<IDOMTarget>& target) {
+    if (!target || target->getTargetType() != eTargetActionArray)
+        return target;
+    const auto targets = static_cast<IDOMActionArray&>(*target).getTargets();
+    for (shared_ptr<IDOMTarget> next; targets->getNext(&next);)
+        if (dynamicCast<IDOMInternalTarget>(next) || dynamicCast<IDOMPageRectTarget>(next))
+            return next;
+    return nullptr;
+}
+
 bool areEqual(const IDOMTarget& a, const IDOMTarget& b) {
     if (const auto* internal = dynamic_cast<const IDOMInternalTarget*>(&a)) {
         const auto* other = dynamic_cast<const IDOMInternalTarget*>(&b);
@@ -75,7 +86,7 @@ public:
             }
             if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue()) {
                 path.push_back(entry);
-                if (leadsToPage(entry->getTarget()))
+                if (leadsToPage(getPlace(entry->getTarget())))
                     insert(path);
             }
             levels.push_back({child, 0});
@@ -118,13 +129,15 @@ private:
     static bool matches(const IDOMOutlineEntry& own, const IDOMOutlineEntry& entry, bool isLast) {
         if (own.getTitle() != entry.getTitle())
             return false;
-        const shared_ptr<IDOMTarget> target = own.getTarget();
-        return !isLast || !target || areEqual(*target, *entry.getTarget());
+        if (!isLast || !own.getTarget())
+            return true;
+        const shared_ptr<IDOMTarget> place = getPlace(own.getTarget());
+        return place && areEqual(*place, *getPlace(entry.getTarget()));
     }
 
     // Where a bookmark leads, or else the first below it that leads somewhere.
     uint32_t getPageIndex(const Node& node) {
-        const shared_ptr<IDOMTarget> target = node.getValue() ? node.getValue()->getTarget() : nullptr;
+        const shared_ptr<IDOMTarget> target = node.getValue() ? getPlace(node.getValue()->getTarget()) : nullptr;
         if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
             return m_document.getPageIndexForDOMid(internal->getTargetID());
         if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {

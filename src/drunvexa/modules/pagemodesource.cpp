@@ -8,7 +8,6 @@
 #include "drunvexa/pdfmetadatastorage.h"
 
 #include "controller/attempt.h"
-#include "controller/messages/litemessage.h"
 #include "controller/values/pvalue.h"
 #include "controller/uniqueid.h"
 #include "dom/documents/domcatalog.h"
@@ -107,7 +106,7 @@ void CPageModeSource::stepJobLocked() {
     throwError(m_job->getStatus() ? m_job->getStatus() : errUndefined);
 }
 
-shared_ptr<CTSCGetMessage> CPageModeSource::requestLocked(int32_t kind, uint32_t document, uint32_t page,
+shared_ptr<CTSCGetMessage> CPageModeSource::requestLocked(CTSCGetMessage::Kind kind, uint32_t document, uint32_t page,
                                                           bool headerOnly) {
     constexpr uint32_t getMessage = 1005;
     if (!m_job)

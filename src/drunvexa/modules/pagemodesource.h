@@ -5,6 +5,7 @@
 #include "drunvexa/source.h"
 
 #include "controller/edllock.h"
+#include "controller/messages/litemessage.h"
 #include "controller/messages/progressmonitor.h"
 
 #include <exception>
@@ -12,7 +13,6 @@
 
 namespace DIZ {
 class CJob;
-class CTSCGetMessage;
 class IDOMContentRoot;
 class IDOMFixedDocument;
 class IDOMJobTkContent;
@@ -70,7 +70,8 @@ private:
     void unpackPageObjects(const CDocumentDetails& document, uint32_t page, CPageLevelMetadata& metadata);
     void stepJobLocked();
     // Returns null when the producer has no such document or page.
-    shared_ptr<DIZ::CTSCGetMessage> requestLocked(int32_t kind, uint32_t document, uint32_t page, bool headerOnly);
+    shared_ptr<DIZ::CTSCGetMessage> requestLocked(DIZ::CTSCGetMessageClassParams::Kind kind, uint32_t document,
+                                                  uint32_t page, bool headerOnly);
     CDocumentDetails* findDocumentLocked(uint32_t document);
     CDocumentDetails& getDocumentLocked(uint32_t document);
     CPageDetails* findPageLocked(uint32_t document, uint32_t page);

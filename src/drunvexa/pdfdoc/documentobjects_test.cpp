@@ -56,10 +56,11 @@ TEST_F(DocumentObjects, fileSpecificationsAreCompleted) {
     const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(
         factory, storeOf("<< /Names [(x) << /UF (notes) /EF << /F << >> stream(1) >> /AFRelationship /Odd >> "
                          "(y) << /F (plain) >> (z) << /EF << /UF << >> stream(2) >> >> "
-                         "(\xc3\xa9) << /F (\xc3\xa9) /EF << /F << >> stream(3) >> >>] >>"));
-    EXPECT_EQ(namesOf(*files), "notes \u00e9 ");
+                         "(\xc3\xa9) << /F (\xc3\xa9) /EF << /F << >> stream(3) >> >> "
+                         "(\xc3\xb6) << /DOS (OLD.TXT) /EF << /DOS << >> stream(4) >> >>] >>"));
+    EXPECT_EQ(namesOf(*files), "notes \u00e9 OLD.TXT ");
     files->normalizeFileSpecifications();
-    EXPECT_EQ(namesOf(*files), "notes embeddedfile \u00e9 ");
+    EXPECT_EQ(namesOf(*files), "notes embeddedfile \u00e9 OLD.TXT ");
     const auto completed = files->getEmbeddedFiles()[0];
     EXPECT_EQ(completed->getSubtype(), "application/octet-stream");
     EXPECT_EQ(completed->getRelationship(), IFileSpecAsEmbeddedData::relationshipUnspecified);

@@ -144,15 +144,15 @@ bool completeFileSpecification(IEDLClassFactory* factory, IPDFDictionary& specif
         dictionary.put(key, value);
         wasComplete = false;
     };
-    const auto unicodeName = reader.get<IPDFString>(specification, "UF");
+    const CEDLString name = readFileName(specification, resolve);
     if (!reader.get<IPDFString>(specification, "F")) {
-        const CEDLString text = readText(unicodeName);
-        const bool isASCII = std::ranges::all_of(text, [](char c) { return uint8_t(c) < 128; });
-        complete(specification, "F", IPDFString::create(!text.empty() && isASCII ? text : "embeddedfile"));
+        const bool isASCII = std::ranges::all_of(name, [](char c) { return uint8_t(c) < 128; });
+        complete(specification, "F", IPDFString::create(!name.empty() && isASCII ? name : "embeddedfile"));
     }
-    if (!unicodeName)
-        complete(specification, "UF", IPDFString::createTextString(readFileName(specification, resolve)));
-    for (const char* key : {"F", "UF"}) {
+    if (!reader.get<IPDFString>(specification, "UF"))
+        complete(specification, "UF",
+                 IPDFString::createTextString(name.empty() ? readFileName(specification, resolve) : name));
+    for (const char* key : fileNameKeys) {
         if (!files->get(key))
             continue;
         const auto file = reader.get<IPDFDictionary>(*files, key);

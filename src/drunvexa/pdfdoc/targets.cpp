@@ -49,6 +49,11 @@ const CDestinationFit* findDestinationFit(IDOMPageRectTarget::eFitType type) {
     return fit == std::end(fits) ? nullptr : fit;
 }
 
+const CDestinationFit* findDestinationFit(std::string_view name) {
+    const auto fit = std::ranges::find(fits, name, &CDestinationFit::name);
+    return fit == std::end(fits) ? nullptr : fit;
+}
+
 CTargetReader::CTargetReader(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog,
                              const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity)
     : m_factory(factory), m_catalog(catalog), m_source(source), m_documentIdentity(documentIdentity) {
@@ -102,9 +107,8 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
     else
         return nullptr;
     const auto fitName = dynamicCast<IPDFName>(m_source->resolve(array->get(1)));
-    const auto fit = std::find_if(std::begin(fits), std::end(fits),
-                                  [&](const auto& known) { return fitName && fitName->getValue() == known.name; });
-    if (fit == std::end(fits) || !m_source->isPage(page))
+    const CDestinationFit* const fit = fitName ? findDestinationFit(fitName->getValue()) : nullptr;
+    if (!fit || !m_source->isPage(page))
         return nullptr;
     const CPageSpace& space = getPageSpace(page);
     if (!space.valid)
@@ -155,7 +159,7 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
     if (!type)
         return nullptr;
     CEDLString uri;
-    bool isMap = false;
+    bool isMap = false, isPlacePDFName = false;
     if (type->getValue() == "GoTo") {
         return createDestinationTarget(m_source->get(action, "D"));
     } else if (type->getValue() == "URI") {
@@ -172,14 +176,18 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
         const auto specification = m_source->get<IPDFDictionary>(action, "F");
         uri = getLaunchURI(readFileName(specification ? *specification : action,
                                         [this](const auto& object) { return m_source->resolve(object); }));
-        if (!uri.empty() && type->getValue() == "GoToR")
-            uri += getPlaceInFile(m_source->get(action, "D"));
+        if (!uri.empty() && type->getValue() == "GoToR") {
+            const shared_ptr<IPDFObject> place = m_source->get(action, "D");
+            uri += getPlaceInFile(place);
+            isPlacePDFName = bool(dynamicCast<IPDFName>(place));
+        }
     }
     if (uri.empty())
         return nullptr;
     const auto target = createInstance<IDOMExternalTarget>(m_factory, classid::CDOMExternalTarget);
     target->setURI(uri);
     target->setIsMap(isMap);
+    target->setPlacePDFName(isPlacePDFName);
     return target;
 }
 

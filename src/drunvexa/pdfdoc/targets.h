@@ -24,6 +24,7 @@ struct CDestinationFit {
 };
 // Returns null for a type that PDF doesn't have.
 const CDestinationFit* findDestinationFit(DIZ::IDOMPageRectTarget::eFitType type);
+const CDestinationFit* findDestinationFit(std::string_view name);
 
 // A chain of /Next actions is cut off at this length, because it may lead back to itself.
 constexpr size_t longestActionChain = 1000;

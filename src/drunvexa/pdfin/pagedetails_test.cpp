@@ -195,7 +195,7 @@ TEST_F(PageDetails, anAppearanceThatEndsTheEngineCostsOnlyItselfUnlessMemoryIsLi
 
     rlimit unlimited{};
     ASSERT_EQ(getrlimit(RLIMIT_AS, &unlimited), 0);
-    const rlimit limited{rlim_t{1} << 46, unlimited.rlim_max}; // more than the sanitizers reserve
+    const rlimit limited{rlim_t{1} << 48, unlimited.rlim_max}; // more than the sanitizers reserve
     ASSERT_EQ(setrlimit(RLIMIT_AS, &limited), 0);
     EXPECT_EQ(errorOf([&] { open(objects)->getPage(0)->getAnnotations(); }), errOutOfMemory);
     ASSERT_EQ(setrlimit(RLIMIT_AS, &unlimited), 0);

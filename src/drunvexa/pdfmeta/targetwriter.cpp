@@ -118,8 +118,13 @@ CPDFDocumentStorage::Dictionary CPDFDocumentStorage::makeUriAction(const CEDLStr
 }
 
 CPDFDocumentStorage::Dictionary CPDFDocumentStorage::makeAction(const IDOMTarget& target) const {
-    if (const auto* external = dynamic_cast<const IDOMExternalTarget*>(&target))
-        return makeUriAction(external->getURI(), external->getIsMap());
+    if (const auto* external = dynamic_cast<const IDOMExternalTarget*>(&target)) {
+        const Dictionary action = makeUriAction(external->getURI(), external->getIsMap());
+        if (const auto place = action ? dynamicCast<IPDFString>(action->get("D")) : nullptr;
+            place && external->isPlacePDFName())
+            action->put("D", IPDFName::create(m_factory, place->getValue()));
+        return action;
+    }
     if (const auto* launch = dynamic_cast<const IDOMActionLaunch*>(&target)) {
         const Object name = IPDFString::createTextString(dizWideToUtf8String(launch->getFile()));
         const Dictionary action = createAction(m_factory, "Launch");

@@ -1,6 +1,7 @@
 #include "drunvexa/pdfout/chain.h"
 
 #include "drunvexa/modules/outputtransforms.h"
+#include "drunvexa/modules/transferfunctions.h"
 
 #include "dom/domclone.h"
 #include "dom/nodes/domform.h"
@@ -57,12 +58,30 @@ bool blendsInLight(const IDOMNode& node) {
     return true;
 }
 
-// A node callback of the renderer for colours that become inks. Where neither of two colours has black ink, their
-// difference in inks is black, which hides the page where light would show it.
+// Other modes give much the same colours in inks as in light. But the difference of two colours without black ink is
+// black, which hides the page, and burning and dodging make other colours of small differences.
+bool dependsOnInks(eBlendMode mode) {
+    return mode == eBlendDifference || mode == eBlendExclusion || mode == eBlendColorBurn || mode == eBlendColorDodge;
+}
+
+// This is a node callback of the renderer for pages whose colours become inks.
 bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
-    const eBlendMode mode = getBlendMode(*node);
-    return ((mode == eBlendDifference || mode == eBlendExclusion) && blendsInLight(*node)) ||
-           hasIntricateGradient(factory, node);
+    return (dependsOnInks(getBlendMode(*node)) && blendsInLight(*node)) || hasIntricateGradient(factory, node);
+}
+
+// These are the callbacks for the standards, none of which allows transfer functions.
+bool needsPictureInStandard(void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); }
+bool needsPictureOnPlates(void* factory, const shared_ptr<IDOMNode>& node) {
+    return hasTransferFunctions(*node) || hasIntricateGradient(factory, node);
+}
+
+RenderNodeCallback chooseCallback(const CPDFOutputOptions& options) {
+    if (options.version == ePDFX1a)
+        return needsPictureOnPlates;
+    if (isStandard(options.version))
+        return needsPictureInStandard;
+    const bool becomesInks = options.convertAllColors && options.targetColorSpace->getNumComponents() == 4;
+    return becomesInks ? needsPictureInInks : hasIntricateGradient;
 }
 
 shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
@@ -70,13 +89,12 @@ shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const C
     renderer->setTargetColorSpace(options.targetColorSpace);
     renderer->setResolution(uint32_t(std::max(options.renderResolution, 0)));
     renderer->setTrueTypeNotDef(options.enableTrueTypeNotdef);
+    renderer->setKeepsText(true);
     renderer->setFlattenTransparency(!allowsTransparency(options.version));
+    renderer->setRenderNodeCallback(chooseCallback(options), static_cast<IEDLClassFactory*>(root.get()));
     // The other standards would rather refuse text than turn it into a picture.
     const bool isForPlates = options.version == ePDFX1a;
     if (isForPlates || !isStandard(options.version)) {
-        const bool becomesInks = options.convertAllColors && options.targetColorSpace->getNumComponents() == 4;
-        renderer->setRenderNodeCallback(becomesInks ? needsPictureInInks : hasIntricateGradient,
-                                        static_cast<IEDLClassFactory*>(root.get()));
         renderer->setRenderRestrictedFonts(isForPlates || !options.allowRestrictedFonts);
         renderer->setRenderNoSubsetFonts(isForPlates);
         renderer->setRenderNonEditableFonts(isForPlates);
@@ -192,6 +210,8 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     }
     if (options.version == ePDFA1b)
         chain->append(ICustomTransform::create(root, std::make_shared<CUnsmoothedImages>(root)));
+    if (isStandard(options.version))
+        chain->append(createTransferFunctionApplier(root));
     chain->append(createRenderer(root, options));
     // The later standards keep their colours, and have rules of their own for them.
     if (!isLaterStandard(options.version))

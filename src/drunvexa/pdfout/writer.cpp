@@ -235,10 +235,12 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     prepareCatalog(*metadata);
     if (m_standard)
         m_standard->applyDocumentRules(*metadata);
-    m_packer.beginDocument(m_root.get(), metadata, m_information, m_xmp.get(),
-                           {.writeOutlines = true,
-                            .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
-                            .infoMatchesXmp = m_options.version == ePDFA1b});
+    m_packer.beginDocument(
+        m_root.get(), metadata, m_information, m_xmp.get(),
+        {.writeOutlines = true,
+         .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
+         .infoMatchesXmp = m_options.version == ePDFA1b,
+         .movesPages = m_options.forceMediaBoxOriginZero || plainVersion(m_options.version) <= ePDF15});
     m_job->prepareMetadata(m_packer.getStorage());
     m_markScanner = IMarkedContentScanner::create(m_root, metadata->getStructure(), m_abort);
 }
@@ -412,7 +414,11 @@ void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
 
     const shared_ptr<IDOMFixedPage> content = page->editContent();
     const shared_ptr<CPageLevelMetadata> metadata = getOutputMetadata(*page);
-    m_packer.addPage(*metadata, m_options.allowOptionalContentUpdateDuringWrite);
+    const CPageBoxes sourceBoxes = page->getPageLevelMetadata()->boxes;
+    std::optional<CPDFPageSpace> sourceSpace;
+    if (metadata->boxes != sourceBoxes)
+        sourceSpace = CPDFPageSpace::ofBoxInPoints(sourceBoxes.mediaBox, double(sourceBoxes.userUnit));
+    m_packer.addPage(*metadata, m_options.allowOptionalContentUpdateDuringWrite, sourceSpace);
     m_packer.registerStructureReferences(valuesOf(m_markScanner->takeFormObjectReferences()));
     const std::vector<CPDFFarReference> referred = valuesOf(m_markScanner->takeFarReferences());
     if (metadata->objectStore)

@@ -272,6 +272,8 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
 }
 
 bool CAnnotationPrinter::fieldsNeedAppearances(IDocument& document) {
+    if (auto* own = dynamic_cast<CDoc*>(&document))
+        return own->formNeedsAppearances();
     const shared_ptr<IForm> form = document.getForm();
     return form && form->getNeedAppearances();
 }

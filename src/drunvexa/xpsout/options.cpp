@@ -1,7 +1,7 @@
 #include "drunvexa/xpsout/options.h"
 
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/xpsout/transferfunctions.h"
+#include "drunvexa/modules/transferfunctions.h"
 
 #include "common/libcmm/complexcolor.h"
 #include "dom/nodes/domgroup.h"
@@ -65,6 +65,7 @@ shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root,
     renderer->setMaxVisualBrushSize(1000);
     renderer->setRenderRestrictedFonts(true);
     renderer->setRenderType3Text(true);
+    renderer->setKeepsText(true);
     renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
                                     nullptr);
     return renderer;
@@ -152,7 +153,9 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     chain->append(ICustomTransform::create(root, std::make_shared<CRegistrationColors>(root.get(), colorConverter)));
     chain->append(IComplexColorSimplifierTransform::create(root));
     chain->append(createTransferFunctionApplier(root));
-    chain->append(IType3UnpackerTransform::create(root)); // Pictures of such text would be coarse.
+    const shared_ptr<IType3UnpackerTransform> type3Unpacker = IType3UnpackerTransform::create(root);
+    type3Unpacker->setKeepsText(true);
+    chain->append(type3Unpacker); // Pictures of such text would be coarse.
     chain->append(renderer);
     chain->append(softMaskConverter);
     chain->append(colorConverter);

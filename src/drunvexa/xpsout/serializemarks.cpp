@@ -173,6 +173,11 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
         return;
     if (font->getFontType() != eFontOpenType)
         throwError(errFontProcessing);
+    // Text that is filled, stroked and used as a clip would be found three times.
+    const Point place = concat(glyphs.getRenderTransform(), state.matrix).map(glyphs.getOriginX(), glyphs.getOriginY());
+    const std::tuple placedText{text, std::lround(100 * place.x), std::lround(100 * place.y)};
+    if (glyphs.isInvisible() && m_placedTexts.contains(placedText))
+        return;
     if (dependsOnGlyphTops(glyphs)) {
         const shared_ptr<IDOMGlyphs> copy = cloneObject(const_cast<IDOMGlyphs&>(glyphs), m_context.factory);
         copy->setBlendMode(eBlendNormal); // XPS has no other.
@@ -190,10 +195,16 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     try {
         fontURI = m_context.resources.addFont(staticCast<IDOMFontOpenType>(font), glyphs.getFontFaceIndex());
     } catch (const IEDLError& error) {
+        if (error.getErrorCode() == errRestrictedFont && glyphs.isInvisible()) { // Nobody misses the font.
+            if (const shared_ptr<IDOMNode> text = m_hiddenText.copyFrom(const_cast<IDOMGlyphs&>(glyphs)))
+                serializeNodes({text.get(), state});
+            return;
+        }
         if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
             throw;
         return reportLoss(lossOfLook, "text without a usable font");
     }
+    m_placedTexts.insert(placedText);
     const Matrix transform = glyphs.getRenderTransform();
     state.matrix = concat(transform, state.matrix);
 

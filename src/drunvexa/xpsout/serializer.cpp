@@ -130,6 +130,9 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDO
 CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const IDOMCharPathGroup& group, CState state) {
     IEDLClassFactory* const factory = m_context.factory;
     startCanvas({&group, group.getRenderTransform(), group.getClip()}, state);
+    for (IDOMNode* run = group.firstChild(); run; run = run->nextSibling())
+        if (const shared_ptr<IDOMNode> text = m_hiddenText.copyFrom(*run))
+            serializeNodes({text.get(), state});
     if (group.getKind() == IDOMCharPathGroup::eClipping) {
         startCanvas({nullptr, Matrix(), getOutlines(factory, group, Matrix())}, state);
         return {group.getClippedContent().get(), state, 2};

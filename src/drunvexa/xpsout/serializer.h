@@ -5,10 +5,12 @@
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/domtypes.h"
+#include "transforms/fonts/hiddentext.h"
 
 #include <map>
 #include <optional>
 #include <set>
+#include <tuple>
 
 namespace DIZ {
 class IColorManager;
@@ -107,7 +109,9 @@ private:
     DIZ::CXMLWriter& m_xml;
     const CContext m_context;
     const shared_ptr<DIZ::IColorManager> m_colorManager;
-    std::map<CEDLString, CEDLString> m_extensionPrefixes; // The key is the namespace.
+    CHiddenText m_hiddenText{m_context.factory};
+    std::set<std::tuple<DIZ::CEDLWString, long, long>> m_placedTexts; // with their places, in hundredths of a unit
+    std::map<CEDLString, CEDLString> m_extensionPrefixes;             // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms;
     uint32_t m_visualDepth = 0;
 };

@@ -22,6 +22,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/documents/domtarget.h"
+#include "platform/testhost.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/images/imageencoder.h"
 
@@ -229,6 +230,32 @@ TEST_F(XPSOutput, drawnGlyphsStayOutlines) {
     const CEDLString package = write(source), markup = getPart(package, "Documents/1/Pages/1.fpage");
     EXPECT_EQ(markup.find("ImageBrush"), CEDLString::npos);
     EXPECT_LT(countDifferences(source, read(package), 12), 50u);
+}
+
+// The letters become shapes and pictures. A font may also forbid to be embedded for invisible text.
+TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
+    CEDLString restricted = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    size_t rights = 0;
+    for (size_t i = 8; i < 12; ++i)
+        rights = rights << 8 | uint8_t(restricted[restricted.find("OS/2") + i]);
+    restricted[rights + 9] = 2;
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</B<</BM/Multiply>>>>/Font<</F<</Subtype"
+            "/Type3/FontBBox[0 0 0 0]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 98/Widths[1 1]/Encoding"
+            "<</Differences[97/a/b]>>/CharProcs<</a 10 0 R/b 10 0 R>>>>/G<</Subtype/TrueType/BaseFont/Mono/Encoding"
+            "/WinAnsiEncoding/FirstChar 97/LastChar 102/Widths[602 602 602 602 602 602]/FontDescriptor<</Flags 32"
+            "/FontFile2 11 0 R>>>>/H<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
+        {4,
+         stream("BT /F 9 Tf 3 90 Td (ab) Tj /G 9 Tf 0 -20 Td (cd) Tj 0 -20 Td 3 Tr (ef) Tj ET BT /H 9 Tf 1 Tr 3 110 Td "
+                "(a) Tj 2 Tr 30 0 Td (b) Tj ET /B gs 1 0 0 rg BT /G 9 Tf 3 9 Td 0 Tr (fade) Tj ET")},
+        {10, stream("1 0 0 0 1 1 d1 0 0 0.5 1 re f")},
+        {11, stream(restricted)},
+    });
+    const Assembly written = read(write(source));
+    CEDLWString text;
+    for (const shared_ptr<ITextRun>& run : extractTextRuns(root.get(), pageOf(written)->getContent()))
+        text += run->getText() + u' ';
+    EXPECT_EQ(text, u"ab cd ef a b fade ");
 }
 
 TEST_F(XPSOutput, nothingFillsStrokedText) {

@@ -1,7 +1,7 @@
 #include "rip/colour/profiles.h"
 
 #include "platform/environment.h"
-#include "platform/memory.h"
+#include "platform/lcmsmemory.h"
 
 #include <lcms2.h>
 
@@ -46,9 +46,9 @@ void supply_perceptual_table(void* profile, cmsTagSignature perceptual, cmsTagSi
         cmsLinkTag(profile, perceptual, other);
 }
 
-// The library fails in the same way with a damaged profile and when it lacks memory. Nobody may remember the latter.
-void throw_if_memory_is_short() {
-    if (platform::memory_is_short())
+// Nobody may remember what the library made, or failed to make, without enough memory.
+void throw_if_refused(const platform::lcms_memory_watch& memory) {
+    if (memory.was_refused())
         throw std::bad_alloc();
 }
 
@@ -89,10 +89,11 @@ bool has_coloured_end(void* source, void* destination, const cms_transform_key& 
 }
 
 std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
+    const platform::lcms_memory_watch memory;
     const lcms_handle source = open(*key.source, key.black_point);
     const lcms_handle destination = key.destination ? open(*key.destination, key.black_point) : nullptr;
     if (!source || (key.destination && !destination)) {
-        throw_if_memory_is_short();
+        throw_if_refused(memory);
         return nullptr;
     }
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
@@ -111,11 +112,9 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     const uint32_t to = destination ? cmsFormatterForColorspaceOfProfile(destination.get(), bytes, false)
                                     : cmsFormatterForPCSOfProfile(source.get(), bytes, false);
     void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
-    if (!handle) {
-        throw_if_memory_is_short();
-        return nullptr;
-    }
-    return std::make_shared<const cms_transform>(handle);
+    const auto transform = handle ? std::make_shared<const cms_transform>(handle) : nullptr;
+    throw_if_refused(memory);
+    return transform;
 }
 
 // Those least recently used go first.
@@ -184,11 +183,11 @@ std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> dat
     });
     if (known != shared.profiles.end())
         return use_last(shared.profiles, known);
+    const platform::lcms_memory_watch memory;
     const lcms_handle handle(cmsOpenProfileFromMem(data.data(), static_cast<cmsUInt32Number>(data.size())));
-    if (!handle) {
-        throw_if_memory_is_short();
+    throw_if_refused(memory);
+    if (!handle)
         return nullptr;
-    }
     auto profile = std::make_shared<cms_profile>();
     profile->device_class = cmsGetDeviceClass(handle.get());
     profile->colour_space = cmsGetColorSpace(handle.get());

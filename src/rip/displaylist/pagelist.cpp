@@ -180,7 +180,7 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
 
 const dev_class page_list_device = {
     .name = "@disclist",
-    .flags = dev_filter | dev_interprets | dev_list_boundary | dev_data_object | 0x2,
+    .flags = dev_filter | dev_interprets | dev_list_boundary | dev_data_object | dev_has_page,
     .state = 0,
     .colour = list_colour,
     .overprint = list_overprint,

@@ -165,6 +165,8 @@ bool dl_player::is_hidden(const dl_mark* mark) {
     if (!skips_masks)
         return false;
     const auto* record = mark->kind == dl_record::control ? static_cast<const dl_control*>(mark) : nullptr;
+    if (record && record->request == control::black_point_mode)
+        return false; // It is recorded only where it changes, and holds for the marks behind the mask, too.
     if (record && record->has_data && tr_begins_mask(record->request, record + 1, record->argument)) {
         ++groups_in_mask;
         return true;

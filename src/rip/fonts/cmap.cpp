@@ -348,14 +348,32 @@ std::shared_ptr<const code_map> code_map_named(rip_context* ctx, std::string_vie
     return map;
 }
 
+// The tables tell forms of one character apart by variation selectors. Whoever searches for it types none.
+static std::string without_variation_selectors(std::string_view cmap) {
+    std::string plain;
+    for (size_t at = 0, end; at < cmap.size(); at = end + 1) {
+        end = std::min(cmap.find('>', at), cmap.size() - 1);
+        std::string_view value = cmap.substr(at, end - at);
+        const size_t digits = value.size() - (value.rfind('<') + 1);
+        if (digits > 8 && value.substr(value.size() - 8).starts_with("db40dd"))
+            value.remove_suffix(8);
+        else if (digits > 4 && value.substr(value.size() - 4).starts_with("fe0"))
+            value.remove_suffix(4);
+        plain += value;
+        plain += cmap[end];
+    }
+    return plain;
+}
+
 std::shared_ptr<const code_map> code_map_of_collection(rip_context* ctx, std::string_view ordering) {
     if (ordering.find_first_of("%/") != std::string_view::npos)
         return nullptr;
     const auto [known, added] =
         ctx->fonts->code_maps.try_emplace("%tounicode%Adobe-" + std::string(ordering) + "-UCS2");
     if (std::vector<uint8_t> data; added && !failed(read_font_resource(ctx, known->first, data)))
-        known->second = code_map::read({reinterpret_cast<const char*>(data.data()), data.size()},
-                                       [](std::string_view) { return nullptr; });
+        known->second =
+            code_map::read(without_variation_selectors({reinterpret_cast<const char*>(data.data()), data.size()}),
+                           [](std::string_view) { return nullptr; });
     return known->second;
 }
 

@@ -513,7 +513,7 @@ rip_status merge_request(rip_context* ctx, ps_object* argument) {
             if (!has(key))
                 ps_dict_remove(ctx, dict, key);
     if (const ps_value names = ps_dict_get(request, "SeparationColorNames"_n);
-        !(names == ps_no_value) && !has("SeparationOrder"_n) && pd_order_ends_with(ctx, *page, names))
+        !(names == ps_no_value) && !has("SeparationOrder"_n) && pd_names_void_order(ctx, *page, names))
         ps_dict_remove(ctx, dict, "SeparationOrder"_n);
     ps_dict_remove(ctx, dict, "HWResolution"_n);
 

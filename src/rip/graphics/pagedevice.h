@@ -18,7 +18,7 @@ rip_status pd_parse_request(rip_context* ctx, const ps_dict* dict, page_params* 
 rip_status pd_parse_output_keys(rip_context* ctx, ps_dict* dict, page_params* page);
 // Returns true if new SeparationColorNames make the page's SeparationOrder void: on a page that has no process
 // colorants, and on one that puts out all its plates, as it then goes on to do.
-bool pd_order_ends_with(rip_context* ctx, const page_params& page, ps_value new_names);
+bool pd_names_void_order(rip_context* ctx, const page_params& page, ps_value new_names);
 // Fills a new device's dictionary with what its record implies. Keys that it has already are kept.
 rip_status pd_device_defaults(rip_context* ctx, ps_dict* dict, page_params* page);
 // Makes the record's `sources` from an InputAttributes dictionary.

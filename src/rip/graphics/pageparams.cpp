@@ -331,7 +331,7 @@ rip_status choose_plates(rip_context* ctx, ps_dict* dict, page_params* page) {
 
 } // namespace
 
-bool pd_order_ends_with(rip_context* ctx, const page_params& page, ps_value new_names) {
+bool pd_names_void_order(rip_context* ctx, const page_params& page, ps_value new_names) {
     std::vector<ps_value> names;
     if (!failed(read_names(ctx, new_names, names)) && names == page.separation_names)
         return false;

@@ -20,7 +20,6 @@ enum dom_job_flags : uint32_t {
     dom_passes_jpeg2000 = 0x20,
     dom_passes_lzw = 0x40,
     dom_passes_other_filters = 0x80,
-    dom_later_standard = 0x100,  // The standard is PDF/A-2, PDF/A-3 or PDF/X-4.
     dom_glyph_zero_rule = 0x200, // Glyph 0 of a font must not be shown under its own number.
     dom_blocks_notdef = 0x400,   // Text that shows a notdef glyph is an error.
     dom_postscript_output = 0x800,
@@ -36,10 +35,12 @@ struct dom_globals {
 
 // control::encryption describes a document's security handler with this record.
 struct pdf_encryption_details {
-    ps_value filter; // This is the name of the handler.
-    uint32_t flags;  // Bit 0x1 marks a public-key handler, and bit 0x2 an option of the standard handler.
-    int32_t numbers[4];
-    int32_t option;
+    ps_value filter; // A public-key handler has its name here. For the standard handler it is 0.
+    uint32_t flags;  // Bit 0x1 marks a public-key handler, and bit 0x2 the owner's password.
+    int32_t permissions;
+    int32_t version, revision; // These are the entries V and R of the encryption dictionary.
+    int32_t key_bits;
+    bool encrypts_metadata;
 };
 
 // The host offers its installed fonts through this interface.

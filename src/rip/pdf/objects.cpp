@@ -3,13 +3,17 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/vm.h"
 
+#include <utility>
+
 namespace rip {
 
 pdf_reference* pdf_ref_new(rip_context* ctx, ps_value number, ps_value generation) {
     auto* ref = vm_new<pdf_reference>(ctx, type_pdf_reference, attr_global);
     if (ref) {
-        ref->number = static_cast<int32_t>(number.integer());
-        ref->generation = static_cast<int32_t>(generation.integer());
+        // A number that no object can have leads to object 0, which is always null.
+        const bool exists = std::in_range<int32_t>(number.integer()) && std::in_range<int32_t>(generation.integer());
+        ref->number = exists ? static_cast<int32_t>(number.integer()) : 0;
+        ref->generation = exists ? static_cast<int32_t>(generation.integer()) : 0;
     }
     return ref;
 }

@@ -80,8 +80,10 @@ public:
             return told;
         pdf_encryption_details info{state->by_certificate ? filter.get() : ps_value(rip_status::ok),
                                     (state->by_certificate ? 1U : 0U) | (owner ? 2U : 0U),
-                                    {state->by_certificate ? effective : permissions, state->version, state->revision,
-                                     static_cast<int32_t>(state->key_length * 8)},
+                                    state->by_certificate ? effective : permissions,
+                                    state->version,
+                                    state->revision,
+                                    static_cast<int32_t>(state->key_length * 8),
                                     state->metadata};
         if (rip_status told = dev_control(ctx, control::encryption, &info, sizeof info); told != rip_status::ok)
             return told;

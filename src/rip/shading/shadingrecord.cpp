@@ -279,7 +279,7 @@ rip_status read_base_space(rip_context* ctx, shading_record& s) {
     colour_record& base = s.base_colour;
     base.flags = static_cast<uint32_t>(code);
     base.colorant = ps_null;
-    base.icc_index = -1;
+    base.icc_index = s.colour.icc_index; // An Indexed colour has its base's profile.
     base.space = ps_ref(space);
     if (base.flags & cspace_devicen)
         return colour_devicen_setup(ctx, base);

@@ -2,11 +2,15 @@
 
 #include "transforms/scanners/spotinks.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
+
+#include <cmath>
 
 using namespace DIZ;
 
@@ -97,6 +101,50 @@ eRenderingIntent CColorRouter::getIntent(const IDOMColorSpace& space, const CTra
     return m_settings.useNodeRenderingIntent ? state.getRenderingIntent(space) : space.getRenderingIntent();
 }
 
+// Returns a table of the colours that the tints have in the target, or null when very many inks would make it too
+// large.
+static shared_ptr<IDOMFunction> convertTintTransform(IEDLClassFactory* factory, const IDOMColorSpaceDeviceN& space,
+                                                     const shared_ptr<IDOMColorSpace>& target,
+                                                     const CColorRouter::CHop& hop) {
+    constexpr uint32_t sizes[] = {256, 33, 17, 9}; // along each tint, by the number of inks
+    const uint32_t inks = space.getNumComponents();
+    if (inks > std::size(sizes))
+        return nullptr;
+    const uint32_t size = sizes[inks - 1];
+    IDOMSampledFunction::Data data;
+    data.numInputs = inks;
+    data.numOutputs = target->getNumComponents();
+    data.bitsPerSample = 8;
+    uint32_t count = 1;
+    for (uint32_t ink = 0; ink < inks; ++ink) {
+        data.domain.push_back(0);
+        data.domain.push_back(1);
+        data.size.push_back(size);
+        count *= size;
+    }
+    std::vector<float> tints;
+    for (uint32_t i = 0; i < count; ++i)
+        for (uint32_t ink = 0, rest = i; ink < inks; ++ink, rest /= size)
+            tints.push_back(float(rest % size) / float(size - 1));
+    const shared_ptr<IDOMColorSpace> alternate = space.getAlternateSpace();
+    std::vector<float> colors(size_t(count) * alternate->getNumComponents()),
+        converted(size_t(count) * data.numOutputs);
+    space.getTintTransform()->evaluateSamples(count, tints.data(), colors.data());
+    IColorManager::create(factory)->convertColors(int32_t(count), false, alternate, target, hop.intent,
+                                                  hop.blackPointCompensation, colors.data(), converted.data());
+    for (uint32_t k = 0; k < data.numOutputs; ++k) {
+        const auto [min, max] = componentRangeOf(*target, k);
+        data.range.push_back(min);
+        data.range.push_back(max);
+    }
+    for (size_t i = 0; i < converted.size(); ++i) {
+        const float* const range = &data.range[uint32_t(2 * (i % data.numOutputs))];
+        const float share = (converted[i] - range[0]) / (range[1] - range[0]);
+        data.samples.push_back(uint8_t(std::lround(std::clamp(share, 0.0F, 1.0F) * 255)));
+    }
+    return IDOMSampledFunction::create(factory, data);
+}
+
 // The same colorants, described in the target. Null for a space that doesn't tell what they look like.
 CColorRouter::Space CColorRouter::retargetDeviceN(const shared_ptr<IDOMColorSpaceDeviceN>& space, const Space& target,
                                                   const CHop& hop) const {
@@ -106,6 +154,12 @@ CColorRouter::Space CColorRouter::retargetDeviceN(const shared_ptr<IDOMColorSpac
         return space;
     if (deviceNHasIneffectiveColorant(space))
         return nullptr;
+    uint64_t key = space->hashOrThrow();
+    hashValue(target->hashOrThrow(), key);
+    hashValue(hop.intent, key);
+    hashValue(hop.blackPointCompensation, key);
+    if (Space known; m_retargeted.contains(key, known))
+        return known;
     Colorants colorants(space->getNumComponents());
     for (uint8_t i = 0; i < colorants.size(); ++i) {
         const shared_ptr<IDOMColor> color = getFullTint(m_factory, space, i);
@@ -114,7 +168,15 @@ CColorRouter::Space CColorRouter::retargetDeviceN(const shared_ptr<IDOMColorSpac
         for (uint32_t k = 0; k < target->getNumComponents(); ++k)
             colorants[i].components.push_back(color->getComponentValue(k));
     }
-    return IDOMColorSpaceDeviceN::createFromColorantInfo(m_factory, colorants, target);
+    auto result = IDOMColorSpaceDeviceN::createFromColorantInfo(m_factory, colorants, target);
+    if (const shared_ptr<IDOMFunction> tintTransform = convertTintTransform(m_factory, *space, target, hop)) {
+        IDOMColorSpaceDeviceN::Colorants described;
+        for (uint8_t i = 0; i < colorants.size(); ++i)
+            described.push_back(result->getColorant(i));
+        result = IDOMColorSpaceDeviceN::create(m_factory, described, target, tintTransform);
+    }
+    m_retargeted.insert(key, result);
+    return result;
 }
 
 CColorRouter::Space CColorRouter::resolveStepTarget(const Space& source, const CConversionStep& step,

@@ -118,6 +118,8 @@ private:
     const CColorConversionSettings& m_settings;
     // Equivalences are cached because finding one means converting a grid of samples.
     mutable DIZ::CEDLCache<bool> m_equivalences{0, 1000};
+    // Pages paint thousands of tints in one space.
+    mutable DIZ::CEDLCache<Space> m_retargeted{0, 100};
 };
 
 // Returns the base of an Indexed space, and any other space itself.

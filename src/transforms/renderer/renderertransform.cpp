@@ -1,5 +1,6 @@
 #include "transforms/renderer/renderertransform.h"
 
+#include "transforms/fonts/hiddentext.h"
 #include "transforms/framework/parallel.h"
 #include "transforms/renderer/appearances.h"
 #include "transforms/renderer/opaquecleaner.h"
@@ -37,7 +38,9 @@ IDOMNode* cutBehind(IEDLClassFactory* factory, const IDOMNode& stage, IDOMNode* 
     return node;
 }
 
-void rebuild(IEDLClassFactory* factory, const CRenderPlan& plan, const std::vector<Paths>& results) {
+// With `hiddenText`, the chosen nodes leave their text behind.
+void rebuild(IEDLClassFactory* factory, const CRenderPlan& plan, const std::vector<Paths>& results,
+             CHiddenText* hiddenText) {
     Matrix fromPage;
     const bool hasArea = invertMatrix(plan.stageMatrix, fromPage);
     // From the back, so that each cut moves only the nodes up to the one before it.
@@ -50,9 +53,14 @@ void rebuild(IEDLClassFactory* factory, const CRenderPlan& plan, const std::vect
             previous = path.get();
         }
     }
-    for (const CRenderUnit& unit : plan.units)
-        if (unit.chosen)
+    for (const CRenderUnit& unit : plan.units) {
+        if (!unit.chosen)
+            continue;
+        if (const shared_ptr<IDOMNode> text = hiddenText ? hiddenText->copyFrom(*unit.node) : nullptr)
+            unit.node->parentNode()->replaceChild(unit.node, text);
+        else
             unit.node->parentNode()->extractChild(unit.node);
+    }
 }
 
 class CRendererTransform : public CTransform<IRendererTransform> {
@@ -94,7 +102,7 @@ public:
         const CRenderSettings settings = getSettingsFor(*node);
         Node result = node;
         if (!settings.probingMode)
-            result = renderWhereNeeded(settings, node, changed, state);
+            result = renderWhereNeeded(settings, node, changed, state, hadTransparency);
         if (!settings.probingMode && settings.flattenTransparency && needsOpaqueCleaning(getFactory(), *result)) {
             bool cleaned = false;
             result = m_cleaner->transform(result, cleaned);
@@ -145,7 +153,8 @@ private:
         return settings;
     }
 
-    Node renderWhereNeeded(const CRenderSettings& settings, Ref<IDOMNode> node, bool& changed, const State& outer) {
+    Node renderWhereNeeded(const CRenderSettings& settings, Ref<IDOMNode> node, bool& changed, const State& outer,
+                           bool hadTransparency) {
         CRenderDecisions decisions(getFactory(), settings, getAbort().get());
         if (!decisions.shouldRenderTree(*node, false))
             return node;
@@ -161,13 +170,16 @@ private:
             state.limitBounds(root->getBounds(true, true));
         const CRenderPlan plan =
             planRenderWork(getFactory(), settings, decisions, root, state.forNode(*root, {.clipBounds = true}));
-        rebuild(getFactory(), plan, executeRenderWork(settings, plan));
+        rebuild(getFactory(), plan, executeRenderWork(settings, plan, hadTransparency),
+                settings.keepsText ? &m_hiddenText : nullptr);
         changed = true;
         return root;
     }
 
-    std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan) {
-        const CRenderContext context{getRoot(), settings, IProgressMonitor::create(getAbort()), m_caches};
+    std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan,
+                                         bool hadTransparency) {
+        const CRenderContext context{getRoot(), settings, IProgressMonitor::create(getAbort()), m_caches,
+                                     hadTransparency};
         std::vector<Paths> results(plan.items.size());
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();
@@ -181,6 +193,7 @@ private:
 
     const shared_ptr<ITransform> m_cleaner;
     CRenderCaches m_caches;
+    CHiddenText m_hiddenText{getFactory()};
 };
 
 } // namespace

@@ -111,6 +111,22 @@ TEST_F(RendererTransform, flattenedPagesLookTheSame) {
     }
 }
 
+// The bars lie 16.27 pixels of the picture apart, and 81.33 of the finer ones in which they are compared.
+TEST_F(RendererTransform, aPatternGoesOnInThePicture) {
+    const auto page = openPDF({"/Pattern cs /Bars scn 0 0 72 72 re f /Half gs 1 0 0 rg 48 0 24 72 re f"},
+                              "/ExtGState<</Half<</ca 0.5>>>>/Pattern<</Bars 10 0 R>>",
+                              {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 6.1 72]/XStep 6.1/YStep 72"
+                                      "/Resources<<>>",
+                                      "0 0 3 72 re f")})
+                          ->getPage(0);
+    constexpr double fine = 10;
+    const CPicture before = render(page->getContent(), fine);
+    renderer->transformPage(page);
+    EXPECT_TRUE(findPicture(page));
+    const uint32_t covered = before.width / 3 * before.height;
+    EXPECT_LT(render(page->getContent(), fine).countDifferences(before, 20), covered / 8);
+}
+
 TEST_F(RendererTransform, sharedContentAndOpaquePagesStay) {
     const shared_ptr<IDocument> document = openVariedPDF();
     const uint64_t otherPage = hashOf(document->getPage(1)->getContent());
@@ -326,6 +342,21 @@ TEST_F(RendererTransform, pagesThatBlendInAnotherSpaceAreFlattened) {
         own->transformPage(page);
         EXPECT_EQ(describe(page->getContent()), mismatch ? "R" : "P");
     }
+}
+
+TEST_F(RendererTransform, opaquePartsOfAPageGoThroughItsBlendingSpaceToo) {
+    renderer->setAlwaysRenderBrushType(eShadingPatternType2Brush, true);
+    const auto page = openPDF({"/Half gs 0 0 6 6 re f q 36 36 36 36 re W n /Green sh Q"},
+                              "/ExtGState<</Half<</ca 0.5>>>>/Shading<</Green<</ShadingType 2/ColorSpace/DeviceRGB"
+                              "/Coords[0 0 72 0]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[0 1 0]>>>>>>",
+                              {}, "/Group<</S/Transparency/CS/DeviceCMYK>>")
+                          ->getPage(0);
+    const std::vector<int> before = render(page->getContent()).at(72, 24);
+    EXPECT_GT(before[0], 50) << "the inks' green";
+    renderer->transformPage(page);
+    const std::vector<int> after = render(page->getContent()).at(72, 24);
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(after[i], before[i], 2);
 }
 
 TEST_F(RendererTransform, aFragmentOverAnImageKeepsItsSamples) {

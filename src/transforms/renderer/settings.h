@@ -30,7 +30,7 @@ struct CRenderSettings {
     bool renderRestrictedFonts = false, renderNoSubsetFonts = false, renderNonEditableFonts = false;
     RenderNodeCallback renderNodeCallback = nullptr;
     void* renderNodeCallbackData = nullptr;
-    bool probingMode = false;
+    bool keepsText = false, probingMode = false;
 
     uint32_t resolution = 300, secondResolution = 300;
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
@@ -95,6 +95,8 @@ public:
     void setRenderNonEditableFonts(bool on) { set(&CRenderSettings::renderNonEditableFonts, on); }
     // The callback is asked about every node that isn't rendered anyway. It may be null.
     void setRenderNodeCallback(RenderNodeCallback callback, void* context);
+    // Leaves the text of what is rendered behind as invisible runs, so that it can be found. By default it is lost.
+    void setKeepsText(bool on) { set(&CRenderSettings::keepsText, on); }
     // In probing mode nothing is rendered; the transform only sets "HadTransparency".
     void setProbingMode(bool on) { set(&CRenderSettings::probingMode, on); }
 

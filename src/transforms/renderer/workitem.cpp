@@ -80,6 +80,7 @@ CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
 bool hashWorkItem(const CRenderContext& context, IDOMFixedPage& content, const CDOMIntRect& area, uint64_t& key) {
     key = context.settings.fingerprint;
     hashValue(area, key);
+    hashValue(context.pageHadTransparency, key);
     // The same content gives another result when other parts of it are chosen.
     containsNode(content, [&key](IDOMNode& node) {
         hashValue(node.getFlags()->getFlag(nodeFlagMasked), key);
@@ -134,6 +135,11 @@ CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<I
     parameters.antiAliasing = 0;
     parameters.colorSpace = settings.targetColorSpace;
     parameters.retainedSpots = spots.retained;
+    parameters.exactPatternSteps = true; // The rest of a pattern may stay beside the picture.
+    if (context.pageHadTransparency && content->getPageGroup()) {
+        parameters.pageFacts = std::make_shared<CPageFacts>();
+        std::call_once(parameters.pageFacts->found, [&] { parameters.pageFacts->hasTransparency = true; });
+    }
     const shared_ptr<IColorManager> manager = IColorManager::create(context.root.get());
     parameters.preserveBlackText = manager->getPreserveBlackForText();
     parameters.preserveBlackGraphics = manager->getPreserveBlackForGraphics();
@@ -172,6 +178,7 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
         const CDOMIntRect strip{area.x, area.y + top, area.width, std::min(rows, area.height - top)};
         uint64_t key = 0;
         const bool cacheable = settings.imageCacheBytes && hashWorkItem(context, *content, strip, key);
+        hashValue(columns, key); // The same strip is coarser as a part of a larger area.
         CRenderedPicture picture;
         if (!cacheable || !context.caches.images.contains(key, picture)) {
             const auto pixelRows = uint32_t(std::max(std::round(strip.height * rowScale), 1.0));

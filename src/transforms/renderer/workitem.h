@@ -34,6 +34,8 @@ struct CRenderContext {
     const CRenderSettings& settings;
     shared_ptr<IProgressMonitor> monitor;
     CRenderCaches& caches;
+    // The colours of such a page go through the space that it blends in, and so must those of its opaque parts.
+    bool pageHadTransparency;
 };
 
 // Returns a page with copies of the item's units and of the groups above them. The chosen units have nodeFlagMasked.

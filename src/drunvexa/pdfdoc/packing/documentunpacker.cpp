@@ -63,6 +63,11 @@ void CDocumentObjectUnpacker::unpackForDrawing(CDocumentLevelMetadata& metadata,
         return;
     attempt([&] { metadata.outputIntents = unpackOutputIntents(m_catalog->get("OutputIntents")); });
     attempt([&] { metadata.optionalContent = unpackOptionalContent(m_catalog->get("OCProperties")); });
+    attempt([&] {
+        const shared_ptr<IPDFDictionary> form = m_source->resolveCachedDictionary(m_catalog->get("AcroForm"));
+        const auto need = form ? m_source->get<IPDFBoolean>(*form, "NeedAppearances") : nullptr;
+        metadata.formNeedsAppearances = need && need->getValue();
+    });
 }
 
 void CDocumentObjectUnpacker::unpackForPages(CDocumentLevelMetadata& metadata,

@@ -241,6 +241,8 @@ void CMetadataPacker::endDocument() {
     if (m_associatedFilesStore)
         mergeAssociatedFiles();
     checkOpenAction();
+    moveDestinations();
+    packBeads();
     packScannedLinks();
     aimNamedLinks();
     if (m_options.writeOutlines)

@@ -8,6 +8,7 @@
 #include "transforms/scanners/linkscanner.h"
 
 #include <memory>
+#include <optional>
 
 namespace DIZ {
 class IDOMOutline;
@@ -33,6 +34,7 @@ public:
         // PDF/A-1 demands that /Info matches the XMP packet. This leaves out several authors or titles, which are
         // joined into one entry otherwise, and the numbers and booleans that a file may have there.
         bool infoMatchesXmp = false;
+        bool movesPages = false; // Some pages may come with the space that they had in their source.
     };
 
     CMetadataPacker();
@@ -42,8 +44,10 @@ public:
     void beginDocument(DIZ::IEDLClassFactory* factory, const shared_ptr<CDocumentLevelMetadata>& metadata,
                        const shared_ptr<DIZ::IDOMMetadata>& information, DIZ::IXmp* xmp, const COptions& options);
 
-    // With packOptionalContent, layers that the document has gained since the page before are packed, too.
-    void addPage(const CPageLevelMetadata& page, bool packOptionalContent);
+    // With packOptionalContent, layers that the document has gained since the page before are packed, too. The space is
+    // what destinations on this page count in, if that isn't the space of its boxes.
+    void addPage(const CPageLevelMetadata& page, bool packOptionalContent,
+                 const std::optional<CPDFPageSpace>& sourceSpace = std::nullopt);
 
     // Tagged output calls these after it has written a page's content. A negative value removes the page's
     // /StructParents.
@@ -106,12 +110,16 @@ private:
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
-    void noteNamedLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page);
-    void noteNamedLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page);
+    bool isForeign(const CPageLevelMetadata& page) const;
+    void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page);
+    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page);
     void aimNamedLinks();
+    void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
     void checkOpenAction();
+    void packBeads();
+    void moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
 
     // metadatapackernames.cpp
     void packNamedDestinations();
@@ -148,6 +156,10 @@ private:
         shared_ptr<DIZ::IDOMPageRectTarget> target;
     };
     std::vector<CNamedLink> m_namedLinks;
+
+    // These follow the pages that are moved or scaled. Links may share one.
+    std::map<const IPDFArray*, shared_ptr<IPDFArray>> m_destinations;
+    std::map<CPDFReference, CPDFPageSpace> m_sourceSpaces; // Only pages that have moved are here.
 };
 
 } // namespace DrunVexa

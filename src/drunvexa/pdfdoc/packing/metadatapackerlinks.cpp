@@ -3,6 +3,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/targets.h"
 
 #include "controller/attempt.h"
@@ -62,17 +63,21 @@ void CMetadataPacker::packScannedLinks() {
     }
 }
 
-// ----- links of other documents' pages
+// ----- links whose places change
 
 static int64_t getSourceId(const shared_ptr<IPDFObjectStore>& store) {
     return store ? static_cast<CObjectStore&>(*store).getSourceId() : 0;
 }
 
+bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
+    return page.sourceDocument && getSourceId(page.objectStore) != getSourceId(m_document->objectStore);
+}
+
 // The holder is a page or an annotation.
-void CMetadataPacker::noteNamedLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
-    if (!page.sourceDocument || getSourceId(page.objectStore) == getSourceId(m_document->objectStore))
+void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
+    if (!isForeign(page) && !m_options.movesPages)
         return;
-    noteNamedLink(holder, "Dest", page);
+    noteLink(holder, "Dest", page);
     std::vector<shared_ptr<IPDFObject>> waiting{holder->get("A")};
     if (const auto triggers = m_storage->get<IPDFDictionary>(*holder, "AA"))
         for (uint32_t i = 0; i < triggers->getLength(); ++i)
@@ -89,18 +94,20 @@ void CMetadataPacker::noteNamedLinks(const shared_ptr<IPDFDictionary>& holder, c
         } else if (const auto action = dynamicCast<IPDFDictionary>(next)) {
             const auto type = m_storage->get<IPDFName>(*action, "S");
             if (type && type->getValue() == "GoTo")
-                noteNamedLink(action, "D", page);
+                noteLink(action, "D", page);
             waiting.push_back(action->get("Next"));
         }
     }
 }
 
-void CMetadataPacker::noteNamedLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
-                                    const CPageLevelMetadata& page) {
-    const shared_ptr<IPDFObject> name = m_storage->get(*holder, key);
-    const auto text = dynamicCast<IPDFString>(name);
-    const auto symbol = dynamicCast<IPDFName>(name);
-    if (!text && !symbol)
+void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
+                               const CPageLevelMetadata& page) {
+    const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
+    if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
+        m_destinations.emplace(destination.get(), destination);
+    const auto text = dynamicCast<IPDFString>(value);
+    const auto symbol = dynamicCast<IPDFName>(value);
+    if ((!text && !symbol) || !isForeign(page))
         return;
 
     const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page.objectStore));
@@ -120,6 +127,32 @@ void CMetadataPacker::aimNamedLinks() {
     for (const CNamedLink& link : m_namedLinks) {
         const shared_ptr<IPDFObject> destination = m_storage->makePageRectDestination(*link.target);
         link.holder->put(link.key, destination ? destination : IPDFNull::create());
+    }
+}
+
+void CMetadataPacker::moveDestinations() {
+    for (const auto& [address, destination] : m_destinations) {
+        if (destination->getLength() < 2)
+            continue;
+        const auto page = dynamicCast<IPDFReference>(destination->get(0));
+        const auto source = page ? m_sourceSpaces.find(page->getValue()) : m_sourceSpaces.end();
+        const auto name = dynamicCast<IPDFName>(m_storage->resolve(destination->get(1)));
+        const CDestinationFit* const fit = name ? findDestinationFit(name->getValue()) : nullptr;
+        if (source == m_sourceSpaces.end() || !fit)
+            continue;
+        const CPDFPageSpace space = m_storage->findPage(page->getValue())->getSpace();
+        const auto moveEdge = [&](uint32_t index, double Point::*axis) {
+            double edge;
+            const auto value = index && index < destination->getLength() ? m_storage->resolve(destination->get(index))
+                                                                         : shared_ptr<IPDFObject>();
+            if (value && value->getDouble(edge))
+                destination->set(index,
+                                 IPDFReal::create(space.toPdfPoint(source->second.fromPdfPoint({edge, edge})).*axis));
+        };
+        moveEdge(fit->left, &Point::x);
+        moveEdge(fit->top, &Point::y);
+        moveEdge(fit->right, &Point::x);
+        moveEdge(fit->bottom, &Point::y);
     }
 }
 
@@ -246,6 +279,62 @@ void CMetadataPacker::checkOpenAction() {
     const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
     if (page && !m_storage->findPage(page->getValue()))
         m_storage->setCatalogEntry("OpenAction", nullptr);
+    else if (page)
+        m_destinations.emplace(array.get(), array);
+}
+
+void CMetadataPacker::moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from,
+                               const CPDFPageSpace& to) const {
+    const auto corners = readNumbers(m_storage->get(holder, key), [this](const shared_ptr<IPDFObject>& object) {
+        return m_storage->resolve(object);
+    });
+    if (corners && corners->size() == 4)
+        holder.put(key, to.makeRectArray(from.makeRect(std::span<const double, 4>(*corners))));
+}
+
+// The beads of an article form a ring. Those on pages that aren't in the output go, and the others close up.
+void CMetadataPacker::packBeads() {
+    const auto threads = m_storage->get<IPDFArray>(*m_storage->getCatalog(), "Threads");
+    if (!threads)
+        return;
+    const shared_ptr<IPDFArray> left = IPDFArray::create(0);
+    for (uint32_t i = 0; i < threads->getLength(); ++i) {
+        const auto thread = dynamicCast<IPDFDictionary>(m_storage->resolve(threads->get(i)));
+        std::vector<std::pair<shared_ptr<IPDFReference>, shared_ptr<IPDFDictionary>>> beads;
+        std::set<CPDFReference> seen;
+        bool hasLost = false;
+        auto next = thread ? dynamicCast<IPDFReference>(thread->get("F")) : nullptr;
+        while (next && seen.insert(next->getValue()).second) {
+            const auto bead = dynamicCast<IPDFDictionary>(m_storage->resolve(next));
+            if (!bead)
+                break;
+            const auto page = dynamicCast<IPDFReference>(bead->get("P"));
+            if (page && !m_storage->findPage(page->getValue()))
+                hasLost = true;
+            else
+                beads.emplace_back(next, bead);
+            if (const auto source = page ? m_sourceSpaces.find(page->getValue()) : m_sourceSpaces.end();
+                source != m_sourceSpaces.end())
+                moveRect(*bead, "R", source->second, m_storage->findPage(page->getValue())->getSpace());
+            next = dynamicCast<IPDFReference>(bead->get("N"));
+        }
+        if (hasLost && !beads.empty()) {
+            thread->put("F", beads.front().first);
+            m_storage->markChanged(threads->get(i));
+            if (threads->get(i)->getType() == ePDFReference)
+                beads.front().second->put("T", threads->get(i));
+            for (size_t k = 0; k < beads.size(); ++k) {
+                const auto& [following, followingBead] = beads[(k + 1) % beads.size()];
+                beads[k].second->put("N", following);
+                followingBead->put("V", beads[k].first);
+                m_storage->markChanged(beads[k].first);
+            }
+        }
+        if (!hasLost || !beads.empty())
+            left->append(threads->get(i));
+    }
+    if (left->getLength() < threads->getLength())
+        m_storage->setCatalogEntry("Threads", left->getLength() ? left : nullptr);
 }
 
 } // namespace DrunVexa

@@ -67,7 +67,8 @@ shared_ptr<IDOMFixedPage> createDOMPage(IEDLClassFactory* factory, const CPageBo
 
 } // namespace
 
-void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalContent) {
+void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalContent,
+                              const std::optional<CPDFPageSpace>& sourceSpace) {
     requireDocument();
     PageRecord record;
     takeBoxes(page.boxes, record);
@@ -110,10 +111,12 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     }
     if (!record.dictionary)
         throwError(errUndefined);
-    noteNamedLinks(record.dictionary, page);
+    noteLinks(record.dictionary, page);
     packAnnotations(page, record);
     writeBoxes(record);
     m_storage->setPage(int32_t(getPageCount()) + 1, record);
+    if (sourceSpace)
+        m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
 
     IDOMCatalog& catalog = *m_storage->getDOMCatalog();
     const auto [number, generation] = record.reference->getValue();
@@ -169,7 +172,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
-    noteNamedLinks(dictionary, page);
+    noteLinks(dictionary, page);
     // The fields above the widget, and the form, may give its text a size for pages with other units.
     if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
         widget && !dictionary->get("DA") && widget->getUserUnit() != double(page.boxes.userUnit) && m_document->form &&

@@ -1,4 +1,4 @@
-#include "drunvexa/xpsout/transferfunctions.h"
+#include "drunvexa/modules/transferfunctions.h"
 
 #include "drunvexa/idrunvexa.h"
 
@@ -11,6 +11,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompath.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "transforms/framework/customtransform.h"
 
 #include <array>
@@ -124,12 +125,23 @@ public:
     }
 
 private:
+    // What isn't opaque is printed with the functions of the page, and not with its own.
+    bool isOpaque(IDOMNode& mark) const {
+        if (checkNodeForTransparency(m_factory, mark))
+            return false;
+        for (IDOMNode* outer = mark.parentNode(); outer; outer = outer->parentNode())
+            if (isCompositedNode(m_factory, *outer, false))
+                return false;
+        return true;
+    }
+
     // Returns true when it has done so; the mark must then be given these brushes.
     bool takeFunctionsOff(IDOMNode& mark, Brush& fill, Brush& stroke) const {
         if (!hasTransferFunctions(mark))
             return false;
         const CTransfer transfer(mark);
-        if (!transfer.isNegligible() && !(transfer.apply(m_factory, fill) && transfer.apply(m_factory, stroke)))
+        if (!transfer.isNegligible() && isOpaque(mark) &&
+            !(transfer.apply(m_factory, fill) && transfer.apply(m_factory, stroke)))
             return false;
         for (size_t i = 0; i < nodekey::transferFunctionCount; ++i)
             mark.removeProperty(nodekey::deviceFunctions[i]);

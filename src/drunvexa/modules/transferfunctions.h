@@ -1,4 +1,4 @@
-// XPS has no transfer functions, so what they do to a mark has to be done before it is written.
+// XPS and the PDF standards have no transfer functions, so what they do to a mark has to be done before it is written.
 #pragma once
 
 #include "transforms/framework/transform.h"

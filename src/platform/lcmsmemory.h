@@ -1,0 +1,19 @@
+// Tells whether Little CMS was refused memory. It fails in the same way with a damaged profile and when it lacks
+// memory, or goes on without a table and gives other colours.
+#pragma once
+
+#include <cstdint>
+
+namespace platform {
+
+// Looks at the calls that its thread makes while it lives.
+class lcms_memory_watch {
+public:
+    lcms_memory_watch();
+    bool was_refused() const;
+
+private:
+    uint32_t m_before;
+};
+
+} // namespace platform

@@ -1,0 +1,188 @@
+#include "transforms/fonts/hiddentext.h"
+
+#include "transforms/formunpacker.h"
+#include "transforms/framework/transformstate.h"
+
+#include "common/font/otfcompleter.h"
+#include "common/libfont/tttables.h"
+#include "common/support/glyphsclusters.h"
+#include "controller/attempt.h"
+#include "controller/streams/edlstream.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domsfnt.h"
+
+#include <array>
+#include <cmath>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+// The em of a font with drawn glyphs may be a pixel, or the whole page. Readers tell words apart by the size of the
+// letters, so the em becomes as high as those are.
+double getEmOfDrawnGlyphs(const CEDLVector<IDOMGlyph::Data>& glyphs) {
+    constexpr double lowest = 0.2, highest = 2, usualHeight = 0.7;
+    double height = 0;
+    for (const IDOMGlyph::Data& glyph : glyphs)
+        height = std::max(height, glyph.bounds.height);
+    return height == 0 || (height >= lowest && height <= highest) ? 1 : height / usualHeight;
+}
+
+// Readers look for the gaps between words by the own widths of the glyphs, so the font has blanks of all widths.
+constexpr double widthStep = 0.02; // in ems
+constexpr uint16_t mostSteps = 100;
+
+uint16_t findBlank(double width) { return uint16_t(1 + std::min(std::round(width / widthStep), double(mostSteps))); }
+
+// Some viewers skip text that has no size, so each blank has a line from its lower left to its upper right corner. It
+// goes there and back, and encloses nothing.
+std::array<uint8_t, 24> makeOutline(const CGlyphExtent& box) {
+    constexpr uint16_t contours = 1, lastPoint = 1, instructions = 0, bothOnCurve = 0x0101;
+    std::array<uint8_t, 24> outline;
+    uint8_t* next = outline.data();
+    for (const int field :
+         {int(contours), int(box.xMin), int(box.yMin), int(box.xMax), int(box.yMax), int(lastPoint), int(instructions),
+          int(bothOnCurve), int(box.xMin), box.xMax - box.xMin, int(box.yMin), box.yMax - box.yMin}) {
+        *next++ = uint8_t(field >> 8);
+        *next++ = uint8_t(field);
+    }
+    return outline;
+}
+
+CEDLString makeFontOfBlanks() {
+    CFontParts parts;
+    parts.name = "Blank";
+    std::vector<std::array<uint8_t, 24>> outlines;
+    for (uint16_t glyph = 0; glyph <= findBlank(widthStep * mostSteps); ++glyph) {
+        const auto width = uint16_t(std::lround(parts.unitsPerEm * widthStep * std::max(glyph - 1, 0)));
+        parts.glyphs.push_back(
+            {.advance = width, .leftBearing = 0, .xMin = 0, .yMin = -200, .xMax = int16_t(width), .yMax = 800});
+        outlines.push_back(makeOutline(parts.glyphs.back()));
+    }
+    parts.outlines.assign(outlines.begin(), outlines.end());
+    Font::TTHeadTable head;
+    parts.tables = {{Font::tagOf("head"), {head.pack(dizBigEndian), size_t(head.getPackedSize())}},
+                    {Font::tagOf("glyf"), {outlines[0].data(), outlines.size() * outlines[0].size()}}};
+    return completeOpenTypeFont(parts);
+}
+
+// One blank stands for all glyphs that show one text. The text begins `start` ems after the origin of the run.
+shared_ptr<IGlyphsClusters> makeBlankClusters(const IDOMGlyphs& run, double em, double& start) {
+    constexpr double perEm = 100; // of the units of advances
+    // The glyphs of a Type 3 font are numbered by their codes, at which readers of PDF guess, too.
+    const bool isDrawn = run.getFont()->getFontType() == eFontType3;
+    const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
+    const shared_ptr<IGlyphsClusters> clusters = run.getClusters(), blanks = IGlyphsClusters::create();
+    uint32_t next = 0;
+    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+        const CGlyphsCluster& cluster = clusters->getCluster(i);
+        const char32_t code = next < glyphs.size() ? glyphs[next].glyphIndex : 0;
+        double width = 0, advance = 0;
+        bool shows = false;
+        for (uint32_t n = std::max(cluster.glyphs.size(), 1U); n > 0 && next < glyphs.size(); --n, ++next) {
+            width += std::abs(glyphs[next].nominalAdvance) / em;
+            advance += std::abs(glyphs[next].advance) / em * perEm;
+            shows |= glyphs[next].bounds.width > 0 && glyphs[next].bounds.height > 0;
+        }
+        // A run has a space wherever it knows no character.
+        CEDLU32String text = shows && cluster.codePoints == U" " ? CEDLU32String() : cluster.codePoints;
+        if (text.empty() && shows && isDrawn && code > ' ' && code <= '~')
+            text = code;
+        if (!text.empty())
+            blanks->appendCluster(
+                {text, {{.index = findBlank(width), .advance = float(advance), .uOffset = {}, .vOffset = {}}}});
+        else if (blanks->getCount())
+            *blanks->getCluster(blanks->getCount() - 1).glyphs[0].advance += float(advance);
+        else
+            start += advance / perEm;
+    }
+    return blanks;
+}
+
+} // namespace
+
+struct CHiddenText::CCollector {
+    CHiddenText& maker;
+    const shared_ptr<IDOMGroup> found;
+
+    void collect(IDOMNode& node, const CTransformState& state) {
+        if (node.getNodeType() == eNodeGlyphs) {
+            const shared_ptr<IDOMGlyphs> run = maker.copyRun(static_cast<IDOMGlyphs&>(node), state.matrix);
+            if (run && !repeatsLast(*run))
+                found->appendChild(run);
+            return;
+        }
+        if (node.getNodeType() == eNodeFormInstance) {
+            collect(*unpackFormInstance(maker.m_factory, static_cast<IDOMFormInstance&>(node)), state);
+            return;
+        }
+        const CTransformState within = state.forNode(node, {});
+        for (IDOMNode* child = node.firstChild(); child; child = child->nextSibling())
+            collect(*child, within);
+        if (node.getNodeType() == eNodeCharPathGroup)
+            if (const shared_ptr<IDOMNode> content = static_cast<IDOMCharPathGroup&>(node).getClippedContent())
+                collect(*content, within);
+    }
+
+private:
+    // Text that is both filled and stroked comes as two runs.
+    bool repeatsLast(const IDOMGlyphs& run) const {
+        const auto* last = static_cast<const IDOMGlyphs*>(found->lastChild());
+        return last && last->getRenderTransform() == run.getRenderTransform() &&
+               last->getUnicodeString() == run.getUnicodeString() && last->getIndices() == run.getIndices();
+    }
+};
+
+CHiddenText::CHiddenText(IEDLClassFactory* factory) : m_factory(factory) {}
+
+CHiddenText::~CHiddenText() = default;
+
+shared_ptr<IDOMFont> CHiddenText::getFont() {
+    const std::lock_guard lock(m_lock);
+    if (!m_font) {
+        const CEDLString file = makeFontOfBlanks();
+        m_font = IDOMFontOpenType::create(
+            m_factory, IInputStream::createFromMemory(m_factory, file.data(), int64_t(file.size()), true, false));
+    }
+    return m_font;
+}
+
+// Returns null for a run without text.
+shared_ptr<IDOMGlyphs> CHiddenText::copyRun(const IDOMGlyphs& run, const Matrix& matrix) {
+    const shared_ptr<IDOMFont> font = run.getFont();
+    const double em = font->getFontType() == eFontType3 ? getEmOfDrawnGlyphs(run.getGlyphData()) : 1;
+    double start = 0;
+    const shared_ptr<IGlyphsClusters> clusters = attempt([&] { return makeBlankClusters(run, em, start); });
+    if (!clusters || clusters->getCount() == 0)
+        return nullptr;
+    const float black = 0;
+    const double size = run.getFontRenderingEmSize() * em, along = run.getBidiLevel() % 2 ? -start : start;
+    const shared_ptr<IDOMGlyphs> copy = IDOMGlyphs::create(
+        m_factory, {}, size, {run.getOriginX() + size * along, run.getOriginY()},
+        IDOMSolidColorBrush::createFromValues(m_factory, IDOMColorSpaceDeviceGray::create(m_factory), 1, &black),
+        getFont(), 0, IDOMGlyphs::eStyleNone, concat(run.getRenderTransform(), matrix));
+    copy->setFromClusters(clusters);
+    copy->setInvisible(true);
+    copy->setSideways(run.isSideways());
+    copy->setBidiLevel(run.getBidiLevel());
+    if (!run.getLanguage().empty())
+        copy->setLanguage(run.getLanguage());
+    return copy;
+}
+
+shared_ptr<IDOMNode> CHiddenText::copyFrom(IDOMNode& content) {
+    CCollector collector{*this, IDOMGroup::create(m_factory)};
+    collector.collect(content, {});
+    if (!collector.found->hasChildren())
+        return nullptr;
+    return collector.found;
+}
+
+} // namespace DrunVexa
