@@ -282,6 +282,12 @@ TEST_F(PDFOutput, annotationsWithMalformedPointsKeepTheirLook) {
     }
 }
 
+TEST_F(PDFOutput, linksMayShareTheirBorder) {
+    const std::string link = "<< /Subtype /Link /Rect [0 0 2 2] /Border 8 0 R /Dest [3 0 R /Fit] >>";
+    const PDFFile file = write(Source{.page = "/Annots [6 0 R 7 0 R]", .objects = {link, link, "[0 0 0]"}});
+    EXPECT_EQ(countOf(file.text(), "/W 0"), 2);
+}
+
 TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
     const PDFFile file = write({
         .content = "/P << /MCID 0 >> BDC " + std::string(hello) + "EMC",
@@ -360,6 +366,17 @@ TEST_F(PDFOutput, formGetsAFontInThePreferredLanguage) {
         EXPECT_HAS(file.text(), collection);
         EXPECT_EQ(countOf(file.text(), "/DescendantFonts"), 1);
     }
+}
+
+// Office programs list all pictures of the file there.
+TEST_F(PDFOutput, picturesAmongTheResourcesOfTheFormAreNotWrittenAgain) {
+    const PDFFile file = write(Source{
+        .page = "/Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] /DR << /Font << /F 5 0 R >> /XObject << /Im 7 0 R >> >> >>",
+        .objects = {"<< /Subtype /Widget /FT /Tx /T (Name) /Rect [0 0 4 4] /P 3 0 R >>",
+                    stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "x")}});
+    EXPECT_HAS(file.text(), "/DR");
+    EXPECT_LACKS(file.text(), "/Image");
 }
 
 TEST_F(PDFOutput, repeatedShapesAreWrittenInEqualWords) {

@@ -402,7 +402,7 @@ TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
                      "/C1 [0] >> >> /M << /BM /Multiply >> >>",
         .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "\xff")},
         .height = 3};
-    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b"}) {
+    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b", "PDF/X-1a"}) {
         const PDFFile written = write(open(source), {{"preset", preset}});
         const std::string picture = written.picture();
         EXPECT_TRUE(picture.starts_with("RR")) << preset << picture << written.messages;

@@ -28,26 +28,27 @@ int hexValue(char c) {
     return value;
 }
 
-// Reads a string in hexadecimal digits as PDF does: blanks don't count, and a last digit that is missing is 0. There is
-// no value where the token is no such string.
-std::optional<std::string> readHexString(std::string_view token) {
+// The values of a hexadecimal string's digits, between which blanks may stand. No value where the token is no such
+// string.
+std::optional<std::string> readDigits(std::string_view token) {
     if (token.size() < 2 || token.front() != '<' || token.back() != '>')
         return std::nullopt;
-    std::string bytes;
-    bool highDigit = true;
+    std::string digits;
     for (const char c : token.substr(1, token.size() - 2)) {
         if (isSpace(c))
             continue;
-        const int digit = hexValue(c);
-        if (digit < 0)
+        if (hexValue(c) < 0)
             return std::nullopt;
-        if (highDigit)
-            bytes += char(digit << 4);
-        else
-            bytes.back() = char(bytes.back() | digit);
-        highDigit = !highDigit;
+        digits += char(hexValue(c));
     }
-    return bytes;
+    return digits;
+}
+
+uint32_t toNumber(std::string_view digits) {
+    uint32_t number = 0;
+    for (const char digit : digits)
+        number = number << 4 | uint32_t(digit);
+    return number;
 }
 
 } // namespace
@@ -104,31 +105,29 @@ std::string_view CDomDvToUnicode::nextToken() {
 
 // At most two bytes; no value where the token is no such code.
 std::optional<CDomDvToUnicode::CCode> CDomDvToUnicode::parseCode(std::string_view token) {
-    const std::optional<std::string> bytes = readHexString(token);
-    if (!bytes || bytes->empty() || bytes->size() > 2)
+    std::optional<std::string> digits = readDigits(token);
+    if (!digits || digits->empty() || digits->size() > 4)
         return std::nullopt;
-    CCode code{0, uint32_t(bytes->size())};
-    for (const char byte : *bytes)
-        code.value = code.value << 8 | uint8_t(byte);
-    return code;
+    if (digits->size() % 2) // As in every string of PDF, the digit that lacks is 0.
+        *digits += '\0';
+    return CCode{toNumber(*digits), uint32_t(digits->size()) / 2};
 }
 
 // Empty for what can't be read, and for half a surrogate pair, which ranges over all codes often begin with.
 CEDLU32String CDomDvToUnicode::parseDestination(std::string_view token) {
-    const std::optional<std::string> bytes = readHexString(token);
-    if (!bytes)
+    const std::optional<std::string> digits = readDigits(token);
+    if (!digits || digits->empty())
         return {};
-    if (bytes->size() == 1) // Some writers shorten the characters below U+0100.
-        return CEDLU32String(1, char32_t(uint8_t(bytes->front())));
-    if (bytes->size() % 2)
-        return {};
+    if (digits->size() % 4) {
+        // Some writers give a character by its number, in as many digits as that has, instead of in UTF-16.
+        const uint32_t number = toNumber(*digits);
+        return digits->size() <= 6 && dizIsScalarValue(number) ? CEDLU32String(1, char32_t(number)) : CEDLU32String();
+    }
     CEDLWString units;
-    for (size_t i = 0; i < bytes->size(); i += 2)
-        units += char16_t(uint8_t((*bytes)[i]) << 8 | uint8_t((*bytes)[i + 1]));
+    for (size_t i = 0; i < digits->size(); i += 4)
+        units += char16_t(toNumber(std::string_view(*digits).substr(i, 4)));
     CEDLU32String text;
-    if (!dizWideToUtf32(units, text) || (text.size() > 1 && text[0] == 0))
-        return {};
-    return text;
+    return dizWideToUtf32(units, text) && (text.size() == 1 || text[0] != 0) ? text : CEDLU32String();
 }
 
 CEDLU32String CDomDvToUnicode::parseCID(std::string_view token) {
