@@ -3,8 +3,8 @@
 #include "drunvexa/modules/outputtransforms.h"
 #include "drunvexa/modules/transferfunctions.h"
 
-#include "controller/values/pvalue.h"
 #include "dom/domclone.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
@@ -148,8 +148,7 @@ public:
 
     Node transformPathNode(IImplementation* generic, Ref<IDOMPathNode> path, bool& changed,
                            const State& state) override {
-        PValue rendered;
-        const bool isPicture = path->hasProperties() && path->getProperty("Rendered", rendered);
+        const bool isPicture = isPropertySet(*path, "Rendered", false);
         const auto brush = isPicture ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr;
         if (!brush)
             return generic->transformPathNode(nullptr, path, changed, state);
