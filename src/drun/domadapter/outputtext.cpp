@@ -104,7 +104,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         text->setInvisible(true);
         co_await showInvisibly(*text);
     }
-    // The same holds for letters whose edges are painted twice.
+    // Simulated bold paints the edge of each letter twice, which must not show through.
     const bool grouped = (drawnInPlace || bold) && isComposited();
     if (grouped)
         beginGroup({-1, -1, 0}, run.getBounds(false, true));
