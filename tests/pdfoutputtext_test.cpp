@@ -55,6 +55,7 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "<< /Type /Catalog /Pages 2 0 R >>",
         "",
         "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> /O << /ca 0.5 /CA 0.25 >> "
+        "/N << /TR << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] /C1 [0] >> >> "
         "/M << /SMask << /S /Luminosity /G 19 0 R >> >> >> /Font << "
         "/T 4 0 R /S 6 0 R /C 8 0 "
         "R /M 11 0 R /V 12 0 R "
@@ -273,9 +274,14 @@ TEST_F(PDFOutputText, aLetterIsNoSpace) {
     EXPECT_EQ(wordsOf(file), "aba ");
 }
 
-TEST_F(PDFOutputText, textInFlattenedGroupsIsFound) {
-    const PDFFile file = write(open(documentOf({"BT /B gs /T 20 Tf 10 30 Td (abc) Tj ET"})), {{"preset", "PDF1.3"}});
-    EXPECT_EQ(wordsOf(file), "abc ");
+TEST_F(PDFOutputText, textInPicturesIsFound) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"/B gs", "PDF1.3"}, {"/N gs /Pattern cs /P scn", "PDF/A-2b"}, // The standards allow no transfer functions.
+    };
+    for (const auto& [state, preset] : cases) {
+        const std::string source = documentOf({"BT " + state + " /T 20 Tf 10 30 Td (abc) Tj ET"});
+        EXPECT_EQ(wordsOf(write(open(source), {{"preset", preset}})), "abc ") << preset;
+    }
 }
 
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {
