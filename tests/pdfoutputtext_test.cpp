@@ -251,11 +251,15 @@ TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
     EXPECT_EQ(wordsOf(write(open(file))), "ac ");
 }
 
-// Without them, the brackets of most manuals would be control characters.
-TEST_F(PDFOutputText, glyphNamesOfTeXTellCharacters) {
-    std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
-    file.replace(file.find("/a /b /c]"), 2, "/angbracketleft").replace(file.find("/a 14 0 R"), 2, "/angbracketleft");
-    EXPECT_EQ(wordsOf(write(open(file))), "⟨c⟨ ");
+// Without them, the brackets of most manuals would be control characters, as would Thai text.
+TEST_F(PDFOutputText, unpublishedGlyphNamesTellCharacters) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/angbracketleft", "⟨c⟨ "}, {"/ThaiCharacterKoKai", "กcก "}, {"/ThaiCharacterMaiHan_akatLeft", "ัcั "}};
+    for (const auto& [name, words] : cases) {
+        std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
+        file.replace(file.find("/a /b /c]"), 2, name).replace(file.find("/a 14 0 R"), 2, name);
+        EXPECT_EQ(wordsOf(write(open(file))), words);
+    }
 }
 
 // The source tells that the character is unknown. Without that, readers would take the CID for one.
