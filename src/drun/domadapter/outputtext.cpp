@@ -35,6 +35,14 @@ void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& gl
     }
 }
 
+// In a font without a blank, the first glyph of a word may also stand for the space before it. Readers of the written
+// document find that in the gap, and would have it twice.
+void removeLeadingSpaces(std::vector<IDOMGlyph::Data>& glyphs) {
+    for (IDOMGlyph::Data& glyph : glyphs)
+        if (glyph.characters.size() > 1 && glyph.characters[0] == U' ')
+            glyph.characters.erase(0, 1);
+}
+
 // These are the glyphs that one call shows.
 struct CStretchOfText {
     ps_dict* font;
@@ -50,6 +58,7 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
         places.push_back(m);
     });
     restoreClusterTexts(run, glyphs);
+    removeLeadingSpaces(glyphs);
 
     COutputFonts& fonts = getOutputFonts(ctx);
     const shared_ptr<IDOMFont> font = run.getFont();
