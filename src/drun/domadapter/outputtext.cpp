@@ -114,7 +114,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         co_await showInvisibly(*text);
     }
     // Simulated bold paints the edge of each letter twice, which must not show through.
-    const bool grouped = (drawnInPlace || bold) && isComposited();
+    const bool grouped = ((drawnInPlace || bold) && isComposited()) || isWrittenAsGroup(*run.getFill(), false);
     if (grouped)
         beginGroup({-1, -1, 0}, run.getBounds(false, true));
     // Some readers draw the edges of letters black when they are stroked with a pattern as text.
