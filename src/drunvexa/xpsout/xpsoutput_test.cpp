@@ -281,8 +281,9 @@ TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
     } cases[] = {
         {"words", "<0102>-300<03>-30<0405>", u"ab cde"},
         {"letterspacing", "<01>-300<02>-310<03>", u"abc"},
-        {"leaders", "<01>-300<06>-300<06>10<06>", u"a ..."},
-        {"ideographs", "<01>-300<07>10<07>", u"a\u4e00\u4e00"},
+        {"boxes for letters", "<01>-300<02>-20<03>-480<04>-250<05>", u"abcde"},
+        {"leaders", "<0102>-300<06>-300<06>-300<06>", u"ab ..."},
+        {"ideographs", "<0102>-300<07>10<07>", u"ab\u4e00\u4e00"},
     };
     for (const bool hasBlank : {true, false})
         for (const auto& c : cases) {
