@@ -648,6 +648,20 @@ TEST_F(PDFOutputPaint, aStrokedPatternIsOpaqueBehindATranslucentFill) {
     EXPECT_EQ(written.picture().substr(4, 4), "RRRR");
 }
 
+// Some readers forget the opacity of a mark when the tiles that paint it have one of their own.
+TEST_F(PDFOutputPaint, translucentTilesAreEquallyLightInAllReaders) {
+    const PDFFile written =
+        write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f",
+                    "/ExtGState << /A << /ca .5 >> >> /Pattern << /P 5 0 R >>",
+                    {stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 2] /XStep 4 /YStep 2 /Resources << "
+                            "/ExtGState << /A << /ca .5 >> >> >>",
+                            "/A gs 0 0 4 2 re f")}}));
+    for (const char* reader : {"mutool draw -q -r 72 -F pgm -o -", "gs -q -r72 -sDEVICE=pgmraw -o -"}) {
+        const int gray = std::stoi(written.run(reader + std::string(" $F 2>&1 | tail -c 1 | od -An -tu1")));
+        EXPECT_NEAR(gray, 191, 2) << reader;
+    }
+}
+
 // Some readers draw the later parts of a knockout group too light.
 TEST_F(PDFOutputPaint, onlyLettersThatMeetAreAKnockoutGroup) {
     for (const bool meet : {false, true}) {

@@ -124,6 +124,9 @@ private:
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
     // True if the parameters in force make a mark anything but opaque.
     bool isComposited() const;
+    // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They
+    // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text.
+    bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();

@@ -3,8 +3,8 @@
 #include "drunvexa/modules/outputtransforms.h"
 #include "drunvexa/modules/transferfunctions.h"
 
-#include "controller/values/pvalue.h"
 #include "dom/domclone.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
@@ -78,23 +78,28 @@ RenderNodeCallback chooseCallback(const CPDFOutputOptions& options) {
     return becomesInks ? needsPictureInInks : hasIntricateGradient;
 }
 
-// The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
-// document shows on a screen.
-shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
+// Returns a renderer with the settings that hold whatever it is to render.
+shared_ptr<IRendererTransform> createCommonRenderer(const shared_ptr<IDrunVexa>& root,
+                                                    const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
     renderer->setResolution(uint32_t(std::max(options.renderResolution, 0)));
     renderer->setTrueTypeNotDef(options.enableTrueTypeNotdef);
+    renderer->setKeepsText(true);
+    return renderer;
+}
+
+// The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
+// document shows on a screen.
+shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
+    const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
     renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
                                     nullptr);
     return renderer;
 }
 
 shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
-    const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
+    const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
     renderer->setTargetColorSpace(options.targetColorSpace);
-    renderer->setResolution(uint32_t(std::max(options.renderResolution, 0)));
-    renderer->setTrueTypeNotDef(options.enableTrueTypeNotdef);
-    renderer->setKeepsText(true);
     renderer->setFlattenTransparency(!allowsTransparency(options.version));
     // The other standards would rather refuse text than turn it into a picture.
     const bool isForPlates = options.version == ePDFX1a;
@@ -143,8 +148,7 @@ public:
 
     Node transformPathNode(IImplementation* generic, Ref<IDOMPathNode> path, bool& changed,
                            const State& state) override {
-        PValue rendered;
-        const bool isPicture = path->hasProperties() && path->getProperty("Rendered", rendered);
+        const bool isPicture = isPropertySet(*path, "Rendered", false);
         const auto brush = isPicture ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr;
         if (!brush)
             return generic->transformPathNode(nullptr, path, changed, state);
