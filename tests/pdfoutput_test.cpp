@@ -206,10 +206,12 @@ TEST_F(PDFOutput, pagesKeepTheirGeometry) {
 TEST_F(PDFOutput, placesMoveWithTheirPages) {
     const Source source{
         .page = "/MediaBox [10 20 14 24] /UserUnit 2 /B [7 0 R] /Annots [<< /Subtype /Link /Rect [10 20 11 21] "
-                "/A << /S /GoTo /D 8 0 R >> >> << /Subtype /Link /Rect [10 20 11 21] /Dest 8 0 R >>]",
-        .catalog = "/OpenAction [3 0 R /XYZ 13 null 0] /Threads [6 0 R]",
+                "/A << /S /GoTo /D 8 0 R >> >> << /Subtype /Link /Rect [10 20 11 21] /Dest 8 0 R >>] "
+                "/VP [<< /BBox [12 21 13 22] /Measure << /O [11 20] /X [<< /C 3 >>] >> >>]",
+        .catalog = "/OpenAction [3 0 R /XYZ 13 null 0] /Threads [6 0 R] /StructTreeRoot 9 0 R",
         .objects = {"<< /F 7 0 R >>", "<< /T 6 0 R /P 3 0 R /N 7 0 R /V 7 0 R /R [11 21 12 23] >>",
-                    "[3 0 R /FitR 11 21 12 22]"},
+                    "[3 0 R /FitR 11 21 12 22]", "<< /Type /StructTreeRoot /K 10 0 R >>",
+                    "<< /S /Figure /P 9 0 R /Pg 3 0 R /A [<< /O /Layout /BBox [10 21 12 24] >>] >>"},
     };
     const std::string kept = write(source).text();
     EXPECT_HAS(kept, "/FitR 11 21 12 22 ]");
@@ -218,6 +220,10 @@ TEST_F(PDFOutput, placesMoveWithTheirPages) {
     EXPECT_HAS(text, "/FitR 2 2 4 4 ]");
     EXPECT_HAS(text, "/XYZ 6 null 0 ]");
     EXPECT_HAS(text, "/R [ 2 2 4 6 ]");
+    EXPECT_HAS(text, "/BBox [ 4 2 6 4 ]");
+    EXPECT_HAS(text, "/O [ 2 0 ]");
+    EXPECT_HAS(text, "/C 1.5");
+    EXPECT_HAS(text, "/BBox [ 0 2 4 8 ]");
 }
 
 TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {

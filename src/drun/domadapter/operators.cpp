@@ -141,7 +141,7 @@ rip_status domPresentAnnotationAppearance(rip_context* ctx, ps_object*) {
 
 rip_status op_paint_cell(rip_context* ctx, ps_object*) {
     return paint<IDOMNode>(ctx, false, [ctx](CPainter& painter, IDOMNode& node) {
-        return getPageContext(ctx)->writesPDF() ? painter.writeCell(node) : painter.paintNodes(&node);
+        return getPageContext(ctx)->writesPDF() ? painter.writeCell(node) : painter.paintCell(node);
     });
 }
 

@@ -36,6 +36,7 @@ public:
     CPaintTask paintPage(IDOMFixedPage& page);
     // Paints the node and the siblings that follow it.
     CPaintTask paintNodes(IDOMNode* first);
+    CPaintTask paintCell(IDOMNode& cell);
     // The next three serve jobs that write documents.
     CPaintTask writePage(IDOMFixedPage& page);
     CPaintTask writeCell(IDOMNode& first); // Writes the cell of a pattern in a PDF job.

@@ -218,6 +218,17 @@ TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
         containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
 }
 
+TEST_F(XPSOutput, transferFunctionsHoldInGrayGroups) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</G 10 0 R>>>>>>"},
+        {4, stream("/G Do")},
+        {10, stream("/Negative gs 0.2 g 0 0 36 72 re f 0.8 0.2 0 rg 36 0 36 72 re f",
+                    "/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/I true/CS/DeviceGray>>/Resources<</ExtGState"
+                    "<</Negative<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>")},
+    });
+    EXPECT_EQ(countDifferences(source, read(write(source)), 2), 0u);
+}
+
 // XPS has no fonts whose glyphs are drawn, but it has what they draw.
 TEST_F(XPSOutput, drawnGlyphsStayOutlines) {
     const Assembly source = openPDF({

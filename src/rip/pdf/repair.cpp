@@ -50,6 +50,7 @@ public:
             failed(status))
             return status;
         add_compressed(doc);
+        restore_pages(doc);
         check_root(doc);
         result.table = std::move(doc->xref);
         result.trailer = std::exchange(trailer, rip_status::ok);
@@ -188,6 +189,8 @@ private:
         if (index >= result.table.size())
             result.table.resize(index + 1);
         xref_entry& entry = result.table[index];
+        if (generation == entry.generation)
+            replaced.emplace_back(static_cast<int32_t>(number), entry);
         if (generation >= entry.generation)
             entry = {offset, static_cast<int32_t>(generation), xref_type::offset};
         return next;
@@ -310,13 +313,77 @@ private:
                     table.resize(number + 1);
                     places.resize(number + 1, -1);
                 }
-                if (places[number] >= place)
+                const xref_entry entry{stream, static_cast<int32_t>(i), xref_type::compressed};
+                if (places[number] >= place) {
+                    replaced.emplace_back(static_cast<int32_t>(number), entry);
                     continue;
+                }
                 places[number] = place;
-                table[number] = {stream, static_cast<int32_t>(i), xref_type::compressed};
+                table[number] = entry;
             }
         }
         doc->xref = std::move(table);
+    }
+
+    // ----- the page tree
+
+    // A damaged header may give any object the number of a page. An update keeps what kind of object it replaces, so
+    // the page comes back if the page tree still counts on it.
+    void restore_pages(pdf_document* doc) {
+        constexpr int most_rounds = 8; // A node may be missed only when its parent is back.
+        bool restored = true;
+        for (int round = 0; restored && round < most_rounds; ++round) {
+            restored = false;
+            for (auto& [number, entry] : replaced) {
+                if (work >= most_work())
+                    return;
+                if (is_tree_node(ps_holder(ctx, read_object(doc, number)).get()))
+                    continue;
+                xref_entry& current = doc->xref[static_cast<size_t>(number)];
+                std::swap(current, entry);
+                const ps_holder former(ctx, read_object(doc, number));
+                if (is_tree_node(former.get()) && is_expected(doc, number, former.get().as<ps_dict>()))
+                    restored = true;
+                else
+                    std::swap(current, entry);
+            }
+        }
+    }
+
+    ps_value read_object(pdf_document* doc, int32_t number) {
+        constexpr int64_t least_work = 1024; // bytes
+        const xref_entry entry = doc->xref[static_cast<size_t>(number)];
+        const ps_value object = read([&] { return pdf_object_read(ctx, doc, number, entry.generation); });
+        const int64_t bytes = entry.type == xref_type::offset ? ps_file_tell(file) - entry.offset : 0;
+        work += std::max(bytes, least_work);
+        return object;
+    }
+
+    static bool is_tree_node(ps_value object) {
+        if (!ps_is_dict(object))
+            return false;
+        const ps_value type = ps_dict_get(object.as<ps_dict>(), "Type"_n);
+        return type == "Page"_n || type == "Pages"_n || type == "Catalog"_n;
+    }
+
+    bool is_expected(pdf_document* doc, int32_t number, const ps_dict* node) {
+        const auto leads_here = [number](ps_value value) {
+            return pdf_is_ref(value) && pdf_ref_number(value) == number;
+        };
+        const auto* trailer_dict = trailer.as<ps_dict>();
+        if (ps_dict_get(node, "Type"_n) == "Catalog"_n)
+            return leads_here(ps_dict_get(trailer_dict, "Root"_n));
+        const ps_holder parent(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, node, "Parent"_n); }));
+        if (!ps_is_dict(parent.get())) {
+            const ps_holder root(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, trailer_dict, "Root"_n); }));
+            return ps_is_dict(root.get()) && leads_here(ps_dict_get(root.get().as<ps_dict>(), "Pages"_n));
+        }
+        const ps_holder kids(
+            ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, parent.get().as<ps_dict>(), "Kids"_n); }));
+        if (!ps_is_array(kids.get()))
+            return false;
+        const auto* array = kids.get().as<ps_array>();
+        return std::any_of(array->items, array->items + array->length, leads_here);
     }
 
     // A trailer may be older than the catalog that the file has.
@@ -338,6 +405,8 @@ private:
     ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.
     ps_value file_id{rip_status::ok};
     std::vector<int32_t> streams;
+    // These objects have the number and the generation of a later one.
+    std::vector<std::pair<int32_t, xref_entry>> replaced;
     struct {
         int32_t number = -1, generation = 0;
     } catalog;
