@@ -288,6 +288,14 @@ TEST_F(PDFOutput, annotationsWithMalformedPointsKeepTheirLook) {
     }
 }
 
+TEST_F(PDFOutput, aFieldThatIsCalledAWidgetKeepsItsWidgets) {
+    const PDFFile file = write(Source{.page = "/Annots [7 0 R]",
+                                      .catalog = "/AcroForm << /Fields [6 0 R] >>",
+                                      .objects = {"<< /Subtype /Widget /FT /Tx /T (Name) /Kids [7 0 R] >>",
+                                                  "<< /Subtype /Widget /Parent 6 0 R /Rect [0 0 2 2] >>"}});
+    EXPECT_EQ(countOf(file.text(), "/Parent"), 2) << "of the page and of the widget";
+}
+
 TEST_F(PDFOutput, linksMayShareTheirBorder) {
     const std::string link = "<< /Subtype /Link /Rect [0 0 2 2] /Border 8 0 R /Dest [3 0 R /Fit] >>";
     const PDFFile file = write(Source{.page = "/Annots [6 0 R 7 0 R]", .objects = {link, link, "[0 0 0]"}});

@@ -237,6 +237,14 @@ TEST_F(PDFOutputText, ligaturesAreFoundByTheirLetters) {
     EXPECT_EQ(wordsOf(write(open(file))), "Аfin ");
 }
 
+// Readers place it by the state in force at the end of its sequence.
+TEST_F(PDFOutputText, textInPlaceOfGlyphsStaysAmongItsNeighbours) {
+    const PDFFile file =
+        write(open(documentOf({"0 0 90 50 re W n BT /T 20 Tf 10 30 Td (a) Tj /Span << /ActualText (xy) >> "
+                               "BDC (b) Tj EMC (c) Tj ET"})));
+    EXPECT_EQ(wordsOf(file), "axyc ");
+}
+
 // Readers disagree about such glyphs, so they are drawn. Under them is invisible text.
 TEST_F(PDFOutputText, glyphsInAPatternAreFoundAsText) {
     const PDFFile file =
