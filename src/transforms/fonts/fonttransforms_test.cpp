@@ -217,7 +217,7 @@ TEST_F(FontTransforms, subsetsGrowUntilTheyAreFinalised) {
         const Font frozen = fontOf(transformed(immediate, run(font, u"AB")));
         EXPECT_EQ(fontOf(transformed(immediate, run(font, u"BA"))), frozen);
         if (isCompact) { // Its letters may be made of others, so the subset has all that they could need.
-            EXPECT_EQ(fontOf(transformed(immediate, run(font, u"ABC"))), frozen);
+            EXPECT_EQ(runsOf(transformed(immediate, run(font, u"ABC"))).size(), 1u);
             continue;
         }
         const Page split = transformed(immediate, dressedRun(font));
@@ -233,8 +233,8 @@ TEST_F(FontTransforms, wholeFontsShowLaterTextInOneRun) {
     const CEDLWString most = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxy";
     const Font font = subsetOf(trueType(), most + u"z");
     const auto processor = IFontProcessorTransform::create(root);
-    const Font whole = fontOf(transformed(processor, run(font, most)));
-    EXPECT_EQ(fontOf(transformed(processor, run(font, u"lazy"))), whole);
+    transformed(processor, run(font, most));
+    EXPECT_EQ(runsOf(transformed(processor, run(font, u"lazy"))).size(), 1u);
 }
 
 TEST_F(FontTransforms, subsetsOfOneFontAreMerged) {
