@@ -81,6 +81,7 @@ struct paint_frame {
                 ps_unref(frame.ctx, procedure.second);
             page->mirroredTiles.clear();
             page->uncoloredCells.clear();
+            page->translucentCells.clear();
             page->resizedMasks.clear();
             if (page->output)
                 page->output->softMasks.clear();

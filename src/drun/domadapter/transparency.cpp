@@ -74,14 +74,21 @@ bool CPainter::isComposited() const {
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
+    // Pages may paint thousands of marks with one pattern.
+    const auto isTranslucent = [this](const shared_ptr<IDOMNode>& cell) {
+        const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
+        if (isNew)
+            known->second = hasTransparency(m_page.factory, *cell);
+        return known->second;
+    };
     switch (brush.getBrushType()) {
     case eImageBrush:
     case eMaskedBrush:
         return !fillsPath || isMaskedImage(m_page.factory, brush);
     case eVisualBrush:
-        return !fillsPath || hasTransparency(m_page.factory, *static_cast<IDOMVisualBrush&>(brush).getVisual());
+        return !fillsPath || isTranslucent(static_cast<IDOMVisualBrush&>(brush).getVisual());
     case eTilingPatternBrush:
-        return !fillsPath || hasTransparency(m_page.factory, *static_cast<IDOMTilingPatternBrush&>(brush).getVisual());
+        return !fillsPath || isTranslucent(static_cast<IDOMTilingPatternBrush&>(brush).getVisual());
     default:
         return false;
     }

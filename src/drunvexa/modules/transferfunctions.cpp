@@ -41,9 +41,15 @@ public:
         for (size_t i = 0; i < m_functions.size(); ++i)
             if (!(m_functions[i] = findFunction(node, i)))
                 m_functions[i] = m_functions[0];
-        for (IDOMNode* outer = node.parentNode(); outer && !m_graySpace; outer = outer->parentNode())
+        for (IDOMNode* outer = node.parentNode(); outer; outer = outer->parentNode()) {
+            const eDOMNodeType type = outer->getNodeType();
+            const auto* group = type == eNodeTransparencyGroup ? static_cast<IDOMTransparencyGroup*>(outer) : nullptr;
+            if (!group || !group->getIsolated() || !group->getColorSpace())
+                continue;
             if (turnsGray(*outer))
-                m_graySpace = static_cast<IDOMTransparencyGroup&>(*outer).getColorSpace();
+                m_graySpace = group->getColorSpace();
+            break;
+        }
     }
 
     bool isNegligible() const {
@@ -98,7 +104,8 @@ private:
     }
 
     std::array<shared_ptr<IDOMFunction>, 3> m_functions;
-    // The space of the gray group around the mark, or null. The functions get what the group makes of a colour.
+    // The space that the mark is composited in if that is gray, or null. The functions get what the group makes of a
+    // colour.
     shared_ptr<IDOMColorSpace> m_graySpace;
 };
 

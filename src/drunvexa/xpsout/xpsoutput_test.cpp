@@ -756,6 +756,28 @@ TEST_F(XPSOutput, aFieldWithABlankAppearanceShowsItsValueWhenItsFormNeedsAppeara
     }
 }
 
+// Some writers only name the states of a check box.
+TEST_F(XPSOutput, aBoxWithoutPicturesOfItsStatesIsDrawnWhenItsFormNeedsAppearances) {
+    const auto countPaths = [&](const CEDLString& state, const CEDLString& need) {
+        const Assembly source = openPDF({
+            {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/NeedAppearances " + need + ">>>>"},
+            {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+            {10, "<</Subtype/Widget/FT/Btn/Rect[0 0 20 20]/F 4/T(a)/V/" + state + "/AS/" + state +
+                     "/MK<</BC[1 0 0]>>/AP<</N<</Yes<<>>>>>>>>"},
+        });
+        int paths = 0;
+        const auto content = CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source));
+        containsNode(*content, [&](IDOMNode& node) {
+            paths += node.getNodeType() == eNodePath;
+            return false;
+        });
+        return paths;
+    };
+    EXPECT_EQ(countPaths("Yes", "false"), 0);
+    EXPECT_EQ(countPaths("Off", "true"), 1) << "the box";
+    EXPECT_EQ(countPaths("Yes", "true"), 2) << "the box and its mark";
+}
+
 TEST_F(XPSOutput, keptFieldsPrintAsTheirFormSays) {
     const Assembly source = openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 5 Tf)/Q 2>>>>"},

@@ -178,7 +178,7 @@ private:
                 else if (pdf_is_stream(object) && (type == "XRef"_n || is_trailer(dict)))
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
-                    catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+                    catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation), offset};
                 else if (pdf_is_encryption(dict))
                     ps_replace(ctx, encryption,
                                pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
@@ -337,12 +337,13 @@ private:
             for (auto& [number, entry] : replaced) {
                 if (work >= most_work())
                     return;
-                if (is_tree_node(ps_holder(ctx, read_object(doc, number)).get()))
-                    continue;
+                const ps_value kind = kind_of_node(ps_holder(ctx, read_object(doc, number)).get());
                 xref_entry& current = doc->xref[static_cast<size_t>(number)];
                 std::swap(current, entry);
                 const ps_holder former(ctx, read_object(doc, number));
-                if (is_tree_node(former.get()) && is_expected(doc, number, former.get().as<ps_dict>()))
+                const ps_value former_kind = kind_of_node(former.get());
+                if (former_kind != ps_no_value && former_kind != kind &&
+                    is_expected(doc, number, former.get().as<ps_dict>()))
                     restored = true;
                 else
                     std::swap(current, entry);
@@ -359,11 +360,10 @@ private:
         return object;
     }
 
-    static bool is_tree_node(ps_value object) {
-        if (!ps_is_dict(object))
-            return false;
-        const ps_value type = ps_dict_get(object.as<ps_dict>(), "Type"_n);
-        return type == "Page"_n || type == "Pages"_n || type == "Catalog"_n;
+    // Returns the type of a node of the page tree or of the catalog, and ps_no_value for any other object.
+    static ps_value kind_of_node(ps_value object) {
+        const ps_value type = ps_is_dict(object) ? ps_dict_get(object.as<ps_dict>(), "Type"_n) : ps_no_value;
+        return type == "Page"_n || type == "Pages"_n || type == "Catalog"_n ? type : ps_no_value;
     }
 
     bool is_expected(pdf_document* doc, int32_t number, const ps_dict* node) {
@@ -375,6 +375,8 @@ private:
             return leads_here(ps_dict_get(trailer_dict, "Root"_n));
         const ps_holder parent(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, node, "Parent"_n); }));
         if (!ps_is_dict(parent.get())) {
+            if (ps_dict_get(node, "Type"_n) == "Page"_n)
+                return false;
             const ps_holder root(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, trailer_dict, "Root"_n); }));
             return ps_is_dict(root.get()) && leads_here(ps_dict_get(root.get().as<ps_dict>(), "Pages"_n));
         }
@@ -391,8 +393,14 @@ private:
         const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
         const bool leads_to_pages =
             ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
-        if (!leads_to_pages && catalog.number >= 0)
-            static_cast<void>(set_root());
+        if (leads_to_pages || catalog.number < 0)
+            return;
+        // If its own number was damaged, another object may have that one. The catalog then gets a new number.
+        if (doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
+            catalog.number = static_cast<int32_t>(doc->xref.size());
+            doc->xref.push_back({catalog.offset, catalog.generation, xref_type::offset});
+        }
+        static_cast<void>(set_root());
     }
 
     rip_context* ctx;
@@ -409,6 +417,7 @@ private:
     std::vector<std::pair<int32_t, xref_entry>> replaced;
     struct {
         int32_t number = -1, generation = 0;
+        int64_t offset = -1;
     } catalog;
 };
 
