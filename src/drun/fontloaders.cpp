@@ -51,7 +51,7 @@ public:
 
     rip::ps_value open(rip::rip_context* ctx, std::string_view name, std::string_view fullName,
                        uint32_t mode) override {
-        if (mode & ~uint32_t(rip::mode_read | rip::mode_map))
+        if (mode & ~uint32_t(rip::mode_read))
             return rip::rip_status::invalidfileaccess;
         rip::ps_holder file(ctx, m_host->open(ctx, name, fullName, mode));
         char start[4];

@@ -133,7 +133,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
     }
     // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
     if (m_page.writesPDF() && ((isComposited() && !m_page.knockout) || state().colour.is_pattern()))
-        check(dev_control(m_ctx, control::adapter_glyph_path));
+        check(dev_control(m_ctx, control::adapter_text_end));
     if (grouped)
         co_await endGroup();
     check(gs_newpath(m_ctx));

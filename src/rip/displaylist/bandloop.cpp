@@ -209,7 +209,7 @@ rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copi
     display_list* list = page_list(ctx);
     if (!list)
         return rip_status::configurationerror;
-    auto* loop = ps_push_frame<band_loop>(ctx, frame_band_loop, "@bandshowpage"_n);
+    auto* loop = ps_push_frame<band_loop>(ctx, 0, "@bandshowpage"_n);
     if (!loop)
         return rip_status::execstackoverflow;
     band_frame& band = loop->band;
@@ -246,7 +246,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
         return rip_status::undefined;
     if (const rip_status status = gs_push(ctx); failed(status))
         return status;
-    auto* pass = ps_push_frame<replay_pass>(ctx, frame_replay, "@displaylist"_n);
+    auto* pass = ps_push_frame<replay_pass>(ctx, 0, "@displaylist"_n);
     if (!pass) {
         static_cast<void>(gs_pop(ctx));
         return rip_status::execstackoverflow;

@@ -445,8 +445,8 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
             if (mark) {
                 put_path(reinterpret_cast<uint8_t*>(mark + 1), path);
                 for (uint32_t i = 0; i < path->glyph_count; ++i) {
-                    s.keep(path->glyphs[i].a);
-                    s.keep(path->glyphs[i].b);
+                    s.keep(path->glyphs[i].sized_font);
+                    s.keep(path->glyphs[i].font);
                 }
                 ps_ref(path);
                 ps_unref(ctx, std::exchange(s.written_path, path));

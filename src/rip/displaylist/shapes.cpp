@@ -179,8 +179,8 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         path->glyph_count = path->glyph_capacity = h.glyph_count;
         std::memcpy(path->glyphs, from + glyphs_offset(h), size_t{h.glyph_count} * sizeof(path_glyph));
         for (uint32_t i = 0; i < h.glyph_count; ++i) {
-            ps_ref(path->glyphs[i].a);
-            ps_ref(path->glyphs[i].b);
+            ps_ref(path->glyphs[i].sized_font);
+            ps_ref(path->glyphs[i].font);
         }
     }
     return rip_status::ok;

@@ -203,7 +203,7 @@ private:
     }
 
     void read_common(font_record* record) {
-        const auto take = [&](ps_value& slot, ps_value key, uint8_t type) {
+        const auto take = [&](ps_value& slot, ps_value key, ps_type type) {
             if (const ps_value v = get(key); v.is_object(type))
                 slot = ps_ref(v);
         };

@@ -30,22 +30,23 @@ rip_status path_append_glyph_marker(rip_context* ctx, rip_path* path, device_poi
 
 bool text_glyph_of_marker(rip_context* ctx, const path_glyph& marker, device_point origin, text_glyph& glyph) {
     std::vector<text_code> codes;
-    if (!marker.a.is_object(type_font_id) || !ps_is_dict(marker.b) || !font_of_dict(marker.b.as<ps_dict>()))
+    if (!marker.sized_font.is_object(type_font_id) || !ps_is_dict(marker.font) ||
+        !font_of_dict(marker.font.as<ps_dict>()))
         return false;
-    auto* font = marker.b.as<ps_dict>();
+    auto* font = marker.font.as<ps_dict>();
     if (!is_defined(font)) {
         codes.emplace_back();
         codes[0].font = font;
-        codes[0].selector = marker.c;
-        codes[0].glyph = marker.code >> marker_glyph_shift;
-    } else if (failed(text_select(ctx, font, marker.c, codes)) || codes[0].procedure) {
+        codes[0].selector = marker.selector;
+        codes[0].glyph = marker.details >> marker_glyph_shift;
+    } else if (failed(text_select(ctx, font, marker.selector, codes)) || codes[0].procedure) {
         return false;
     }
     text_code& c = codes[0];
-    c.matrix = marker.a.as<font_instance>()->matrix;
-    c.code = c.root_code = static_cast<int32_t>(marker.value);
-    c.nbytes = static_cast<uint8_t>(marker.code);
-    c.vertical = marker.code & marker_is_vertical;
+    c.matrix = marker.sized_font.as<font_instance>()->matrix;
+    c.code = c.root_code = static_cast<int32_t>(marker.code);
+    c.nbytes = static_cast<uint8_t>(marker.details);
+    c.vertical = marker.details & marker_is_vertical;
     const glyph_layout layout = layout_of(ctx, c);
     glyph = {c, layout, origin - layout.device_offset(c), origin, device_advance(c, layout)};
     return true;

@@ -132,7 +132,7 @@ rip_status show_job::start(std::unique_ptr<show_job> job) {
         const rip_status end = job->finish();
         return failed(end) ? end : status;
     }
-    auto* frame = ps_push_frame<job_frame>(ctx, frame_show, "@show"_n);
+    auto* frame = ps_push_frame<job_frame>(ctx, 0, "@show"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     frame->job = job.release();

@@ -219,7 +219,7 @@ rip_status op_kshow(rip_context* ctx, ps_object*) {
         return rip_status::nocurrentpoint;
     if (string_bytes(text).empty())
         return run_job(ctx, nullptr, 2);
-    auto* frame = ps_push_frame<kshow_frame>(ctx, frame_show | frame_loop, "@show"_n);
+    auto* frame = ps_push_frame<kshow_frame>(ctx, frame_loop, "@show"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     *frame = {text, procedure, ps_ref(ps_value(ctx->gs->font)), 0, false};
@@ -312,7 +312,7 @@ rip_status op_cshow(rip_context* ctx, ps_object*) {
         return status;
     if (!job || job->codes.empty())
         return run_job(ctx, nullptr, 2);
-    auto* frame = ps_push_frame<cshow_frame>(ctx, frame_show | frame_loop, "@show"_n);
+    auto* frame = ps_push_frame<cshow_frame>(ctx, frame_loop, "@show"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     frame->job = job.release();

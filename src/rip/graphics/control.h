@@ -80,11 +80,11 @@ enum class control : int32_t {
     glyph_end = 0x10402,   // {glyph_bracket} handled = the marks were kept
 
     // @page alone
-    page_clip = 0x10502,           // {^region*}
-    output_state = 0x10503,        // {^page_output*}
-    set_planes = 0x10504,          // {plane_format[]}, argument: bytes
-    option_blob_at_once = 0x10505, // {uint8[]} each plane's plate mask, argument: bytes; not delayed by a display list
-    plate_mask_at_once = 0x10506,  // {} argument: the plates that the next marks go to; not delayed by a display list
+    page_clip = 0x10502,    // {^region*}
+    output_state = 0x10503, // {^page_output*}
+    set_planes = 0x10504,   // {plane_format[]}, argument: bytes
+    plane_masks = 0x10505,  // {uint8[]} each plane's plate mask, argument: bytes; not delayed by a display list
+    plate_mask = 0x10506,   // {} argument: the plates that the next marks go to; not delayed by a display list
 
     // Colour
     colour_capability = 0x10601, // {^int32} is a PDF file to register its profiles? > colour management, DOM ...
@@ -162,7 +162,7 @@ enum class control : int32_t {
     adapter_offset = 0x20015,           // {device_point} the origin of the media box, in points
     adapter_form_place = 0x20016,       // {dist_form_placement} handled = painted
     adapter_form = 0x20017,             // {^dist_form*} the one that is being captured; handled = answered
-    adapter_glyph_path = 0x20018,       // {} end the text object here
+    adapter_text_end = 0x20018,         // {} end the text object here
 
     // The DOM device (> DOM)
     dom_form = 0x21003, // {display_list} draw the form that the device has captured

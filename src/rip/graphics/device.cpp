@@ -282,11 +282,8 @@ rip_status dev_push(rip_context* ctx, const dev_class& device) {
     head->flags = gs->device_flags;
 
     uint32_t flags = inherited_flags(gs->device_flags, device);
-    if (device.flags & dev_base) {
+    if (device.flags & dev_base)
         flags = device.flags | (head->flags & dev_flag_passed_on);
-        if (device.flags & (dev_null | dev_glyph_outlines | dev_glyph_cache))
-            flags |= gs->device_flags & dev_inherits_text;
-    }
     dev_node* node = node_new(ctx, device, flags);
     if (!node)
         return rip_status::VMerror;

@@ -39,16 +39,14 @@ enum dev_reason : int32_t {
 
 // These bits describe a device in dev_class::flags, and a chain in dev_node::flags and gstate::device_flags.
 enum dev_flags : uint32_t {
-    dev_takes_regions = 0x1,       // paths without segments arrive as regions
-    dev_has_page = 0x2,            // a page device is in the chain
-    dev_base = 0x10,               // it may be the only device, and inherits no flags
-    dev_pattern = 0x20,            // it paints pattern colours
-    dev_no_transfer = 0x40,        // transfer operators are undefined, as in glyphs and uncoloured cells
-    dev_glyph_outlines = 0x80,     // it collects the outlines of glyphs
-    dev_glyph_cache = 0x100,       // it paints a glyph for the cache
-    dev_takes_any_samples = 0x200, // images come in their own colour space and depth, without converters
-    dev_wants_text_notice = 0x800,
-    dev_inherits_text = 0xC00,          // base devices that capture glyphs or discard marks inherit these bits
+    dev_takes_regions = 0x1,            // paths without segments arrive as regions
+    dev_has_page = 0x2,                 // a page device is in the chain
+    dev_base = 0x10,                    // it may be the only device, and inherits no flags
+    dev_pattern = 0x20,                 // it paints pattern colours
+    dev_no_transfer = 0x40,             // transfer operators are undefined, as in glyphs and uncoloured cells
+    dev_glyph_outlines = 0x80,          // it collects the outlines of glyphs
+    dev_glyph_cache = 0x100,            // it paints a glyph for the cache
+    dev_takes_any_samples = 0x200,      // images come in their own colour space and depth, without converters
     dev_data_object = 0x1000,           // the private data is a counted object
     dev_culls = 0x2000,                 // marks outside the clip's box may be dropped
     dev_skips_rows = 0x4000,            // image rows outside the band may be skipped
@@ -134,8 +132,7 @@ struct dev_class {
     rip_status (*blend)(rip_context*, const blend_params&, dev_node*) = nullptr;
     rip_status (*blend_shaped)(rip_context*, const blend_params&, dev_node*) = nullptr;
     rip_status (*control)(rip_context*, rip::control, void* data, int64_t argument, dev_node*) = nullptr;
-    rip_status (*gstate_event)(rip_context*, int32_t event, dev_node*) = nullptr;
-    rip_status (*flush)(rip_context*, int32_t, dev_node*) = nullptr; // before render threads start
+    rip_status (*gstate_event)(rip_context*, int32_t event, dev_node*) = nullptr; // a state_event of kernel/vm.h
 
     bool enabled() const { return !(state & dev_disabled); }
     // Compares the device's name.

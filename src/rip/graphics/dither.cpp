@@ -196,7 +196,7 @@ page_output* output_of(rip_context* ctx, const dev_node* node) {
 }
 
 rip_status select_plane(rip_context* ctx, uint8_t planes, dev_node* node) {
-    return dev_control_next(ctx, control::plate_mask_at_once, nullptr, planes, node->next);
+    return dev_control_next(ctx, control::plate_mask, nullptr, planes, node->next);
 }
 
 void forget(rip_context* ctx, dev_node* node) {
@@ -296,8 +296,8 @@ rip_status open_dither(rip_context* ctx, const char* text) {
     const plane_format for_images{plates_format(8) | format_ignores_negative, {}, nullptr, 0, 0};
     RETURN_IF_FAILED(raster_job_install(ctx, std::move(job), {written, for_images}, false, "@dither"));
     uint8_t masks[] = {line_art, image_samples};
-    RETURN_IF_FAILED(dev_control(ctx, control::option_blob_at_once, masks, sizeof masks));
-    return dev_control(ctx, control::plate_mask_at_once, nullptr, line_art);
+    RETURN_IF_FAILED(dev_control(ctx, control::plane_masks, masks, sizeof masks));
+    return dev_control(ctx, control::plate_mask, nullptr, line_art);
 }
 
 } // namespace

@@ -340,7 +340,7 @@ void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint,
 rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode);
 // Overprint mode leaves inks alone only for colours that are amounts of the output's own inks. This tells whether that
 // holds for a CMYK colour with this profile: it is the output's, or the colour has none (0 or less).
-bool gs_colorant_count_matches(rip_context* ctx, int count);
+bool gs_colorant_count_matches(rip_context* ctx, int32_t profile);
 
 // ----- dashes
 

@@ -65,7 +65,7 @@ rip_status gs_setdash(rip_context* ctx, ps_value lengths, float offset) {
 
 // ----- overprint
 
-bool gs_colorant_count_matches(rip_context* ctx, int profile) {
+bool gs_colorant_count_matches(rip_context* ctx, int32_t profile) {
     if (profile <= 0)
         return true;
     profile_query query{0, 0, -1};
@@ -445,7 +445,7 @@ struct event_frame {
         rip_context* ctx = frame.ctx;
         switch (stage++) {
         case 0:
-            return then(dev_gstate_event_current(ctx, event + 4));
+            return then(dev_gstate_event_current(ctx, event + event_before));
         case 1:
             return then(step(ctx, operation));
         case 2:
@@ -459,7 +459,7 @@ struct event_frame {
 };
 
 rip_status op_state(rip_context* ctx, ps_object* self) {
-    static constexpr int32_t events[] = {1, 3, 3, 9};
+    static constexpr state_event events[] = {event_save, event_restore, event_restore, event_replace};
     static constexpr ps_value markers[] = {"gsave"_n, "grestore"_n, "grestoreall"_n, "setgstate"_n};
     const int operation = operator_variant(self);
     return gs_run_with_events(ctx, events[operation], markers[operation], run_operation, operation);

@@ -843,11 +843,11 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         return rip_status::ok;
     case control::set_planes:
         return set_planes(page, data, argument);
-    case control::option_blob_at_once: // Each byte has the bits by which plate_mask selects a plane.
+    case control::plane_masks: // Each byte has the bits by which plate_mask selects a plane.
         page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
         page.setup_needed = true;
         return rip_status::ok;
-    case control::plate_mask_at_once:
+    case control::plate_mask:
         page.plate_mask = static_cast<uint8_t>(argument);
         return rip_status::ok;
     case control::colorant_query:

@@ -81,8 +81,8 @@ bool reserve_glyphs(rip_context* ctx, rip_path* path, uint32_t more) {
 void copy_glyphs(rip_path* target, const rip_path* source) {
     for (uint32_t i = 0; i < source->glyph_count; ++i) {
         const path_glyph& glyph = source->glyphs[i];
-        ps_ref(glyph.a);
-        ps_ref(glyph.b);
+        ps_ref(glyph.sized_font);
+        ps_ref(glyph.font);
         target->glyphs[target->glyph_count++] = glyph;
     }
 }
@@ -125,8 +125,8 @@ rip_path* path_new(rip_context* ctx, uint32_t capacity) {
 bool path_release(rip_context* ctx, ps_object* object) {
     auto* path = static_cast<rip_path*>(object);
     for (uint32_t i = 0; i < path->glyph_count; ++i) {
-        ps_unref(ctx, path->glyphs[i].a);
-        ps_unref(ctx, path->glyphs[i].b);
+        ps_unref(ctx, path->glyphs[i].sized_font);
+        ps_unref(ctx, path->glyphs[i].font);
     }
     mem_free(ctx, path->glyphs);
     mem_free(ctx, path->slots);
@@ -240,7 +240,7 @@ bool path_equal(const rip_path* a, const rip_path* b) {
     for (uint32_t i = 0; i < a->count; ++i) {
         if (a->ops[i] == path_op::glyph) {
             const path_glyph &ga = a->glyphs[glyph], &gb = b->glyphs[glyph];
-            if (!(ga.a == gb.a && ga.c == gb.c))
+            if (!(ga.sized_font == gb.sized_font && ga.selector == gb.selector))
                 return false;
             ++glyph;
         } else if (a->ops[i] != path_op::move && !(a->slots[i] == b->slots[i])) {

@@ -39,9 +39,10 @@ static_assert(sizeof(path_slot) == 16);
 // The k-th of these tells which glyph follows a path's k-th marker; fonts/glyphmarkers.cpp writes and reads them. A
 // closing marker has 0, 0 and null.
 struct path_glyph {
-    ps_value a, b, c; // the font at its size and the font's dictionary, which are counted, and the glyph's selector
-    uint32_t value;   // the character code
-    uint32_t code;    // the length of that code in bytes, and more
+    ps_value sized_font, font; // the font at its size, and its dictionary; both are counted
+    ps_value selector;         // what the font finds the glyph by
+    uint32_t code;             // the character code
+    uint32_t details;          // the length of that code in bytes, and more
 };
 
 struct device_box {

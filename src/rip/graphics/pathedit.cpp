@@ -119,7 +119,7 @@ rip_status path_reverse(rip_context* ctx, rip_path* path) {
         if (path->ops[i] == path_op::glyph)
             markers.push_back(&path->slots[i]);
     for (uint32_t i = 0; i + 1 < markers.size(); i += 2)
-        if (!path->glyphs[i].a && path->glyphs[i + 1].a) {
+        if (!path->glyphs[i].sized_font && path->glyphs[i + 1].sized_font) {
             std::swap(path->glyphs[i], path->glyphs[i + 1]);
             std::swap(*markers[i], *markers[i + 1]);
         }

@@ -693,7 +693,7 @@ rip_status image_reader::run(colour_record* given) {
         int32_t bits = 1;
         static_cast<void>(dev_control(ctx, control::image_one_bit_black, &bits));
     }
-    auto* frame = ps_push_frame<image_frame>(ctx, frame_image_pump, "@image"_n);
+    auto* frame = ps_push_frame<image_frame>(ctx, 0, "@image"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     frame->job = job.release();

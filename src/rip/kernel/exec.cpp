@@ -104,8 +104,6 @@ cont_frame* ps_push_continuation(rip_context* ctx, frame_run* run, frame_cleanup
     if (!frame)
         return nullptr;
     frame->next = ctx->exec_top;
-    if (frame->next)
-        frame->flags |= frame->next->flags & frame_inherited;
     ctx->exec_top = frame;
     return frame;
 }
@@ -117,8 +115,6 @@ cont_frame* ps_insert_continuation(rip_context* ctx, frame_run* run, frame_clean
         return nullptr;
     cont_frame* top = ctx->exec_top;
     frame->next = top->next;
-    if (frame->next)
-        frame->flags |= frame->next->flags & frame_inherited;
     top->next = frame;
     top->flags |= frame_covers;
     return frame;
@@ -186,7 +182,7 @@ static inline rip_status procedure_start(rip_context* ctx, ps_array* procedure) 
             return rip_status::execstackoverflow;
         frame->run = nullptr;
         frame->cleanup = procedure_cleanup;
-        frame->flags |= frame_procedure | (next->flags & frame_inherited);
+        frame->flags |= frame_procedure;
         frame->marker = "@arrayexec"_n;
         frame->next = next;
         ctx->exec_top = frame;

@@ -47,7 +47,6 @@ enum file_mode : uint32_t {
     mode_create = 8,
     mode_truncate = 0x10,
     mode_temporary = 0x20, // The file is deleted when it is closed.
-    mode_map = 0x40,
     // For a new file: on a disk it gets its name when it is closed, and not at all when it is abandoned or a write
     // fails.
     mode_whole = 0x80,

@@ -23,12 +23,7 @@ enum frame_flags : uint32_t {
     frame_stop = 0x8,             // `stop` unwinds as far as this frame.
     frame_exit_barrier = 0x10,    // `exit` may not pass this frame.
     frame_loop = 0x20,            // `exit` unwinds as far as this frame.
-    frame_show = 0x80,            // The frame belongs to an operator that shows text.
-    frame_band_loop = 0x100,      // The frame paints a page band after band.
     frame_segment = 0x800,        // The frame is the first in a segment of the exec stack.
-    frame_inherited = 0x1000,     // Every frame above this one gets this flag too.
-    frame_replay = 0x2000,        // The frame makes another pass over a display list.
-    frame_image_pump = 0x4000,    // The frame feeds the rows of an image to the devices.
     frame_beneath = 0x8000,       // The frame was inserted beneath the top frame.
     frame_covers = 0x40000,       // The next frame was inserted beneath this one, but lies above it in memory.
     frame_wants_object = 0x10000, // The frame is given the object that made the interpreter wait.

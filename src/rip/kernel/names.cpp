@@ -270,7 +270,7 @@ rip_status ps_error_from_name(ps_value name) {
     return place ? static_cast<rip_status>(place * 8 + 10) : rip_status::ok;
 }
 
-ps_value ps_type_name(uint8_t type) {
+ps_value ps_type_name(ps_type type) {
     static constexpr ps_value names[type_count] = {
         "operatortype"_n, "booleantype"_n, "dicttype"_n,     "fontIDtype"_n,   "fonttype"_n,         "integertype"_n,
         "marktype"_n,     "nametype"_n,    "nulltype"_n,     "realtype"_n,     "savetype"_n,         "gstatetype"_n,

@@ -129,7 +129,7 @@ ps_value ps_to_name(rip_context* ctx, ps_value value);
 
 ps_value ps_error_name(rip_status code);
 rip_status ps_error_from_name(ps_value name); // A name that is no error's gives `undefined`.
-ps_value ps_type_name(uint8_t type);          // It gives names such as `dicttype`.
+ps_value ps_type_name(ps_type type);          // It gives names such as `dicttype`.
 ps_value ps_type_of(ps_value value);          // It gives what `type` does, as a literal name.
 // Returns the name that binary tokens mean by a number from 0 to 502, or 0 when the number has none.
 ps_value ps_binary_sysname(unsigned index);

@@ -220,7 +220,7 @@ static const name_row name_rows[] = {
 struct object_row {
     std::string_view name;
     ps_value user_params::*member;
-    uint8_t type;
+    ps_type type;
 };
 
 static constexpr object_row object_rows[] = {

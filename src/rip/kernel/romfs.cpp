@@ -54,7 +54,7 @@ public:
         const rom_file* file = find(name);
         if (!file)
             return is_directory(name) ? rip_status::invalidfileaccess : rip_status::undefinedfilename;
-        if (mode & ~uint32_t{mode_read | mode_map})
+        if (mode & ~uint32_t{mode_read})
             return rip_status::invalidfileaccess;
         const uint8_t* data = embedded_rom().data() + file->data;
         if (file->packed == file->size)
@@ -159,7 +159,7 @@ public:
         std::string path = installed(name);
         if (path.empty())
             return rip_status::undefinedfilename;
-        if (mode & ~uint32_t{mode_read | mode_map})
+        if (mode & ~uint32_t{mode_read})
             return rip_status::invalidfileaccess;
         bytes_ptr bytes = shared_bytes(path, [&] { return read_base_font(path, name); });
         if (!bytes)

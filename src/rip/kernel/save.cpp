@@ -253,9 +253,6 @@ rip_status restore_to(rip_context* ctx, ps_save* save) {
 
 // ----- operators
 
-// Devices know these as the events of `gsave` and `grestore`.
-constexpr int32_t event_save = 1, event_restore = 3;
-
 rip_status save_step(rip_context* ctx, int32_t) {
     if (rip_status error = ps_ostack_reserve(ctx, 1); failed(error))
         return error;

@@ -1199,7 +1199,7 @@ static rip_status token_frame_push(rip_context* ctx, ps_value file, ps_value str
     }
     state->file = ps_as_file(file);
     state->executes = true;
-    state->skip_comments = frame->flags & (frame_string | frame_inherited);
+    state->skip_comments = frame->flags & frame_string;
     frame->as<token_frame>() = {file, string, rip_status::ok, state};
     return rip_status::again;
 }

@@ -14,6 +14,7 @@ namespace rip {
 
 struct rip_context;
 struct ps_object;
+enum ps_type : uint8_t;
 
 // Operators and their helpers return a status. Each number is also a valid word of ps_value, so a function can return
 // either a result or an error in one word.
@@ -116,7 +117,7 @@ public:
     // The mark that `<<` leaves counts too.
     constexpr bool is_mark() const { return (bits & ~uint64_t{4}) == 354 || bits == 358; }
     constexpr bool is_object() const { return (bits & 3) == 0 && bits != 0; }
-    bool is_object(uint8_t type) const;
+    bool is_object(ps_type type) const;
     bool is_number() const; // Boxed integers count too.
     // These two tell an error or status from a result, where a function returns either.
     constexpr bool is_error() const { return (bits & 3) == 2 && bits <= 322 && bits >= 18; }
@@ -201,7 +202,7 @@ enum ps_type : uint8_t {
 struct ps_object {
     uint32_t refs;
     uint32_t attributes;
-    uint8_t type;
+    ps_type type;
     uint8_t sub_flags; // Each type uses these bits as it likes.
     uint16_t reserved;
     uint32_t birth; // This is the clock of `save` when the object was made; see vm.h.
@@ -301,7 +302,7 @@ private:
     ps_value value;
 };
 
-inline bool ps_value::is_object(uint8_t type) const { return is_object() && object()->type == type; }
+inline bool ps_value::is_object(ps_type type) const { return is_object() && object()->type == type; }
 inline bool ps_value::is_number() const { return (bits & 1) || is_object(type_number); }
 
 inline bool ps_is_string(ps_value v) { return v.is_object(type_string); }

@@ -18,7 +18,7 @@ constexpr int64_t least_inline = -(int64_t{1} << 61), largest_inline = (int64_t{
 constexpr uint32_t deepest_release = 100;
 constexpr int deepest_copy = 1000;
 
-void init_header(rip_context* ctx, ps_object* o, uint8_t type, uint32_t global) {
+void init_header(rip_context* ctx, ps_object* o, ps_type type, uint32_t global) {
     o->refs = 1;
     o->attributes = attr_write | attr_read | global;
     o->type = type;
@@ -205,7 +205,7 @@ struct copier {
 
 } // namespace
 
-void vm_init_container(rip_context* ctx, ps_container* c, uint8_t type, uint32_t global) {
+void vm_init_container(rip_context* ctx, ps_container* c, ps_type type, uint32_t global) {
     init_header(ctx, c, type, global);
     vm_space& space = vm_of(ctx, c);
     c->newer = nullptr;
@@ -303,7 +303,7 @@ ps_value ps_make_exact_int(rip_context* ctx, int64_t value) {
     return number;
 }
 
-ps_object* vm_alloc(rip_context* ctx, uint8_t type, size_t size, uint32_t global) {
+ps_object* vm_alloc(rip_context* ctx, ps_type type, size_t size, uint32_t global) {
     auto* o = static_cast<ps_object*>(mem_calloc(ctx, size));
     if (o)
         init_header(ctx, o, type, global);

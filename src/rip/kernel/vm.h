@@ -63,12 +63,12 @@ ps_operator* ps_operator_make(rip_context* ctx, ps_value name, rip_status (*run)
 void ps_free_spent_operators(rip_context* ctx);
 
 // Writes the header of a new array or dictionary and puts it into its VM's list.
-void vm_init_container(rip_context* ctx, ps_container* container, uint8_t type, uint32_t global);
+void vm_init_container(rip_context* ctx, ps_container* container, ps_type type, uint32_t global);
 
 // Makes an object of another type. Its `size` bytes are zeros but for the header, which has one reference and gives
 // read and write access.
-ps_object* vm_alloc(rip_context* ctx, uint8_t type, size_t size, uint32_t global);
-template<class T> T* vm_new(rip_context* ctx, uint8_t type, uint32_t global) {
+ps_object* vm_alloc(rip_context* ctx, ps_type type, size_t size, uint32_t global);
+template<class T> T* vm_new(rip_context* ctx, ps_type type, uint32_t global) {
     static_assert(std::is_base_of_v<ps_object, T> && std::is_trivially_destructible_v<T>);
     return static_cast<T*>(vm_alloc(ctx, type, sizeof(T), global));
 }
@@ -133,6 +133,15 @@ struct ps_save : ps_object {
     uint32_t name_count;
     user_params params; // The copy holds references of its own.
     void* gstate;       // The save pushed this graphics state. Only save_graphics looks at it.
+};
+
+// Devices may ask to hear of these changes of the graphics state. Each comes twice: with event_before added before the
+// step, and without it when it is done.
+enum state_event : int32_t {
+    event_save = 1,    // gsave and save
+    event_restore = 3, // grestore, grestoreall and restore
+    event_replace = 9, // setgstate
+    event_before = 4,
 };
 
 // The graphics folder adds these steps to save and restore.

@@ -46,22 +46,6 @@ struct mask_row {
     const uint8_t* bits; // most significant first, 1 paints
 };
 
-enum class bw_colour_phase : int32_t {
-    classify = 0, // find out how the current colour is painted
-    step = 1,     // the screen moves on by rows
-    restore = 2,
-    save = 3,
-};
-enum class bw_paint : int32_t {
-    nothing = -1,
-    no_memory = -2,
-    solid = 0, // with the colour word
-    pattern_rows = 1,
-    threshold_screen = 2, // 2 to 4: the module paints each span itself
-    tile_screen = 3,
-    cell_screen = 4,
-};
-
 struct band_writer;
 
 // Each raster format has such a table. Every format paints regions, hairlines, glyphs, image rows and mask rows; the
@@ -77,8 +61,6 @@ struct bw_ops {
     rip_status (*image_row16)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint16_t* samples,
                               int32_t count);
     rip_status (*imagemask_row)(rip_context*, band_writer*, region* clip, const mask_row&);
-    bw_paint (*set_colour)(rip_context*, band_writer*, bw_colour_phase, const region* clip, int32_t usage,
-                           uint64_t* word, uint64_t* second_word);
     void (*release)(rip_context*, band_writer*); // frees the caches
     void (*close)(rip_context*, band_writer*);   // frees the caches and the private state
 };

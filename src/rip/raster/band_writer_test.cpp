@@ -72,19 +72,6 @@ struct WriterTest : GraphicsTest {
     }
 };
 
-TEST_F(WriterTest, tellsHowTheColourIsPainted) {
-    open(format8, 0, 0, 1, 1);
-    uint64_t colour = 0, planes = 0;
-    const auto classify = [&] {
-        return w->ops->set_colour(ctx, w, bw_colour_phase::classify, nullptr, 0, &colour, &planes);
-    };
-    level(0x80FF);
-    EXPECT_EQ(classify(), bw_paint::solid);
-    EXPECT_EQ(colour, 0x8080808080808080);
-    level(level_unpainted);
-    EXPECT_EQ(classify(), bw_paint::nothing);
-}
-
 TEST_F(WriterTest, fillsInsideClipAndBandOnly) {
     for (uint32_t format : {format8, format16}) {
         open(format, 10, 20, 19, 24);

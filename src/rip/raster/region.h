@@ -36,13 +36,19 @@ struct region_row {
     bool operator==(const region_row&) const = default;
 };
 
+enum region_storage : uint8_t {
+    region_in_block, // rows and xs lie behind the header
+    region_separate, // rows and xs are blocks of their own
+    region_borrowed, // scratch arrays: to keep it, ask region_share
+};
+
 struct region : ps_object {
     int32_t x0, x1, y0, y1; // the spans' exact box, ends exclusive; all 0 when empty
     fill_rule rule;
     bool single_rect;       // it has one band with one span, or is the shared empty region
     bool one_span_per_band; // every band has exactly one span
-    uint8_t storage;        // a region_storage
-    int32_t row_count;      // includes the terminator; 0 if the region is empty
+    region_storage storage;
+    int32_t row_count; // includes the terminator; 0 if the region is empty
     int32_t x_count;
     region_row* rows;
     int32_t* xs;
@@ -50,12 +56,6 @@ struct region : ps_object {
     bool empty() const { return row_count == 0; }
     int32_t band_count() const { return row_count ? row_count - 1 : 0; }
     std::span<const int32_t> band(int32_t i) const { return {xs + rows[i].first, xs + rows[i + 1].first}; }
-};
-
-enum region_storage : uint8_t {
-    region_in_block, // rows and xs lie behind the header
-    region_separate, // rows and xs are blocks of their own
-    region_borrowed, // scratch arrays: to keep it, ask region_share
 };
 
 // Results are built in these arrays. Each context has three sets, so that two borrowed results can be the operands of

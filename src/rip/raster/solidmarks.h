@@ -36,21 +36,6 @@ template<class Format> struct solid_marks {
         });
     }
 
-    static bw_paint set_colour(rip_context* ctx, band_writer* w, bw_colour_phase phase, const region*, int32_t,
-                               uint64_t* colour, uint64_t* planes) {
-        if (phase !=
-            bw_colour_phase::classify) // a screen's place follows from the pixel's, so there is no phase to keep
-            return bw_paint::solid;
-        bw_paint kind = bw_paint::nothing;
-        const rip_status status = Format::with_paint(ctx, w, [&](const solid_paint& paint) {
-            *colour = paint.colour;
-            *planes = paint.planes;
-            kind = paint.screen ? bw_paint::tile_screen : bw_paint::solid;
-            return rip_status::ok;
-        });
-        return failed(status) ? bw_paint::no_memory : kind;
-    }
-
 private:
     template<class Draw>
     static rip_status mark(rip_context* ctx, band_writer* w, region* clip, region* shape, Draw&& draw) {
@@ -70,7 +55,6 @@ template<class Format> constexpr bw_ops solid_ops() {
     ops.draw_hairlines = solid_marks<Format>::draw_hairlines;
     ops.fill_glyphs = solid_marks<Format>::fill_glyphs;
     ops.imagemask_row = solid_marks<Format>::imagemask_row;
-    ops.set_colour = solid_marks<Format>::set_colour;
     return ops;
 }
 

@@ -157,7 +157,6 @@ constexpr bw_ops image_ops = {
     .image_row = store_row8,
     .image_row16 = store_row16,
     .imagemask_row = nullptr,
-    .set_colour = nullptr,
     .release = nullptr,
     .close = nullptr,
 };

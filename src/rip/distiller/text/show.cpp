@@ -284,7 +284,7 @@ std::optional<rip_status> text_control(dist_content& content, control code, void
         const rip_status status = leave_glyph_in_place(content, *bracket);
         return failed(status) ? status : dist_type3_glyph_end(content, *bracket);
     }
-    if (code == control::adapter_glyph_path) {
+    if (code == control::adapter_text_end) {
         dist_text_complete(content);
         return rip_status::ok;
     }
