@@ -261,25 +261,30 @@ TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
 TEST_P(PDFEditing, bookmarksKeepWhatElseTheyDo) {
     const auto openWithBookmark = [&](const std::string& title, const std::string& action) {
         return open({
-            "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 4 0 R /Last 4 0 R /Count 1 >> >>",
+            "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 4 0 R /Last 4 0 R /Count 1 >> /StructTreeRoot 5 0 R >>",
             "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
             page(""),
-            "<< /Title (" + title + ") /A << /S " + action + " >> >>",
+            "<< /Title (" + title + ") /SE 6 0 R /A << /S " + action + " >> >>",
+            "<< /Type /StructTreeRoot /K 6 0 R >>",
+            "<< /Type /StructElem /S /H1 /P 5 0 R /T (" + title + ") >>",
         });
     };
-    const shared_ptr<IDocumentAssembly> assembly = openWithBookmark("Far", "/GoToR /F (other.pdf) /D /place");
+    const shared_ptr<IDocumentAssembly> assembly =
+        openWithBookmark("Far", "/GoToR /F (other.pdf) /D /place /NewWindow true");
     const auto other = openWithBookmark("Near", "/GoTo /D [3 0 R /Fit] /Next << /S /URI /URI (http://a) >>");
     assembly->getDocument(0)->appendPage(other->getDocument(0)->getPage(0), other->getDocument(0));
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
     EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
-objects = json.load(sys.stdin)["qpdf"][1].values()
-for item in sorted((o["value"] for o in objects if "/Title" in o.get("value", [])), key=lambda o: o["/Title"]):
+objects = json.load(sys.stdin)["qpdf"][1]
+for item in sorted((o["value"] for o in objects.values() if "/Title" in o.get("value", [])), key=lambda o: o["/Title"]):
     action = item["/A"]
-    print(item["/Title"], action["/S"], action["/D"] if action["/S"] == "/GoToR" else action["/Next"][0]["/URI"])
+    element = objects["obj:" + item["/SE"]]["value"]["/T"] if "/SE" in item else ""
+    print(item["/Title"], action["/S"], action["/D"] if action["/S"] == "/GoToR" else action["/Next"][0]["/URI"],
+          action.get("/NewWindow"), element)
 ' | uniq)"),
-              "u:Far /GoToR /place\nu:Near /GoTo u:http://a\n");
+              "u:Far /GoToR /place True u:Far\nu:Near /GoTo u:http://a None \n");
 }
 
 TEST_P(PDFEditing, articlesCloseUpWhenPagesGo) {

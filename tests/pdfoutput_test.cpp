@@ -206,10 +206,12 @@ TEST_F(PDFOutput, pagesKeepTheirGeometry) {
 TEST_F(PDFOutput, placesMoveWithTheirPages) {
     const Source source{
         .page = "/MediaBox [10 20 14 24] /UserUnit 2 /B [7 0 R] /Annots [<< /Subtype /Link /Rect [10 20 11 21] "
-                "/A << /S /GoTo /D 8 0 R >> >> << /Subtype /Link /Rect [10 20 11 21] /Dest 8 0 R >>]",
-        .catalog = "/OpenAction [3 0 R /XYZ 13 null 0] /Threads [6 0 R]",
+                "/A << /S /GoTo /D 8 0 R >> >> << /Subtype /Link /Rect [10 20 11 21] /Dest 8 0 R >>] "
+                "/VP [<< /BBox [12 21 13 22] /Measure << /O [11 20] /X [<< /C 3 >>] >> >>]",
+        .catalog = "/OpenAction [3 0 R /XYZ 13 null 0] /Threads [6 0 R] /StructTreeRoot 9 0 R",
         .objects = {"<< /F 7 0 R >>", "<< /T 6 0 R /P 3 0 R /N 7 0 R /V 7 0 R /R [11 21 12 23] >>",
-                    "[3 0 R /FitR 11 21 12 22]"},
+                    "[3 0 R /FitR 11 21 12 22]", "<< /Type /StructTreeRoot /K 10 0 R >>",
+                    "<< /S /Figure /P 9 0 R /Pg 3 0 R /A [<< /O /Layout /BBox [10 21 12 24] >>] >>"},
     };
     const std::string kept = write(source).text();
     EXPECT_HAS(kept, "/FitR 11 21 12 22 ]");
@@ -218,6 +220,10 @@ TEST_F(PDFOutput, placesMoveWithTheirPages) {
     EXPECT_HAS(text, "/FitR 2 2 4 4 ]");
     EXPECT_HAS(text, "/XYZ 6 null 0 ]");
     EXPECT_HAS(text, "/R [ 2 2 4 6 ]");
+    EXPECT_HAS(text, "/BBox [ 4 2 6 4 ]");
+    EXPECT_HAS(text, "/O [ 2 0 ]");
+    EXPECT_HAS(text, "/C 1.5");
+    EXPECT_HAS(text, "/BBox [ 0 2 4 8 ]");
 }
 
 TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {
@@ -280,6 +286,20 @@ TEST_F(PDFOutput, annotationsWithMalformedPointsKeepTheirLook) {
         EXPECT_EQ(file.picture(), redCornerPicture) << entries;
         EXPECT_HAS(file.text(), entries.substr(0, 5));
     }
+}
+
+TEST_F(PDFOutput, aFieldThatIsCalledAWidgetKeepsItsWidgets) {
+    const PDFFile file = write(Source{.page = "/Annots [7 0 R]",
+                                      .catalog = "/AcroForm << /Fields [6 0 R] >>",
+                                      .objects = {"<< /Subtype /Widget /FT /Tx /T (Name) /Kids [7 0 R] >>",
+                                                  "<< /Subtype /Widget /Parent 6 0 R /Rect [0 0 2 2] >>"}});
+    EXPECT_EQ(countOf(file.text(), "/Parent"), 2) << "of the page and of the widget";
+}
+
+TEST_F(PDFOutput, linksMayShareTheirBorder) {
+    const std::string link = "<< /Subtype /Link /Rect [0 0 2 2] /Border 8 0 R /Dest [3 0 R /Fit] >>";
+    const PDFFile file = write(Source{.page = "/Annots [6 0 R 7 0 R]", .objects = {link, link, "[0 0 0]"}});
+    EXPECT_EQ(countOf(file.text(), "/W 0"), 2);
 }
 
 TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
@@ -360,6 +380,17 @@ TEST_F(PDFOutput, formGetsAFontInThePreferredLanguage) {
         EXPECT_HAS(file.text(), collection);
         EXPECT_EQ(countOf(file.text(), "/DescendantFonts"), 1);
     }
+}
+
+// Office programs list all pictures of the file there.
+TEST_F(PDFOutput, picturesAmongTheResourcesOfTheFormAreNotWrittenAgain) {
+    const PDFFile file = write(Source{
+        .page = "/Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] /DR << /Font << /F 5 0 R >> /XObject << /Im 7 0 R >> >> >>",
+        .objects = {"<< /Subtype /Widget /FT /Tx /T (Name) /Rect [0 0 4 4] /P 3 0 R >>",
+                    stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "x")}});
+    EXPECT_HAS(file.text(), "/DR");
+    EXPECT_LACKS(file.text(), "/Image");
 }
 
 TEST_F(PDFOutput, repeatedShapesAreWrittenInEqualWords) {

@@ -402,7 +402,7 @@ TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
                      "/C1 [0] >> >> /M << /BM /Multiply >> >>",
         .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "\xff")},
         .height = 3};
-    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b"}) {
+    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b", "PDF/X-1a"}) {
         const PDFFile written = write(open(source), {{"preset", preset}});
         const std::string picture = written.picture();
         EXPECT_TRUE(picture.starts_with("RR")) << preset << picture << written.messages;
@@ -646,6 +646,20 @@ TEST_F(PDFOutputPaint, aStrokedPatternIsOpaqueBehindATranslucentFill) {
         page.appendChild(frame);
     });
     EXPECT_EQ(written.picture().substr(4, 4), "RRRR");
+}
+
+// Some readers forget the opacity of a mark when the tiles that paint it have one of their own.
+TEST_F(PDFOutputPaint, translucentTilesAreEquallyLightInAllReaders) {
+    const PDFFile written =
+        write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f",
+                    "/ExtGState << /A << /ca .5 >> >> /Pattern << /P 5 0 R >>",
+                    {stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 2] /XStep 4 /YStep 2 /Resources << "
+                            "/ExtGState << /A << /ca .5 >> >> >>",
+                            "/A gs 0 0 4 2 re f")}}));
+    for (const char* reader : {"mutool draw -q -r 72 -F pgm -o -", "gs -q -r72 -sDEVICE=pgmraw -o -"}) {
+        const int gray = std::stoi(written.run(reader + std::string(" $F 2>&1 | tail -c 1 | od -An -tu1")));
+        EXPECT_NEAR(gray, 191, 2) << reader;
+    }
 }
 
 // Some readers draw the later parts of a knockout group too light.

@@ -55,6 +55,7 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "<< /Type /Catalog /Pages 2 0 R >>",
         "",
         "<< /ExtGState << /G << /ca 0.5 >> /Z << /ca 0 >> /B << /BM /Multiply >> /O << /ca 0.5 /CA 0.25 >> "
+        "/N << /TR << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] /C1 [0] >> >> "
         "/M << /SMask << /S /Luminosity /G 19 0 R >> >> >> /Font << "
         "/T 4 0 R /S 6 0 R /C 8 0 "
         "R /M 11 0 R /V 12 0 R "
@@ -236,6 +237,14 @@ TEST_F(PDFOutputText, ligaturesAreFoundByTheirLetters) {
     EXPECT_EQ(wordsOf(write(open(file))), "Аfin ");
 }
 
+// Readers place it by the state in force at the end of its sequence.
+TEST_F(PDFOutputText, textInPlaceOfGlyphsStaysAmongItsNeighbours) {
+    const PDFFile file =
+        write(open(documentOf({"0 0 90 50 re W n BT /T 20 Tf 10 30 Td (a) Tj /Span << /ActualText (xy) >> "
+                               "BDC (b) Tj EMC (c) Tj ET"})));
+    EXPECT_EQ(wordsOf(file), "axyc ");
+}
+
 // Readers disagree about such glyphs, so they are drawn. Under them is invisible text.
 TEST_F(PDFOutputText, glyphsInAPatternAreFoundAsText) {
     const PDFFile file =
@@ -250,11 +259,15 @@ TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
     EXPECT_EQ(wordsOf(write(open(file))), "ac ");
 }
 
-// Without them, the brackets of most manuals would be control characters.
-TEST_F(PDFOutputText, glyphNamesOfTeXTellCharacters) {
-    std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
-    file.replace(file.find("/a /b /c]"), 2, "/angbracketleft").replace(file.find("/a 14 0 R"), 2, "/angbracketleft");
-    EXPECT_EQ(wordsOf(write(open(file))), "⟨c⟨ ");
+// Without them, the brackets of most manuals would be control characters, as would Thai text.
+TEST_F(PDFOutputText, unpublishedGlyphNamesTellCharacters) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/angbracketleft", "⟨c⟨ "}, {"/ThaiCharacterKoKai", "กcก "}, {"/ThaiCharacterMaiHan_akatLeft", "ัcั "}};
+    for (const auto& [name, words] : cases) {
+        std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
+        file.replace(file.find("/a /b /c]"), 2, name).replace(file.find("/a 14 0 R"), 2, name);
+        EXPECT_EQ(wordsOf(write(open(file))), words);
+    }
 }
 
 // The source tells that the character is unknown. Without that, readers would take the CID for one.
@@ -273,9 +286,14 @@ TEST_F(PDFOutputText, aLetterIsNoSpace) {
     EXPECT_EQ(wordsOf(file), "aba ");
 }
 
-TEST_F(PDFOutputText, textInFlattenedGroupsIsFound) {
-    const PDFFile file = write(open(documentOf({"BT /B gs /T 20 Tf 10 30 Td (abc) Tj ET"})), {{"preset", "PDF1.3"}});
-    EXPECT_EQ(wordsOf(file), "abc ");
+TEST_F(PDFOutputText, textInPicturesIsFound) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"/B gs", "PDF1.3"}, {"/N gs /Pattern cs /P scn", "PDF/A-2b"}, // The standards allow no transfer functions.
+    };
+    for (const auto& [state, preset] : cases) {
+        const std::string source = documentOf({"BT " + state + " /T 20 Tf 10 30 Td (abc) Tj ET"});
+        EXPECT_EQ(wordsOf(write(open(source), {{"preset", preset}})), "abc ") << preset;
+    }
 }
 
 TEST_F(PDFOutputText, clearTextOutlastsFlattening) {

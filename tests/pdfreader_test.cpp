@@ -229,10 +229,23 @@ TEST_F(PdfReader, repairsDamagedFiles) {
          "%%[ Warning: Could not load xref object 4 ]%%\n%%[ Attempting recovery... ]%%\n"},
         {"headers over several lines, and no table", std::regex_replace(spread, std::regex(" 0 obj"), "\r\n0\nobj"),
          repaired},
+        {"the catalogue's number", replace("1 0 obj", "3 0 obj").substr(0, good.find("xref\n")), repaired},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
     };
     for (const auto& c : cases)
         EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;
+    // Another object's header got the number of the catalogue, the page tree or the page.
+    std::vector<std::string> objects = onePage(square);
+    const std::string page = std::exchange(objects[2], "null");
+    objects.push_back(stream("/Type /ObjStm /N 1 /First 4", "3 0 " + page));
+    const std::string compressed = PdfText(objects).withStream(5, {3});
+    for (const char* number : {"1", "2", "3"}) {
+        const char* type = number == std::string("3") ? "/Font" : "/Page";
+        const std::string wrong = std::string("\n") + number + " 0 obj\n<< /Type " + type + " >>\nendobj\n";
+        EXPECT_EQ(draw(good.substr(0, good.find("xref\n")) + wrong), repaired + squarePicture) << number;
+        EXPECT_EQ(draw(compressed.substr(0, compressed.rfind("startxref")) + wrong), repaired + squarePicture)
+            << number;
+    }
     EXPECT_EQ(run("no such thing", ""), repaired + "%%[ Repair failed, aborting file. ]%%\n"
                                                    "%%[ Error: ioerror; OffendingCommand: PDFfile ]%%\n"
                                                    "%%[ File: %ram%test.pdf; Reason: Not a PDF file ]%%\n"

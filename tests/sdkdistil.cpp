@@ -1,6 +1,7 @@
 // Converts PostScript or EPS to PDF with the SDK's distiller: sdkdistil SOURCE OUTPUT [key=value ...]
 #include "app/messages.h"
 
+#include "controller/losses.h"
 #include "drunvexa/distiller/distiller.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/outputfile.h"
@@ -34,6 +35,8 @@ int main(int argc, char** argv) {
             }
         }
         COutputFile output(root.get(), argv[2]);
+        DIZ::CLossReport losses;
+        const DIZ::CLossScope scope(&losses);
         try {
             distiller->distill(DIZ::IInputStream::createFromFile(root.get(), argv[1]), output.getStream());
         } catch (const DIZ::IEDLError& error) {
@@ -45,6 +48,7 @@ int main(int argc, char** argv) {
             throw;
         }
         output.commit();
+        printLosses("", losses);
         return 0;
     } catch (...) {
         printMessage(describeException());

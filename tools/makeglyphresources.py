@@ -6,6 +6,7 @@ don't.
 """
 import importlib
 import os
+import unicodedata
 
 from fontTools import agl, cffLib
 
@@ -72,8 +73,23 @@ def pairs(text):
     return {name: int(value, 16) for name, value in zip(words[::2], words[1::2])}
 
 
+def thai_names():
+    """Thai fonts call their glyphs as Unicode calls the characters, but for two letters. Marks have several places."""
+    names = {'ThaiCharacterPhoPla': 0x0E1B, 'ThaiCharacterPoPhung': 0x0E1C}
+    names['ThaiCharacterMaiHan'] = 0x0E31  # In full it has an underscore, at which ligatures are taken apart.
+    for value in range(0x0E01, 0x0E5C):
+        words = unicodedata.name(chr(value), '').replace('CURRENCY SYMBOL', 'CHARACTER').replace('-', '_').split()
+        name = ''.join(word.capitalize() for word in words)
+        variants = ['', 'Left', 'Low', 'LowLeft'] if unicodedata.category(chr(value)) == 'Mn' else ['']
+        if value in (0x0E0D, 0x0E10):
+            variants.append('Descless')
+        if name:
+            names.update({name + variant: value for variant in variants})
+    return names
+
+
 def tex_names():
-    names = pairs(TEX)
+    names = pairs(TEX) | thai_names()
     for name, value in pairs(TEX_DELIMITERS).items():
         names.update({name + size: value for size in TEX_SIZES})
     assert not names.keys() & agl.LEGACY_AGL2UV.keys()

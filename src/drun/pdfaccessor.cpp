@@ -14,7 +14,6 @@
 #include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 #include "dom/domclassid.h"
-#include "dom/documents/dommetadata.h"
 #include "dom/xmp/xmp.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
@@ -384,7 +383,7 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getMetadataStream() {
     return pdf_is_stream(metadata.get()) ? getDecodedStream(metadata.get().as<pdf_stream>()) : nullptr;
 }
 
-void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, const CEDLString& key,
+void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, IDOMMetadata::eCategory category, const CEDLString& key,
                                      ps_value given) const {
     const CDrunPtr held = resolve(given);
     const ps_value value = held.get();
@@ -411,7 +410,8 @@ void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, 
     }
 }
 
-void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, uint32_t category, const CDrunPtr& dictionary) const {
+void CPdfObjectAccessor::addMetadata(IDOMMetadata& metadata, IDOMMetadata::eCategory category,
+                                     const CDrunPtr& dictionary) const {
     if (!ps_is_dict(dictionary.get()))
         return;
     for (const dict_entry& entry : *dictionary.dictionary()) {

@@ -5,6 +5,7 @@
 #include "common/pdfobjects/pdfobject.h"
 
 #include "controller/values/edlcache.h"
+#include "dom/documents/dommetadata.h"
 #include "rip/kernel/value.h"
 
 #include <map>
@@ -13,7 +14,6 @@
 #include <vector>
 
 namespace DIZ {
-class IDOMMetadata;
 class IRAInputStream;
 } // namespace DIZ
 
@@ -133,8 +133,10 @@ private:
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
     CPDFReference findPage(uint32_t page);
-    void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CEDLString& key, rip::ps_value value) const;
-    void addMetadata(DIZ::IDOMMetadata& metadata, uint32_t category, const CDrunPtr& dictionary) const;
+    void addMetadata(DIZ::IDOMMetadata& metadata, DIZ::IDOMMetadata::eCategory category, const CEDLString& key,
+                     rip::ps_value value) const;
+    void addMetadata(DIZ::IDOMMetadata& metadata, DIZ::IDOMMetadata::eCategory category,
+                     const CDrunPtr& dictionary) const;
     void addCatalogMetadata(DIZ::IDOMMetadata& metadata) const;
     void addInformation(DIZ::IDOMMetadata& metadata) const;
     void addFileIdentifiers(DIZ::IDOMMetadata& metadata) const;

@@ -166,7 +166,8 @@ public:
     bool replacePageAnnotationReference(const Reference& page, const Reference& old, const Reference& reference);
     bool updatePageAnnotation(const Reference& page, const shared_ptr<IDOMAnnotation>& annotation,
                               const Reference& reference) override;
-    bool setInReplyTo(const Reference& annotation, int32_t replyType, const Reference& inReplyTo) override;
+    bool setInReplyTo(const Reference& annotation, DIZ::CDOMAnnotationVault::eReplyType replyType,
+                      const Reference& inReplyTo) override;
     bool clearInReplyTo(const Reference& annotation) override;
 
     // ---- Actions, bookmarks and names

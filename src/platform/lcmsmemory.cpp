@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <mutex>
+#include <new>
 
 namespace platform {
 
@@ -42,5 +43,10 @@ lcms_memory_watch::lcms_memory_watch() : m_before(refusals) {
 }
 
 bool lcms_memory_watch::was_refused() const { return refusals != m_before; }
+
+void lcms_memory_watch::throw_if_refused() const {
+    if (was_refused())
+        throw std::bad_alloc();
+}
 
 } // namespace platform

@@ -11,6 +11,8 @@ class lcms_memory_watch {
 public:
     lcms_memory_watch();
     bool was_refused() const;
+    // Throws std::bad_alloc if memory was refused, so that nobody remembers what the library made, or failed to make.
+    void throw_if_refused() const;
 
 private:
     uint32_t m_before;

@@ -183,6 +183,9 @@ uint16_t COTFFont::allocateFreeCID() const {
     throwError(errGeneral, "Internal Error: Unable to allocate a free CID when merging a CID CFF font");
 }
 
+// Returns the number that the other font's glyph has here, and appends it if it is new. An equal glyph most often has
+// the same number, and otherwise the same hash. But names must be unique, so an earlier merge may have renamed it: then
+// it is looked for under each name that it would have been given, up to the first that is free.
 uint16_t COTFFont::mergeGlyph(const COTFFont& other, uint16_t id, CGlyphMap& merged, int depth) {
     if (auto known = merged.find(id); known != merged.end())
         return known->second;

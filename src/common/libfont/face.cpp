@@ -368,6 +368,7 @@ public:
         IDOMGlyph::Data data = m_font->getGlyphForID(glyph)->getData();
         data.glyphIndex = glyph;
         data.nominalAdvance = data.advance;
+        data.yAdvance = 0; // PDF text keeps to its baseline, even if the font's matrix turns the glyphs.
         data.advanceAdjusted = false;
         if (!data.bounds.isEmpty())
             data.bounds.y = -data.bounds.y - data.bounds.height; // y down

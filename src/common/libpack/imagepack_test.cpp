@@ -322,18 +322,18 @@ TEST_F(ImagePacks, tiffImagesComeBack) {
         shared_ptr<IDOMColorSpace> space;
         uint8_t bits;
         eExtraChannelType extra;
-        int32_t compression;
+        IDOMTIFFImage::eCompression compression;
     } cases[] = {
-        {gray, 1, eECNone, 0},
+        {gray, 1, eECNone, IDOMTIFFImage::eCompressionAutomatic},
         {gray, 1, eECNone, IDOMTIFFImage::eCompressionRLE},
         {gray, 1, eECNone, IDOMTIFFImage::eCompressionGroup3},
         {gray, 1, eECAlpha, IDOMTIFFImage::eCompressionLZW},
         {gray, 8, eECNone, IDOMTIFFImage::eCompressionPackBits},
         {gray, 16, eECAlpha, IDOMTIFFImage::eCompressionNone},
-        {rgb, 8, eECNone, 0},
-        {rgb, 8, eECPremultipliedAlpha, 0},
-        {rgb, 16, eECNone, 0},
-        {cmyk, 8, eECAlpha, 0},
+        {rgb, 8, eECNone, IDOMTIFFImage::eCompressionAutomatic},
+        {rgb, 8, eECPremultipliedAlpha, IDOMTIFFImage::eCompressionAutomatic},
+        {rgb, 16, eECNone, IDOMTIFFImage::eCompressionAutomatic},
+        {cmyk, 8, eECAlpha, IDOMTIFFImage::eCompressionAutomatic},
         {cmyk, 16, eECNone, IDOMTIFFImage::eCompressionNone},
     };
     for (const auto& c : cases) {
@@ -614,7 +614,7 @@ TEST_F(ImagePacks, domImagesWriteAndRead) {
     writer->writeScanLine(reinterpret_cast<const uint8_t*>("abcdef"), 6);
     writer->flush();
     auto tiff = memory();
-    writeImageFrameAsTIFF(nullptr, image->getImageFrame(factory), tiff, 0, 0, true);
+    writeImageFrameAsTIFF(nullptr, image->getImageFrame(factory), tiff, IDOMTIFFImage::eCompressionAutomatic, 0, true);
     auto copy = IDOMTIFFImage::create(factory, tiff);
     EXPECT_EQ(read(*copy->getImageFrame(factory)).rows[0], "abcdef");
     EXPECT_EQ(image->getImageType(), eImagePNG);

@@ -111,7 +111,7 @@ public:
     shared_ptr<IEDLObject> result;
     CEDLVector<uint64_t> values; // The values are DOMids.
     std::exception_ptr error;    // It tells why the request failed.
-    std::atomic<int32_t> status{pending};
+    std::atomic<Status> status{pending};
 };
 
 // A callback returns messageHandled when no other subscriber need see the message.

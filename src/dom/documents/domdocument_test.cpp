@@ -189,16 +189,16 @@ TEST_F(DocumentTest, closedOutlineEntriesKeepTheirChildren) {
 TEST_F(DocumentTest, metadataAndLinks) {
     auto metadata = make<IDOMMetadata>(classid::CDOMMetadata);
     PValue value;
-    EXPECT_FALSE(metadata->getValue(1, "Title", value));
-    EXPECT_FALSE(metadata->getKeyEnumerator(1));
-    EXPECT_FALSE(metadata->setValue(5, "Title", value));
-    EXPECT_TRUE(metadata->setValue(1, "Title", PValue(int32_t(1))));
-    EXPECT_TRUE(metadata->setValue(1, "Title", PValue(int32_t(2))));
+    EXPECT_FALSE(metadata->getValue(IDOMMetadata::ePDFInformation, "Title", value));
+    EXPECT_FALSE(metadata->getKeyEnumerator(IDOMMetadata::ePDFInformation));
+    EXPECT_FALSE(metadata->setValue(IDOMMetadata::eCategoryCount, "Title", value));
+    EXPECT_TRUE(metadata->setValue(IDOMMetadata::ePDFInformation, "Title", PValue(int32_t(1))));
+    EXPECT_TRUE(metadata->setValue(IDOMMetadata::ePDFInformation, "Title", PValue(int32_t(2))));
     shared_ptr<IEDLObject> copy;
     ASSERT_TRUE(metadata->clone(copy, factory));
-    EXPECT_TRUE(metadata->removeValue(1, "Title"));
-    EXPECT_FALSE(metadata->getValue(1, "Title", value));
-    EXPECT_TRUE(dynamicCast<IDOMMetadata>(copy)->getValue(1, "Title", value));
+    EXPECT_TRUE(metadata->removeValue(IDOMMetadata::ePDFInformation, "Title"));
+    EXPECT_FALSE(metadata->getValue(IDOMMetadata::ePDFInformation, "Title", value));
+    EXPECT_TRUE(dynamicCast<IDOMMetadata>(copy)->getValue(IDOMMetadata::ePDFInformation, "Title", value));
     EXPECT_EQ(value.getInt(), 2);
 
     auto links = make<IDOMPageLinkManager>(classid::CDOMPageLinkManager);

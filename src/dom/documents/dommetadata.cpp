@@ -35,7 +35,8 @@ public:
         auto* metadata = dynamic_cast<IDOMMetadata*>(copy.get());
         if (!metadata)
             return false;
-        for (uint32_t category = 0; category < eCategoryCount; ++category) {
+        for (uint32_t i = 0; i < eCategoryCount; ++i) {
+            const auto category = eCategory(i);
             CEDLString key;
             auto keys = getKeyEnumerator(category);
             while (keys && keys->getNext(&key))
@@ -44,14 +45,14 @@ public:
         return true;
     }
 
-    bool getValue(uint32_t category, const CEDLString& key, PValue& value) const override {
+    bool getValue(eCategory category, const CEDLString& key, PValue& value) const override {
         const CEDLProperties* table = getTable(category);
         const PValue* found = table ? table->find(key) : nullptr;
         if (found)
             value = *found;
         return found;
     }
-    bool setValue(uint32_t category, const CEDLString& key, const PValue& value) override {
+    bool setValue(eCategory category, const CEDLString& key, const PValue& value) override {
         if (category >= eCategoryCount)
             return false;
         if (!m_tables[category])
@@ -59,18 +60,18 @@ public:
         m_tables[category]->set(key, value);
         return true;
     }
-    bool removeValue(uint32_t category, const CEDLString& key) override {
+    bool removeValue(eCategory category, const CEDLString& key) override {
         if (CEDLProperties* table = getTable(category))
             table->remove(key);
         return category < eCategoryCount;
     }
-    shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(uint32_t category) const override {
+    shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(eCategory category) const override {
         const CEDLProperties* table = getTable(category);
         return table ? table->createEnumerator() : nullptr;
     }
 
 private:
-    CEDLProperties* getTable(uint32_t category) const {
+    CEDLProperties* getTable(eCategory category) const {
         return category < eCategoryCount ? m_tables[category].get() : nullptr;
     }
     std::unique_ptr<CEDLProperties> m_tables[eCategoryCount];

@@ -20,11 +20,11 @@ public:
         eCategoryCount = 5,
     };
     // All three return false for a category that doesn't exist, and getValue also for an absent key.
-    virtual bool getValue(uint32_t category, const CEDLString& key, PValue& value) const = 0;
-    virtual bool setValue(uint32_t category, const CEDLString& key, const PValue& value) = 0;
-    virtual bool removeValue(uint32_t category, const CEDLString& key) = 0;
+    virtual bool getValue(eCategory category, const CEDLString& key, PValue& value) const = 0;
+    virtual bool setValue(eCategory category, const CEDLString& key, const PValue& value) = 0;
+    virtual bool removeValue(eCategory category, const CEDLString& key) = 0;
     // Returns null if the category never had a value.
-    virtual shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(uint32_t category) const = 0;
+    virtual shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(eCategory category) const = 0;
 };
 
 // Returns the key in ePDFInformation that means the same as a core property, or null if there is none.

@@ -27,6 +27,10 @@ public:
     void setStyleFlags(int32_t flags) override { m_data.styleFlags = flags; }
     bool isOpen() const override { return m_data.open; }
     void setOpen(bool open) override { m_data.open = open; }
+    std::optional<DrunVexa::CPDFFarReference> getStructureElement() const override { return m_data.structureElement; }
+    void setStructureElement(const std::optional<DrunVexa::CPDFFarReference>& element) override {
+        m_data.structureElement = element;
+    }
     shared_ptr<IRCObject> getExtra() const override { return m_data.extra; }
     void setExtra(const shared_ptr<IRCObject>& extra) override { m_data.extra = extra; }
 };

@@ -1,7 +1,10 @@
 // The document's bookmarks: a tree of entries.
 #pragma once
 
+#include "common/pdfobjects/pdfobject.h"
 #include "dom/domcollection.h"
+
+#include <optional>
 
 namespace DIZ {
 
@@ -14,8 +17,10 @@ public:
         CEDLWString title;
         shared_ptr<IDOMTarget> target;
         shared_ptr<IDOMColor> color;
-        int32_t styleFlags = 0;      // The value 1 means italic and 2 bold, as in PDF.
-        bool open = true;            // An open entry shows its children.
+        int32_t styleFlags = 0; // The value 1 means italic and 2 bold, as in PDF.
+        bool open = true;       // An open entry shows its children.
+        // The element of the document's logical structure that the bookmark stands for.
+        std::optional<DrunVexa::CPDFFarReference> structureElement;
         shared_ptr<IRCObject> extra; // An object of the caller's, which the SDK only keeps.
     };
     virtual CEDLWString getLanguage() const = 0;
@@ -30,9 +35,11 @@ public:
     virtual void setStyleFlags(int32_t flags) = 0;
     virtual bool isOpen() const = 0;
     virtual void setOpen(bool open) = 0;
+    virtual std::optional<DrunVexa::CPDFFarReference> getStructureElement() const = 0;
+    virtual void setStructureElement(const std::optional<DrunVexa::CPDFFarReference>& element) = 0;
     virtual shared_ptr<IRCObject> getExtra() const = 0;
     virtual void setExtra(const shared_ptr<IRCObject>& extra) = 0;
-    int32_t getOutlineType() const { return eNodeOutlineEntry; }
+    eDOMNodeType getOutlineType() const { return eNodeOutlineEntry; }
 };
 
 // A node of the outline's tree. removeChild returns false if canEdit does, and for a child that has no entry. A node
@@ -55,7 +62,7 @@ public:
     virtual CEDLWString getLanguage() const = 0;
     virtual void setLanguage(const CEDLWString& language) = 0;
     virtual shared_ptr<IDOMOutlineTree> getTree() const = 0;
-    int32_t getOutlineType() const { return eNodeOutline; }
+    eDOMNodeType getOutlineType() const { return eNodeOutline; }
 };
 
 } // namespace DIZ

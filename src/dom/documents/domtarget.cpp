@@ -15,11 +15,14 @@ public:
     void setIsMap(bool isMap) override { m_isMap = isMap; }
     bool isPlacePDFName() const override { return m_isPlacePDFName; }
     void setPlacePDFName(bool isPDFName) override { m_isPlacePDFName = isPDFName; }
+    std::optional<bool> getNewWindow() const override { return m_newWindow; }
+    void setNewWindow(std::optional<bool> newWindow) override { m_newWindow = newWindow; }
 
 private:
     CEDLString m_uri;
     bool m_isMap = false;
     bool m_isPlacePDFName = false;
+    std::optional<bool> m_newWindow;
 };
 
 class CDOMInternalTarget : public IDOMInternalTarget {

@@ -24,6 +24,9 @@ public:
     // string. PDF keeps the two apart.
     virtual bool isPlacePDFName() const = 0;
     virtual void setPlacePDFName(bool isPDFName) = 0;
+    // Says whether another file opens in a window of its own. Without a value, that is left to the viewer.
+    virtual std::optional<bool> getNewWindow() const = 0;
+    virtual void setNewWindow(std::optional<bool> newWindow) = 0;
 };
 
 // Leads to an object of the document, which is named by its ID in the catalogue.

@@ -1,7 +1,7 @@
 // The PDF document behind a page model, as the page model needs it.
 #pragma once
 
-#include "dom/domtypes.h"
+#include "dom/annotations/domannotation.h"
 
 namespace DIZ {
 
@@ -33,9 +33,9 @@ public:
     // Updates the annotation's dictionary. Entries that the page model doesn't represent stay as they are.
     virtual bool updatePageAnnotation(const Reference& page, const shared_ptr<IDOMAnnotation>& annotation,
                                       const Reference& reference) = 0;
-    // These write and remove the entries that make an annotation a reply. The type is a
-    // CDOMAnnotationVault::eReplyType.
-    virtual bool setInReplyTo(const Reference& annotation, int32_t replyType, const Reference& inReplyTo) = 0;
+    // These write and remove the entries that make an annotation a reply.
+    virtual bool setInReplyTo(const Reference& annotation, CDOMAnnotationVault::eReplyType replyType,
+                              const Reference& inReplyTo) = 0;
     virtual bool clearInReplyTo(const Reference& annotation) = 0;
 };
 

@@ -199,7 +199,7 @@ TEST_F(Colors, spacesKnowTheirComponents) {
     EXPECT_EQ(errorOf([&] { lab(0, 100)->getColorantName(0); }), errColorantName);
     EXPECT_EQ(errorOf([&] { indexed->getColorantName(0); }), errColorantName);
     EXPECT_EQ(based->getProfile()->getPCS(), 0x58595A20u); // 'XYZ '
-    EXPECT_TRUE(based->getProfile()->isIntentSupported(eIntentRelativeColorimetric, 0));
+    EXPECT_TRUE(based->getProfile()->isIntentSupported(eIntentRelativeColorimetric, true));
     EXPECT_TRUE(indexed->getComponentRange(7, min, max));
     EXPECT_EQ(max, 255);
     EXPECT_EQ(errorOf([&] { IDOMColorSpaceIndexed::createFromTable(factory, rgb, CEDLVector<uint8_t>(767)); }),

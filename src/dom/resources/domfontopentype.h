@@ -20,6 +20,7 @@ public:
     };
 
     static constexpr int32_t typeCodeUnchecked = 2;   // hasValidGlyphs takes every glyph of such a font for granted.
+    static constexpr int32_t typeCodeOwnNotdef = 5;   // Such a font gets glyph names only if its glyph 0 shows nothing.
     static constexpr int32_t typeCodePCLDownload = 6; // Fonts that a PCL job downloads are never hinted.
 
     // The first four bytes of the font file tell its kind.

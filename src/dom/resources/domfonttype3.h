@@ -10,7 +10,6 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         shared_ptr<DrunVexa::IPDFDictionary> dictionary; // The dictionary has /FontMatrix and /FontBBox.
-        shared_ptr<IEDLTempStore> tempStore;
         IEDLClassFactory* factory = nullptr;
     };
 

@@ -19,8 +19,8 @@ public:
     uint32_t getDeviceClass() override { return open()->getDeviceClass(); }
     uint32_t getColorSpaceSignature() override { return open()->getColorSpace(); }
     uint32_t getPCS() override { return open()->getPCS(); }
-    bool isIntentSupported(eRenderingIntent intent, int32_t direction) override {
-        return open()->isIntentSupported(intent, direction);
+    bool isIntentSupported(eRenderingIntent intent, bool asInput) override {
+        return open()->isIntentSupported(intent, asInput);
     }
     CEDLString getDescription() override { return open()->getDescription(); }
 

@@ -18,7 +18,7 @@ public:
     virtual uint32_t getDeviceClass() = 0;
     virtual uint32_t getColorSpaceSignature() = 0;
     virtual uint32_t getPCS() = 0;
-    virtual bool isIntentSupported(eRenderingIntent intent, int32_t direction) = 0;
+    virtual bool isIntentSupported(eRenderingIntent intent, bool asInput) = 0;
     virtual CEDLString getDescription() = 0;
 };
 

@@ -249,8 +249,8 @@ shared_ptr<IDOMImageProperties> createJPEGOptions(int32_t quality) {
     return options;
 }
 
-shared_ptr<IDOMImageProperties> createTIFFOptions(int32_t compression, int32_t prediction, bool bigTiff, bool oneBit,
-                                                  bool oneChannel) {
+shared_ptr<IDOMImageProperties> createTIFFOptions(IDOMTIFFImage::eCompression compression, int32_t prediction,
+                                                  bool bigTiff, bool oneBit, bool oneChannel) {
     static constexpr const char16_t* names[] = {
         nullptr,
         u"COMPRESSION_NONE",
@@ -332,7 +332,7 @@ shared_ptr<IDOMTIFFImage>
 IDOMTIFFImage::createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                                     const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
                                     uint8_t bitsPerComponent, double xResolution, double yResolution,
-                                    int32_t compression, int32_t prediction, bool alpha, bool bigTiff,
+                                    eCompression compression, int32_t prediction, bool alpha, bool bigTiff,
                                     const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output) {
     requireArgument(factory && space && input && output);
     auto image = create(factory, input);

@@ -112,11 +112,11 @@ public:
     };
     static shared_ptr<IDOMTIFFImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                             uint16_t pageIndex = 0, bool extraChannelsAllowed = false);
-    // The compression is an eCompression. The prediction is 0 for none and 1 for horizontal differencing.
+    // The prediction is 0 for none and 1 for horizontal differencing.
     static shared_ptr<IDOMTIFFImage>
     createWriterAndImage(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
                          const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
-                         uint8_t bitsPerComponent, double xResolution, double yResolution, int32_t compression,
+                         uint8_t bitsPerComponent, double xResolution, double yResolution, eCompression compression,
                          int32_t prediction, bool alpha, bool bigTiff, const shared_ptr<IInputStream>& input,
                          const shared_ptr<IOutputStream>& output);
     virtual uint16_t getPageIndex() const = 0;
@@ -125,8 +125,8 @@ public:
 // These make the properties that the encoders read. Quality, compression and prediction are as for IDOMJPEGImage and
 // IDOMTIFFImage. Other values throw errEncoderRange.
 shared_ptr<IDOMImageProperties> createJPEGOptions(int32_t quality);
-shared_ptr<IDOMImageProperties> createTIFFOptions(int32_t compression, int32_t prediction, bool bigTiff, bool oneBit,
-                                                  bool oneChannel);
+shared_ptr<IDOMImageProperties> createTIFFOptions(IDOMTIFFImage::eCompression compression, int32_t prediction,
+                                                  bool bigTiff, bool oneBit, bool oneChannel);
 
 // An image in the HD Photo format (JPEG XR).
 class IDOMWMPImage : public IDOMImage {

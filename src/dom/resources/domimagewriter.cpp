@@ -48,8 +48,8 @@ void writeImageFrameAsPNG(const shared_ptr<ISession>&, const shared_ptr<IImageFr
 }
 
 void writeImageFrameAsTIFF(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
-                           const shared_ptr<IOutputStream>& output, int32_t compression, int32_t prediction,
-                           bool bigTiff) {
+                           const shared_ptr<IOutputStream>& output, IDOMTIFFImage::eCompression compression,
+                           int32_t prediction, bool bigTiff) {
     check(frame, output);
     auto options = createTIFFOptions(compression, prediction, bigTiff, frame->getBitsPerComponent() == 1,
                                      frame->getNumChannels() == 1);

@@ -1,7 +1,7 @@
 // Writes a frame as an image file.
 #pragma once
 
-#include "dom/domtypes.h"
+#include "dom/resources/domimage.h"
 
 namespace DIZ {
 
@@ -12,7 +12,7 @@ void writeImageFrameAsPNG(const shared_ptr<ISession>& root, const shared_ptr<IIm
                           const shared_ptr<IOutputStream>& output);
 // Compression and prediction are as for IDOMTIFFImage.
 void writeImageFrameAsTIFF(const shared_ptr<ISession>& root, const shared_ptr<IImageFrame>& frame,
-                           const shared_ptr<IOutputStream>& output, int32_t compression, int32_t prediction,
-                           bool bigTiff);
+                           const shared_ptr<IOutputStream>& output, IDOMTIFFImage::eCompression compression,
+                           int32_t prediction, bool bigTiff);
 
 } // namespace DIZ

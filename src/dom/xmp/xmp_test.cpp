@@ -72,7 +72,7 @@ protected:
         info->setValue(IDOMMetadata::ePDFInformation, key, value);
     }
     static PValue get(const shared_ptr<IDOMMetadata>& info, const char* key,
-                      uint32_t category = IDOMMetadata::ePDFInformation) {
+                      IDOMMetadata::eCategory category = IDOMMetadata::ePDFInformation) {
         PValue value;
         info->getValue(category, key, value);
         return value;

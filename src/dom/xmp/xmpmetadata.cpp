@@ -25,20 +25,20 @@ public:
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         return complete().clone(copy, factory);
     }
-    bool getValue(uint32_t category, const CEDLString& key, PValue& value) const override {
+    bool getValue(eCategory category, const CEDLString& key, PValue& value) const override {
         const bool mayChange = category == ePDFInformation || (category == ePDFVersion && key == "Standard");
         if (mayChange)
             return complete().getValue(category, key, value);
         const std::lock_guard lock(m_lock);
         return m_metadata->getValue(category, key, value);
     }
-    bool setValue(uint32_t category, const CEDLString& key, const PValue& value) override {
+    bool setValue(eCategory category, const CEDLString& key, const PValue& value) override {
         return complete().setValue(category, key, value);
     }
-    bool removeValue(uint32_t category, const CEDLString& key) override {
+    bool removeValue(eCategory category, const CEDLString& key) override {
         return complete().removeValue(category, key);
     }
-    shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(uint32_t category) const override {
+    shared_ptr<IInputEnumRC<CEDLString>> getKeyEnumerator(eCategory category) const override {
         return complete().getKeyEnumerator(category);
     }
 

@@ -145,7 +145,7 @@ bool CPainter::clipChanges(const rip_path& path) const {
            path.box.y1 < clip->box.y1;
 }
 
-void CPainter::clip(rip_path* path, int32_t fillRule) {
+void CPainter::clip(rip_path* path, eFillRule fillRule) {
     const fill_rule rule = fillRule == eFillEvenOdd ? rip::fill_rule::evenodd : rip::fill_rule::nonzero;
     if (!path) { // nothing remains
         path = path_seg_alloc(m_ctx, 0, 0, 0, 0);

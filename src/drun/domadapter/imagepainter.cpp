@@ -526,7 +526,8 @@ struct CImageRows {
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CImageRows& source,
                     CSampleWriter* writer) {
-    std::optional<CRowReader>&picture = source.picture, &mask = source.mask;
+    std::optional<CRowReader>& picture = source.picture;
+    std::optional<CRowReader>& mask = source.mask;
     const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
     std::vector<uint8_t> samples, bits;

@@ -81,6 +81,7 @@ struct paint_frame {
                 ps_unref(frame.ctx, procedure.second);
             page->mirroredTiles.clear();
             page->uncoloredCells.clear();
+            page->translucentCells.clear();
             page->resizedMasks.clear();
             if (page->output)
                 page->output->softMasks.clear();
@@ -140,7 +141,7 @@ rip_status domPresentAnnotationAppearance(rip_context* ctx, ps_object*) {
 
 rip_status op_paint_cell(rip_context* ctx, ps_object*) {
     return paint<IDOMNode>(ctx, false, [ctx](CPainter& painter, IDOMNode& node) {
-        return getPageContext(ctx)->writesPDF() ? painter.writeCell(node) : painter.paintNodes(&node);
+        return getPageContext(ctx)->writesPDF() ? painter.writeCell(node) : painter.paintCell(node);
     });
 }
 

@@ -35,6 +35,14 @@ void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& gl
     }
 }
 
+// In a font without a blank, the first glyph of a word may also stand for the space before it. Readers of the written
+// document find that in the gap, and would have it twice.
+void removeLeadingSpaces(std::vector<IDOMGlyph::Data>& glyphs) {
+    for (IDOMGlyph::Data& glyph : glyphs)
+        if (glyph.characters.size() > 1 && glyph.characters[0] == U' ')
+            glyph.characters.erase(0, 1);
+}
+
 // These are the glyphs that one call shows.
 struct CStretchOfText {
     ps_dict* font;
@@ -50,6 +58,7 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
         places.push_back(m);
     });
     restoreClusterTexts(run, glyphs);
+    removeLeadingSpaces(glyphs);
 
     COutputFonts& fonts = getOutputFonts(ctx);
     const shared_ptr<IDOMFont> font = run.getFont();
@@ -104,8 +113,8 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         text->setInvisible(true);
         co_await showInvisibly(*text);
     }
-    // The same holds for letters whose edges are painted twice.
-    const bool grouped = (drawnInPlace || bold) && isComposited();
+    // Simulated bold paints the edge of each letter twice, which must not show through.
+    const bool grouped = ((drawnInPlace || bold) && isComposited()) || isWrittenAsGroup(*run.getFill(), false);
     if (grouped)
         beginGroup({-1, -1, 0}, run.getBounds(false, true));
     // Some readers draw the edges of letters black when they are stroked with a pattern as text.

@@ -110,6 +110,7 @@ struct CPageContext : rip::dom_globals {
         std::map<uint64_t, shared_ptr<IDOMNode>> colored;
     };
     std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells;
+    std::map<shared_ptr<IDOMNode>, bool> translucentCells; // Whether a pattern's cell has transparency of its own.
     // The procedures are counted.
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     // These images are known by their source's hash and their size.

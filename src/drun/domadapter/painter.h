@@ -36,6 +36,7 @@ public:
     CPaintTask paintPage(IDOMFixedPage& page);
     // Paints the node and the siblings that follow it.
     CPaintTask paintNodes(IDOMNode* first);
+    CPaintTask paintCell(IDOMNode& cell);
     // The next three serve jobs that write documents.
     CPaintTask writePage(IDOMFixedPage& page);
     CPaintTask writeCell(IDOMNode& first); // Writes the cell of a pattern in a PDF job.
@@ -124,6 +125,9 @@ private:
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
     // True if the parameters in force make a mark anything but opaque.
     bool isComposited() const;
+    // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They
+    // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text.
+    bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
@@ -239,7 +243,7 @@ private:
     rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
     // False if clipping with the path would leave the clip as it is. clip() needs a gsave around it.
     bool clipChanges(const rip_path& path) const;
-    void clip(rip_path* path, int32_t fillRule);
+    void clip(rip_path* path, eFillRule fillRule);
     bool clipIsEmpty() const;
     void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.

@@ -187,8 +187,13 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_return;
     co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
     sendTransparency();
+    const bool grouped = isWrittenAsGroup(brush, true);
+    if (grouped)
+        beginGroup({-1, -1, 0}, path.getBounds(false, true));
     co_await engine(dev_fill_current(m_ctx, outline,
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
+    if (grouped)
+        co_await endGroup();
 }
 
 CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
@@ -247,7 +252,12 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
         co_return;
     co_await setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     sendTransparency();
+    const bool grouped = isWrittenAsGroup(brush, false);
+    if (grouped)
+        beginGroup({-1, -1, 0}, path.getBounds(false, true));
     co_await engine(dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+    if (grouped)
+        co_await endGroup();
 }
 
 CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
@@ -258,7 +268,12 @@ CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path
         co_return;
     co_await setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     sendTransparency();
+    const bool grouped = isWrittenAsGroup(brush, false);
+    if (grouped)
+        beginGroup({-1, -1, 0}); // The outline may be that of a text.
     co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
+    if (grouped)
+        co_await endGroup();
 }
 
 } // namespace DIZ::domadapter

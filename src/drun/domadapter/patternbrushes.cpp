@@ -365,6 +365,14 @@ std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& 
     return parts;
 }
 
+// The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
+CPaintTask CPainter::paintCell(IDOMNode& cell) {
+    const eBlackPointCompensation before = m_page.blackPointCompensation;
+    co_await paintNodes(&cell);
+    if (!m_page.output && before != eBPCNone)
+        setRenderingIntent({eIntentNone, before}, nullptr);
+}
+
 // Makes it the current colour's pattern; `cached` keeps it for the page.
 CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
@@ -455,6 +463,11 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     } else {
         key.add(matrix);
         key.add(state().ctm);
+        // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
+        // make the engine draw the tiles one by one.
+        if (!takesColor || !brush.getPatternColor())
+            setRenderingIntent(management, nullptr);
+        key.add(m_page.blackPointCompensation);
     }
     // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
     const bool dropsFunctions = !uncolored && !(state().state_flags & state_default_transfer);
@@ -481,9 +494,6 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         pattern.put("DOMNode"_n, *m_ctx->op--);
         pattern.put("PaintProc"_n, cellProcedure(m_ctx, parts));
         ps_value made{rip_status::ok};
-        // A request to the devices within the cell would make the engine draw the tiles one by one.
-        if (!m_page.output)
-            setRenderingIntent(management, nullptr);
         // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
         const tr_params ofMark = std::exchange(m_page.transparency, {});
         const tr_params sent = std::exchange(m_page.sentTransparency, {});

@@ -4,8 +4,11 @@
 #include "dom/nodes/domopacity.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/domtilingbrush.h"
+#include "dom/paint/domvisualbrush.h"
 #include "dom/domproperties.h"
 #include "drun/domadapter/painter.h"
+#include "drun/domadapter/transparencycheck.h"
 
 #include <cstring>
 
@@ -66,6 +69,29 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
 bool CPainter::isComposited() const {
     const tr_params& now = m_page.transparency;
     return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
+}
+
+bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
+    if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
+        return false;
+    // Pages may paint thousands of marks with one pattern.
+    const auto isTranslucent = [this](const shared_ptr<IDOMNode>& cell) {
+        const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
+        if (isNew)
+            known->second = hasTransparency(m_page.factory, *cell);
+        return known->second;
+    };
+    switch (brush.getBrushType()) {
+    case eImageBrush:
+    case eMaskedBrush:
+        return !fillsPath || isMaskedImage(m_page.factory, brush);
+    case eVisualBrush:
+        return !fillsPath || isTranslucent(static_cast<IDOMVisualBrush&>(brush).getVisual());
+    case eTilingPatternBrush:
+        return !fillsPath || isTranslucent(static_cast<IDOMTilingPatternBrush&>(brush).getVisual());
+    default:
+        return false;
+    }
 }
 
 void CPainter::restoreTransparency(const tr_params& before) {

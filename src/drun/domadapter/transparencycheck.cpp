@@ -41,7 +41,19 @@ bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush
 
 } // namespace
 
+bool turnsGray(IDOMNode& node) {
+    if (node.getNodeType() != eNodeTransparencyGroup && node.getNodeType() != eNodeCanvas)
+        return false;
+    const auto& group = static_cast<const IDOMTransparencyGroup&>(node);
+    const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
+    return space && group.getIsolated() && space->getNumComponents() == 1;
+}
+
 bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {
+    return turnsGray(node) || isTranslucentNode(factory, node, knockout);
+}
+
+bool isTranslucentNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {
     switch (node.getNodeType()) {
     case eNodePath: {
         auto& path = static_cast<IDOMPathNode&>(node);
@@ -57,9 +69,6 @@ bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout) 
     case eNodeTransparencyGroup:
     case eNodeCanvas: {
         auto& group = static_cast<IDOMTransparencyGroup&>(node);
-        // A group that is composited in gray turns even opaque colours gray.
-        if (const auto space = group.getColorSpace(); space && group.getIsolated() && space->getNumComponents() == 1)
-            return true;
         return isComposited(group.getOpacity(), group.getBlendMode(), group.getOpacityMask(), knockout);
     }
     case eNodeFormInstance: {

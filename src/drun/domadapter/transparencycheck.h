@@ -15,6 +15,11 @@ namespace DIZ {
 bool isInHiddenLayer(IDOMNode& node, const std::function<bool(const DrunVexa::IOptionalContentDetails&)>& isVisible);
 // Tells whether the node itself is composited, whatever it holds. An opacity of 0 counts only with `knockout`.
 bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout);
+// Tells whether the node itself lets something shine through. Other than isCompositedNode, it leaves out the groups
+// that merely turn opaque colours gray.
+bool isTranslucentNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout);
+// True for a group that is composited in gray.
+bool turnsGray(IDOMNode& node);
 // Looks at the node and all that it is drawn with, but not at invisible text, nor at layers for which isVisible answers
 // false. For a whole page, isCompositedPage gives a closer answer.
 bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node,

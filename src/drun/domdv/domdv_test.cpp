@@ -379,8 +379,10 @@ TEST_F(DOMDeviceTest, showsText) {
         "0.5>>/H<</CA 0.5>>>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha 70/oneoldstyle 90/f_f_i]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
-        "stream \n1 beginbfchar <41> <00660069> endbfchar 3 beginbfrange <30> <31> <d800> <42> <44> <0058> "
-        "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar",
+        "stream \n2 beginbfchar <41> <00660069> <47> <1d400> endbfchar 3 beginbfrange <30> <31> <d800> <42> <44> "
+        "<0058> "
+        "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar 4 beginbfchar <5> <0070> <5 1> <71> <zz> <0041> "
+        "<53> /s endbfchar 2 beginbfrange <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
         "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 "
         "10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
@@ -399,10 +401,13 @@ TEST_F(DOMDeviceTest, showsText) {
          "text Gray(0) [10 0 0 -10 0 0] '\u03b1' text Gray(0) [10 0 0 -10 0 12] 'B' "
          "text Gray(1) [10 0 0 -10 6 12] 'C'"},
         {"BT /F 10 Tf (Z) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'ffi'"},
+        {"BT /U 10 Tf (G) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\U0001d400'"},
         {"BT /F 10 Tf (F) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '1'"},
         {"BT /U 10 Tf (qr) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'qr'"},
         {"BT /U 10 Tf (ACEF) Tj 3 Tr (B) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'fiYEZ' hidden text [10 0 0 -10 24 0] 'X'"},
+        // A CMap with entries that are cut short, or can't be read
+        {"BT /U 10 Tf (PQSUVW) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'pqSuvW'"},
         {"BT /Z 10 Tf (4) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\u2714'"},
         // Glyphs that are drawn: with the text's colour, and with their own
         {"BT /D 10 Tf (aa) Tj (ab) Tj ET",

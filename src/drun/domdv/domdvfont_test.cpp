@@ -52,6 +52,10 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
                       composite =
                           "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</BaseFont/ABCDEF+Some/CIDSystemInfo"
                           "<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>]";
+    const std::string type1 = platform::read_bytes("/usr/share/fonts/type1/urw-base35/C059-Bold.t1");
+    std::string halfEm = type1; // Its em has 500 units.
+    for (size_t at = 0; (at = halfEm.find("0.001", at)) < halfEm.find("eexec");)
+        halfEm[at + 4] = '2';
     const struct {
         const char* name;
         std::string dictionary, program;
@@ -59,8 +63,8 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         char32_t character;
         bool hasNames, hasCIDMap, hasDescriptor;
     } cases[] = {
-        {"Type 1", simple, platform::read_bytes("/usr/share/fonts/type1/urw-base35/C059-Bold.t1"), "(R)", 'R', true,
-         false, true},
+        {"Type 1", simple, type1, "(R)", 'R', true, false, true},
+        {"Type 1 with another em", simple, halfEm, "(R)", 'R', true, false, true},
         {"OpenType", simple, platform::read_bytes("/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"), "(R)", 'R',
          true, false, true},
         {"TrueType", simple, platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R',
@@ -100,6 +104,8 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         EXPECT_GT(shown.bounds.height, 0.5);
         EXPECT_EQ(written.bounds, shown.bounds);
         EXPECT_NEAR(written.nominalAdvance, shown.nominalAdvance, 1e-3);
+        if (file->getFontOpenTypeTableAccessor(0)->hasTable(Font::tagOf("CFF ")))
+            EXPECT_EQ(library->getUnitsPerEm(file, 0), 1000U);
 
         const platform::scoped_environment setting("VEXA_DONT_GENERATE_OTF_CIDMAP", "1");
         EXPECT_FALSE(dynamicCast<IDOMFontOpenType>(runsOf(*draw(c))[0]->getFont())->getCIDMap());
@@ -168,6 +174,20 @@ TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
         font->getGlyphForID('B')->getGlyphNameText(second);
         EXPECT_EQ(first + " " + second, expected);
     }
+}
+
+TEST_F(DOMDeviceFontTest, textInTurnedDrawnGlyphsStaysOnItsBaseline) {
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("BT /F 10 Tf (AA) Tj ET",
+                {"<</Font<</F 6 0 R>>>>",
+                 "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0 0.1 -0.1 0 0 0]/Encoding<</Differences"
+                 "[65/foo]>>/CharProcs<</foo 7 0 R>>/FirstChar 65/Widths[10]/Resources<<>>>>",
+                 "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f"});
+    ASSERT_TRUE(page) << m_messages;
+    const auto runs = runsOf(*page);
+    ASSERT_EQ(runs.size(), 1U);
+    for (const IDOMGlyph::Data& glyph : runs[0]->getGlyphData())
+        EXPECT_EQ(glyph.yAdvance, 0);
 }
 
 TEST_F(DOMDeviceFontTest, missingFontsKeepTheirNames) {

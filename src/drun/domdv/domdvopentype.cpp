@@ -24,16 +24,16 @@ namespace {
 
 int16_t toFontUnits(float length) { return int16_t(std::clamp(std::round(length), -32767.0F, 32767.0F)); }
 
-CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph) {
+CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph, float scale) {
     CGlyphExtent extent;
-    extent.advance = uint16_t(std::clamp(std::round(program.advance(glyph)), 0.0F, 65535.0F));
+    extent.advance = uint16_t(std::clamp(std::round(program.advance(glyph) * scale), 0.0F, 65535.0F));
     if (const rip::glyph_shape* shape = program.outline(glyph); shape && !shape->points.empty()) {
         const auto [left, right] = std::ranges::minmax(shape->points, {}, &rip::device_point::x);
         const auto [bottom, top] = std::ranges::minmax(shape->points, {}, &rip::device_point::y);
-        extent.xMin = toFontUnits(left.x);
-        extent.yMin = toFontUnits(bottom.y);
-        extent.xMax = toFontUnits(right.x);
-        extent.yMax = toFontUnits(top.y);
+        extent.xMin = toFontUnits(left.x * scale);
+        extent.yMin = toFontUnits(bottom.y * scale);
+        extent.xMax = toFontUnits(right.x * scale);
+        extent.yMax = toFontUnits(top.y * scale);
     }
     // A TrueType glyph is moved to where its bearing says.
     const rip::tt_font* trueType = program.truetype();
@@ -105,9 +105,15 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
             parts.characters.emplace(character, uint16_t(*index));
     program->number_by_index();
     addNamedCharacters(*program, parts.characters);
-    parts.unitsPerEm = uint16_t(program->units_per_em());
+    // Some readers only know this em for PostScript outlines. In XPS, runs make up for another one by their size, and
+    // readers that judge gaps by that would tear words apart.
+    constexpr float usualUnits = 1000;
+    const bool isRescaled =
+        !program->truetype() && !program->tables() && !program->is_cid_keyed() && program->units_per_em() != usualUnits;
+    const float units = isRescaled ? usualUnits : program->units_per_em();
+    parts.unitsPerEm = uint16_t(units);
     for (uint32_t glyph = 0; glyph < program->glyph_count(); ++glyph) {
-        parts.glyphs.push_back(measureGlyph(*program, glyph));
+        parts.glyphs.push_back(measureGlyph(*program, glyph, units / program->units_per_em()));
         if (!program->truetype())
             continue;
         parts.outlines.push_back(program->truetype()->glyph_data(glyph));
@@ -124,10 +130,10 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     if (program->truetype())
         return completeOpenTypeFont(parts);
     // The engine reads more damaged fonts, and writes them anew.
-    if (program->cff())
+    if (program->cff() && !isRescaled)
         if (CEDLString file = attempt([&] { return completeOpenTypeFont(parts); }); !file.empty())
             return file;
-    const std::vector<uint8_t> charStrings = program->to_cff();
+    const std::vector<uint8_t> charStrings = program->to_cff(units);
     parts.tables[sfnt_tag("CFF ")] = charStrings;
     return completeOpenTypeFont(parts);
 }

@@ -28,6 +28,29 @@ int hexValue(char c) {
     return value;
 }
 
+// The values of a hexadecimal string's digits, between which blanks may stand. No value where the token is no such
+// string.
+std::optional<std::string> readDigits(std::string_view token) {
+    if (token.size() < 2 || token.front() != '<' || token.back() != '>')
+        return std::nullopt;
+    std::string digits;
+    for (const char c : token.substr(1, token.size() - 2)) {
+        if (isSpace(c))
+            continue;
+        if (hexValue(c) < 0)
+            return std::nullopt;
+        digits += char(hexValue(c));
+    }
+    return digits;
+}
+
+uint32_t toNumber(std::string_view digits) {
+    uint32_t number = 0;
+    for (const char digit : digits)
+        number = number << 4 | uint32_t(digit);
+    return number;
+}
+
 } // namespace
 
 CDomDvToUnicode::CDomDvToUnicode(std::string_view cmap, bool simpleFont)
@@ -80,54 +103,38 @@ std::string_view CDomDvToUnicode::nextToken() {
     return token;
 }
 
-std::string_view CDomDvToUnicode::requireToken() {
-    const std::string_view token = nextToken();
-    if (token.empty())
-        throwError(errBadToUnicode);
-    return token;
+// At most two bytes; no value where the token is no such code.
+std::optional<CDomDvToUnicode::CCode> CDomDvToUnicode::parseCode(std::string_view token) {
+    std::optional<std::string> digits = readDigits(token);
+    if (!digits || digits->empty() || digits->size() > 4)
+        return std::nullopt;
+    if (digits->size() % 2) // As in every string of PDF, the digit that lacks is 0.
+        *digits += '\0';
+    return CCode{toNumber(*digits), uint32_t(digits->size()) / 2};
 }
 
-// At most two bytes.
-CDomDvToUnicode::CCode CDomDvToUnicode::parseCode(std::string_view token) {
-    if (token.size() < 3 || token[0] != '<' || token.back() != '>' || token.size() > 6 || token.size() % 2)
-        throwError(errBadToUnicode);
-    CCode code{0, uint32_t(token.size() - 2) / 2};
-    for (const char c : token.substr(1, token.size() - 2)) {
-        if (hexValue(c) < 0)
-            throwError(errBadToUnicode);
-        code.value = code.value << 4 | uint32_t(hexValue(c));
-    }
-    return code;
-}
-
-// Empty for half a surrogate pair, which ranges over all codes often begin with.
+// Empty for what can't be read, and for half a surrogate pair, which ranges over all codes often begin with.
 CEDLU32String CDomDvToUnicode::parseDestination(std::string_view token) {
-    if (token.size() < 2 || token[0] != '<' || token.back() != '>')
-        throwError(errBadToUnicode);
-    CEDLWString units;
-    char16_t unit = 0;
-    int digits = 0;
-    for (const char c : token.substr(1, token.size() - 2)) {
-        if (isSpace(c))
-            continue;
-        if (hexValue(c) < 0)
-            throwError(errBadToUnicode);
-        unit = char16_t(unit << 4 | hexValue(c));
-        if (++digits % 4 == 0)
-            units += std::exchange(unit, 0);
+    const std::optional<std::string> digits = readDigits(token);
+    if (!digits || digits->empty())
+        return {};
+    if (digits->size() % 4) {
+        // Some writers give a character by its number, in as many digits as that has, instead of in UTF-16.
+        const uint32_t number = toNumber(*digits);
+        return digits->size() <= 6 && dizIsScalarValue(number) ? CEDLU32String(1, char32_t(number)) : CEDLU32String();
     }
+    CEDLWString units;
+    for (size_t i = 0; i < digits->size(); i += 4)
+        units += char16_t(toNumber(std::string_view(*digits).substr(i, 4)));
     CEDLU32String text;
-    if (digits % 4)
-        throwError(errBadToUnicode);
-    return dizWideToUtf32(units, text) ? text : CEDLU32String();
+    return dizWideToUtf32(units, text) && (text.size() == 1 || text[0] != 0) ? text : CEDLU32String();
 }
 
 CEDLU32String CDomDvToUnicode::parseCID(std::string_view token) {
     uint16_t cid = 0;
-    if (const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), cid);
-        error != std::errc() || end != token.data() + token.size())
-        throwError(errBadToUnicode);
-    return CEDLU32String(1, char32_t(cid));
+    const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), cid);
+    return error == std::errc() && end == token.data() + token.size() ? CEDLU32String(1, char32_t(cid))
+                                                                      : CEDLU32String();
 }
 
 bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const char* what) {
@@ -142,6 +149,8 @@ bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const cha
 
 // The first mapping of a code holds, unless it is U+0000: some writers put that in as a placeholder for ligatures.
 void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
+    if (text.empty())
+        return;
     CEDLU32String& known = m_mappings[code];
     if (known.empty() || known[0] == 0)
         known = text;
@@ -149,41 +158,46 @@ void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
 
 void CDomDvToUnicode::handleChars(std::string_view endKeyword) {
     constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfChar";
-    for (std::string_view token = requireToken(); token != endKeyword; token = requireToken()) {
-        const CCode code = parseCode(token);
-        const std::string_view destination = requireToken();
-        if (!accepts(code, function, "code"))
-            continue;
-        const CEDLU32String text = endKeyword == "endcidchar" ? parseCID(destination) : parseDestination(destination);
-        if (text.size() > 1 && text[0] == 0)
-            throwError(errBadToUnicode);
-        addMapping(code.value, text);
+    for (std::string_view token = nextToken(); !token.empty() && token != endKeyword; token = nextToken()) {
+        const std::optional<CCode> code = parseCode(token);
+        const std::string_view destination = nextToken();
+        if (destination == endKeyword)
+            return;
+        if (code && accepts(*code, function, "code"))
+            addMapping(code->value, endKeyword == "endcidchar" ? parseCID(destination) : parseDestination(destination));
     }
 }
 
 void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
     constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfRange";
     for (std::string_view token = nextToken(); !token.empty() && token != endKeyword; token = nextToken()) {
-        const CCode start = parseCode(token), end = parseCode(requireToken());
-        if (end.value < start.value || end.bytes != start.bytes)
-            throwError(errBadToUnicode);
-        bool accepted = accepts(start, function, "start code");
-        accepted = accepts(end, function, "end code") && accepted;
-        const std::string_view destination = requireToken();
+        const std::optional<CCode> start = parseCode(token);
+        const std::string_view endToken = nextToken();
+        if (endToken == endKeyword)
+            return;
+        const std::optional<CCode> end = parseCode(endToken);
+        const std::string_view destination = nextToken();
+        if (destination == endKeyword)
+            return;
+        bool accepted = start && end && start->value <= end->value && start->bytes == end->bytes;
+        if (accepted) {
+            accepted = accepts(*start, function, "start code");
+            accepted = accepts(*end, function, "end code") && accepted;
+        }
         if (destination == "[") {
-            for (uint32_t code = start.value; code <= end.value; ++code) {
-                const std::string_view item = requireToken();
-                if (accepted)
+            uint32_t code = accepted ? start->value : 0;
+            for (std::string_view item = nextToken(); !item.empty() && item != "]"; item = nextToken(), ++code) {
+                if (item == endKeyword)
+                    return;
+                if (accepted && code <= end->value)
                     addMapping(code, parseDestination(item));
             }
-            if (nextToken() != "]")
-                throwError(errBadToUnicode);
         } else if (accepted) {
             CEDLU32String text = endKeyword == "endcidrange" ? parseCID(destination) : parseDestination(destination);
             if (text.empty())
                 continue;
             // A range over all codes may lead through the surrogates, or beyond the last character.
-            for (uint32_t code = start.value; code <= end.value; ++code, ++text.back())
+            for (uint32_t code = start->value; code <= end->value; ++code, ++text.back())
                 if (dizIsScalarValue(text.back()))
                     addMapping(code, text);
         }
@@ -197,7 +211,7 @@ shared_ptr<CDomDvToUnicode> CDomDevice::makeToUnicode(rip::ps_value given, bool 
         return new CRCObjectSingle<CDomDvToUnicode>;
     if (!given.is_object(rip::type_pdf_stream))
         return nullptr;
-    // A font with a damaged one goes without.
+    // A font whose CMap can't be decoded goes without.
     return attempt([&] {
         // Many fonts of a document come with the same CMap.
         const rip::ps_holder data(m_context, readStream(given));

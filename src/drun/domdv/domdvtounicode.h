@@ -4,6 +4,7 @@
 #include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
+#include <optional>
 #include <string_view>
 #include <unordered_map>
 
@@ -13,7 +14,7 @@ using DIZ::CEDLU32String;
 
 class CDomDvToUnicode : public DIZ::IRCObject {
 public:
-    // Parses the CMap, or throws errBadToUnicode. For a simple font, codes of two bytes are left out.
+    // Parses the CMap. Entries that can't be read are left out, and for a simple font also codes of two bytes.
     CDomDvToUnicode(std::string_view cmap, bool simpleFont);
     // Makes the identity map, in which the codes are Unicode themselves.
     CDomDvToUnicode() = default;
@@ -30,8 +31,7 @@ private:
     };
 
     std::string_view nextToken();
-    std::string_view requireToken();
-    static CCode parseCode(std::string_view token);
+    static std::optional<CCode> parseCode(std::string_view token);
     static CEDLU32String parseDestination(std::string_view token);
     static CEDLU32String parseCID(std::string_view token);
     void handleChars(std::string_view endKeyword);

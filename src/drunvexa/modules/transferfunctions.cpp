@@ -37,10 +37,19 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
 // The functions of one mark for red, green and blue.
 class CTransfer {
 public:
-    explicit CTransfer(const IDOMNode& node) {
+    explicit CTransfer(IDOMNode& node) {
         for (size_t i = 0; i < m_functions.size(); ++i)
             if (!(m_functions[i] = findFunction(node, i)))
                 m_functions[i] = m_functions[0];
+        for (IDOMNode* outer = node.parentNode(); outer; outer = outer->parentNode()) {
+            const eDOMNodeType type = outer->getNodeType();
+            const auto* group = type == eNodeTransparencyGroup ? static_cast<IDOMTransparencyGroup*>(outer) : nullptr;
+            if (!group || !group->getIsolated() || !group->getColorSpace())
+                continue;
+            if (turnsGray(*outer))
+                m_graySpace = group->getColorSpace();
+            break;
+        }
     }
 
     bool isNegligible() const {
@@ -82,6 +91,8 @@ private:
     shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
         const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
         const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
+        if (m_graySpace)
+            rgb->convertToColorSpace(m_graySpace, eIntentRelativeColorimetric, eBPCDefault, factory);
         rgb->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, factory);
         float values[3];
         bool changed = false;
@@ -93,6 +104,9 @@ private:
     }
 
     std::array<shared_ptr<IDOMFunction>, 3> m_functions;
+    // The space that the mark is composited in if that is gray, or null. The functions get what the group makes of a
+    // colour.
+    shared_ptr<IDOMColorSpace> m_graySpace;
 };
 
 // A mark that keeps its functions is left alone with all that is in its brushes, which would get them twice.
@@ -130,7 +144,7 @@ private:
         if (checkNodeForTransparency(m_factory, mark))
             return false;
         for (IDOMNode* outer = mark.parentNode(); outer; outer = outer->parentNode())
-            if (isCompositedNode(m_factory, *outer, false))
+            if (isTranslucentNode(m_factory, *outer, false))
                 return false;
         return true;
     }

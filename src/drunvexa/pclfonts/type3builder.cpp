@@ -104,7 +104,6 @@ const shared_ptr<IDOMType3Font>& CType3Builder::getDOMFont() {
     IDOMType3Font::Data data;
     data.dictionary = IPDFDictionary::create(m_root.get(), 2);
     data.dictionary->put("FontMatrix", makeRealArray({1, 0, 0, 1, 0, 0}));
-    data.tempStore = m_root->getTempStore();
     data.factory = m_root.get();
     m_font = createFromRecord<IDOMType3Font>(m_root.get(), classid::CDOMType3Font, data, errUndefined);
     m_frozen = false;

@@ -105,7 +105,7 @@ private:
             return;
         markDirty(specification);
         const shared_ptr<IPDFDictionary> files = getDictionaryEntry("EF", specification);
-        for (const char* key : {"UF", "F", "DOS", "Unix", "Mac"}) {
+        for (const char* key : fileNameKeys) {
             if (files->get(key))
                 markDirty(getDictionaryEntry(key, files));
         }

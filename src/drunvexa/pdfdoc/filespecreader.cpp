@@ -14,9 +14,6 @@ namespace DrunVexa {
 
 namespace {
 
-// The keys of a file name, in the order of preference.
-constexpr const char* fileNameKeys[] = {"UF", "F", "DOS", "Unix", "Mac"};
-
 constexpr size_t mostFileSpecHolders = 100;
 
 struct CReader {

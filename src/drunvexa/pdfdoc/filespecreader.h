@@ -12,6 +12,9 @@ namespace DrunVexa {
 // A resolver follows a reference into wherever the objects come from, and returns null if it leads nowhere.
 using PDFResolver = std::function<shared_ptr<IPDFObject>(const shared_ptr<IPDFObject>&)>;
 
+// The keys of a file's name and of its embedded content, in the order of preference.
+inline constexpr const char* fileNameKeys[] = {"UF", "F", "DOS", "Unix", "Mac"};
+
 // Returns a URL, an embedded file or a file name, or null if the value is no file specification.
 shared_ptr<DIZ::IFileSpec> readFileSpec(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value,
                                         const PDFResolver& resolve);

@@ -160,6 +160,7 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
         return nullptr;
     CEDLString uri;
     bool isMap = false, isPlacePDFName = false;
+    std::optional<bool> newWindow;
     if (type->getValue() == "GoTo") {
         return createDestinationTarget(m_source->get(action, "D"));
     } else if (type->getValue() == "URI") {
@@ -176,6 +177,8 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
         const auto specification = m_source->get<IPDFDictionary>(action, "F");
         uri = getLaunchURI(readFileName(specification ? *specification : action,
                                         [this](const auto& object) { return m_source->resolve(object); }));
+        if (const auto flag = m_source->get<IPDFBoolean>(action, "NewWindow"))
+            newWindow = flag->getValue();
         if (!uri.empty() && type->getValue() == "GoToR") {
             const shared_ptr<IPDFObject> place = m_source->get(action, "D");
             uri += getPlaceInFile(place);
@@ -188,6 +191,7 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
     target->setURI(uri);
     target->setIsMap(isMap);
     target->setPlacePDFName(isPlacePDFName);
+    target->setNewWindow(newWindow);
     return target;
 }
 
@@ -269,6 +273,8 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
             entry->setTarget(createDestinationTarget(destination));
         else if (const auto action = m_source->get<IPDFDictionary>(*item, "A"))
             entry->setTarget(createActionTarget(action));
+        if (const auto element = dynamicCast<IPDFReference>(item->get("SE")))
+            entry->setStructureElement(CPDFFarReference{m_documentIdentity, m_documentIdentity, element->getValue()});
         if (const auto count = m_source->get<IPDFInteger>(*item, "Count"))
             entry->setOpen(count->getValue() > 0);
 

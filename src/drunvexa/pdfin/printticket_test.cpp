@@ -40,7 +40,7 @@ TEST_F(PDFMetadata, thePacketAddsToTheInformationUnlessItIsBad) {
     for (const auto& c : cases) {
         open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /Metadata 5 0 R >>"}, {5, c.object}}),
              "/Info << /Title (Info) >>");
-        const auto get = [&](uint32_t category, const char* key) {
+        const auto get = [&](IDOMMetadata::eCategory category, const char* key) {
             PValue value;
             m_assembly->getCoreProperties()->getValue(category, key, value);
             return value.getWideString();

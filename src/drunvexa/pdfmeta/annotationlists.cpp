@@ -139,7 +139,8 @@ bool CPDFDocumentStorage::replacePageAnnotationReference(const Reference& page, 
     return true;
 }
 
-bool CPDFDocumentStorage::setInReplyTo(const Reference& annotation, int32_t replyType, const Reference& inReplyTo) {
+bool CPDFDocumentStorage::setInReplyTo(const Reference& annotation, CDOMAnnotationVault::eReplyType replyType,
+                                       const Reference& inReplyTo) {
     if (!inReplyTo || !clearInReplyTo(annotation))
         return false;
     const Dictionary dictionary = dynamicCast<IPDFDictionary>(lookupReference(annotation));

@@ -123,6 +123,8 @@ CPDFDocumentStorage::Dictionary CPDFDocumentStorage::makeAction(const IDOMTarget
         if (const auto place = action ? dynamicCast<IPDFString>(action->get("D")) : nullptr;
             place && external->isPlacePDFName())
             action->put("D", IPDFName::create(m_factory, place->getValue()));
+        if (const std::optional<bool> newWindow = external->getNewWindow(); newWindow && action && action->get("F"))
+            action->put("NewWindow", IPDFBoolean::create(*newWindow));
         return action;
     }
     if (const auto* launch = dynamic_cast<const IDOMActionLaunch*>(&target)) {

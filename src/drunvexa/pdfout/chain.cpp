@@ -4,6 +4,7 @@
 #include "drunvexa/modules/transferfunctions.h"
 
 #include "dom/domclone.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
@@ -12,6 +13,8 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/fonts/glyphnamer.h"
 #include "transforms/fonts/glyphrepeater.h"
@@ -69,32 +72,39 @@ bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
     return (dependsOnInks(getBlendMode(*node)) && blendsInLight(*node)) || hasIntricateGradient(factory, node);
 }
 
-// These are the callbacks for the standards, none of which allows transfer functions.
-bool needsPictureInStandard(void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); }
-bool needsPictureOnPlates(void* factory, const shared_ptr<IDOMNode>& node) {
-    return hasTransferFunctions(*node) || hasIntricateGradient(factory, node);
-}
-
 RenderNodeCallback chooseCallback(const CPDFOutputOptions& options) {
-    if (options.version == ePDFX1a)
-        return needsPictureOnPlates;
-    if (isStandard(options.version))
-        return needsPictureInStandard;
-    const bool becomesInks = options.convertAllColors && options.targetColorSpace->getNumComponents() == 4;
+    const bool becomesInks =
+        !isStandard(options.version) && options.convertAllColors && options.targetColorSpace->getNumComponents() == 4;
     return becomesInks ? needsPictureInInks : hasIntricateGradient;
 }
 
-shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
+// Returns a renderer with the settings that hold whatever it is to render.
+shared_ptr<IRendererTransform> createCommonRenderer(const shared_ptr<IDrunVexa>& root,
+                                                    const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
-    renderer->setTargetColorSpace(options.targetColorSpace);
     renderer->setResolution(uint32_t(std::max(options.renderResolution, 0)));
     renderer->setTrueTypeNotDef(options.enableTrueTypeNotdef);
     renderer->setKeepsText(true);
+    return renderer;
+}
+
+// The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
+// document shows on a screen.
+shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
+    const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
+    renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
+                                    nullptr);
+    return renderer;
+}
+
+shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
+    const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
+    renderer->setTargetColorSpace(options.targetColorSpace);
     renderer->setFlattenTransparency(!allowsTransparency(options.version));
-    renderer->setRenderNodeCallback(chooseCallback(options), static_cast<IEDLClassFactory*>(root.get()));
     // The other standards would rather refuse text than turn it into a picture.
     const bool isForPlates = options.version == ePDFX1a;
     if (isForPlates || !isStandard(options.version)) {
+        renderer->setRenderNodeCallback(chooseCallback(options), static_cast<IEDLClassFactory*>(root.get()));
         renderer->setRenderRestrictedFonts(isForPlates || !options.allowRestrictedFonts);
         renderer->setRenderNoSubsetFonts(isForPlates);
         renderer->setRenderNonEditableFonts(isForPlates);
@@ -128,6 +138,32 @@ private:
     }
 
     const shared_ptr<IDrunVexa> m_root;
+};
+
+// Takes the pictures of createTransferRenderer to the target, since the colour converter leaves pictures alone.
+class CPicturesInTarget : public ICustomTransform::IImplementation {
+public:
+    CPicturesInTarget(const shared_ptr<IDrunVexa>& root, const shared_ptr<IDOMColorSpace>& target)
+        : m_root(root), m_target(target) {}
+
+    Node transformPathNode(IImplementation* generic, Ref<IDOMPathNode> path, bool& changed,
+                           const State& state) override {
+        const bool isPicture = isPropertySet(*path, "Rendered", false);
+        const auto brush = isPicture ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr;
+        if (!brush)
+            return generic->transformPathNode(nullptr, path, changed, state);
+        const shared_ptr<IDOMImageBrush> copy = cloneObject(*brush, m_root.get());
+        copy->setImageSource(IDOMFilteredImage::create(
+            m_root.get(), brush->getImageSource(),
+            IDOMImageColorConverterFilter::create(m_root.get(), m_target, eIntentRelativeColorimetric, eBPCDefault)));
+        path->setFill(copy);
+        changed = true;
+        return path;
+    }
+
+private:
+    const shared_ptr<IDrunVexa> m_root;
+    const shared_ptr<IDOMColorSpace> m_target;
 };
 
 std::pair<uint8_t, uint8_t> getNewestICCVersion(const CPDFOutputOptions& options) {
@@ -210,8 +246,13 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     }
     if (options.version == ePDFA1b)
         chain->append(ICustomTransform::create(root, std::make_shared<CUnsmoothedImages>(root)));
-    if (isStandard(options.version))
+    if (isStandard(options.version)) {
         chain->append(createTransferFunctionApplier(root));
+        chain->append(createTransferRenderer(root, options));
+        if (!isLaterStandard(options.version))
+            chain->append(
+                ICustomTransform::create(root, std::make_shared<CPicturesInTarget>(root, options.targetColorSpace)));
+    }
     chain->append(createRenderer(root, options));
     // The later standards keep their colours, and have rules of their own for them.
     if (!isLaterStandard(options.version))

@@ -9,8 +9,8 @@
 namespace DrunVexa {
 
 // The chain's steps are, in this order: naming TrueType glyphs, checking their hints, downsampling, taking the
-// smoothing off images for PDF/A-1, rasterising what the version can't express, converting colours, and giving
-// invisible characters glyphs of their own.
+// smoothing off images for PDF/A-1, applying transfer functions for the standards, rasterising what the version can't
+// express, converting colours, and giving invisible characters glyphs of their own.
 shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& root,
                                                 const shared_ptr<IProgressMonitor>& monitor,
                                                 const CPDFOutputOptions& options);

@@ -43,7 +43,7 @@ shared_ptr<IDOMMetadata> makeDocumentInfo(IEDLClassFactory* factory, IDocumentAs
     const PValue now{shared_ptr<IEDLObject>(time)};
     const PValue program(U8StringToU16String(producer.empty() ? producerName : producer));
 
-    constexpr uint32_t category = IDOMMetadata::ePDFInformation;
+    constexpr auto category = IDOMMetadata::ePDFInformation;
     PValue created, creator;
     information->getValue(category, "CreationDate", created);
     information->getValue(category, "Creator", creator);

@@ -73,7 +73,7 @@ public:
     using CStandardRules::CStandardRules;
 
     void writeDocumentInfo(IDOMMetadata& information) override {
-        constexpr uint32_t category = IDOMMetadata::ePDFInformation;
+        constexpr auto category = IDOMMetadata::ePDFInformation;
         const auto getText = [&information](const char* key) {
             PValue value;
             information.getValue(category, key, value);

@@ -222,9 +222,6 @@ void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const
             annotations.insert(annotation.get());
         cleanFormFields(storage, m_version, storage.get<IPDFArray>(*form, "Fields"), annotations);
         form->remove("CO"); // the order of calculations, which were actions
-        // The appearances have been written with resources of their own.
-        if (const auto resources = storage.get<IPDFDictionary>(*form, "DR"))
-            resources->remove("XObject");
     }
     storage.setCatalogEntry("Version", nullptr);
 }

@@ -55,6 +55,14 @@ CJKLanguage toCJKLanguage(eFormLanguage language) {
     return collections[int32_t(language)];
 }
 
+// The appearances of form fields have been written with resources of their own. Some applications list all pictures of
+// the file among the form's resources, which would be written a second time.
+void leaveOutFormDrawings(const CPDFDocumentStorage& storage) {
+    const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm");
+    if (const auto resources = form ? storage.get<IPDFDictionary>(*form, "DR") : nullptr)
+        resources->remove("XObject");
+}
+
 std::vector<CPDFFarReference> valuesOf(const IMarkedContentScanner::References& references) {
     std::vector<CPDFFarReference> values;
     for (const shared_ptr<IPDFFarReference>& reference : references)
@@ -269,8 +277,10 @@ void CPDFOutputWriter::endDocument() {
 
 void CPDFOutputWriter::finishCatalog() {
     CPDFDocumentStorage& storage = *m_packer.getStorage();
-    if (!m_update)
+    if (!m_update) {
         leaveOutSignatures(storage);
+        leaveOutFormDrawings(storage);
+    }
     if (plainVersion(m_options.version) < ePDF15)
         storage.setCatalogEntry("OCProperties", nullptr);
     if (plainVersion(m_options.version) < ePDF14)

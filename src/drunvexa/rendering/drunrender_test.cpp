@@ -13,6 +13,7 @@
 #include "dom/paint/domfunction.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "common/libpack/imagecodec.h"
@@ -263,6 +264,35 @@ TEST_F(Renderer, compensatesBlackPointsAsTheManagerSays) {
     EXPECT_LT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 8);
     manager->setDefaultBlackPointCompensation(eBPCOff);
     EXPECT_GT(renderPixels(rgb, {0, 0, 12, 6}, 1, 1)[0], 16);
+}
+
+TEST_F(Renderer, aPatternKeepsItsBlackPointCompensationToItself) {
+    IEDLClassFactory* const factory = root.get();
+    const auto blacken = [factory](IDOMNode& parent, const Rect& rect, eBlackPointCompensation mode) {
+        const float values[] = {0.7F, 0.6F, 0.6F, 1};
+        const shared_ptr<IDOMPathNode> path = IDOMPathNode::create(
+            factory, IDOMPathGeometry::createFromRect(factory, rect),
+            IDOMSolidColorBrush::createFromValues(factory, IDOMColorSpaceDeviceCMYK::create(factory), 1, values));
+        path->setBlackPointCompensation(mode);
+        parent.appendChild(path);
+    };
+    const shared_ptr<IDOMGroup> cell = IDOMGroup::create(factory);
+    blacken(*cell, {0, 0, 1, 6}, eBPCOff);
+    blacken(*cell, {1, 0, 1, 6}, eBPCOn);
+    page->appendChild(IDOMPathNode::create(
+        factory, IDOMPathGeometry::createFromRect(factory, {0, 0, 6, 6}),
+        IDOMTilingPatternBrush::create(factory, cell, {0, 0, 2, 6}, IDOMTilingPatternBrush::eColored, nullptr, 2, 6,
+                                       IDOMTilingPatternBrush::eNoDistortion, Matrix())));
+    blacken(*page, {6, 0, 6, 6}, eBPCOn);
+    // The marks with compensation are darker. The second area doesn't show the pattern.
+    const auto draw = [this, factory](const Rect& area) {
+        std::string text;
+        for (const uint8_t red : renderPixels(IDOMColorSpaceDeviceRGB::create(factory), area, uint32_t(area.width), 1))
+            text += red < 8 ? '#' : '-';
+        return text.substr(0, size_t(area.width));
+    };
+    EXPECT_EQ(draw({0, 0, 12, 6}), "-#-#-#######");
+    EXPECT_EQ(draw({6, 0, 6, 6}), "######");
 }
 
 TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {

@@ -3,7 +3,9 @@
 
 #include "drunvexa/xpsout/geometry.h"
 #include "drunvexa/xpsout/resources.h"
+#include "drunvexa/xpsout/wordgaps.h"
 
+#include "common/libfont/fontlibrary.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "common/support/glyphsclusters.h"
@@ -167,8 +169,8 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     const shared_ptr<IDOMBrush> fill = glyphs.getFill(), mask = glyphs.getOpacityMask();
     const shared_ptr<IDOMPathGeometry> clip = glyphs.getClip();
     const shared_ptr<IDOMFont> font = glyphs.getFont();
-    const CEDLWString text = glyphs.getUnicodeString();
-    const CEDLString indices = glyphs.getIndices();
+    CEDLWString text = glyphs.getUnicodeString();
+    CEDLString indices = glyphs.getIndices();
     if (!fill || (text.empty() && indices.empty()) || (font->getFontType() != eFontOpenType && glyphs.isInvisible()))
         return;
     if (font->getFontType() != eFontOpenType)
@@ -205,6 +207,8 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
         return reportLoss(lossOfLook, "text without a usable font");
     }
     m_placedTexts.insert(placedText);
+    if (const shared_ptr<IGlyphsClusters> filled = fillWordGaps(*IFontLibrary::create(m_context.factory), glyphs))
+        filled->getStrings(text, indices);
     const Matrix transform = glyphs.getRenderTransform();
     state.matrix = concat(transform, state.matrix);
 

@@ -218,6 +218,17 @@ TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
         containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
 }
 
+TEST_F(XPSOutput, transferFunctionsHoldInGrayGroups) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</G 10 0 R>>>>>>"},
+        {4, stream("/G Do")},
+        {10, stream("/Negative gs 0.2 g 0 0 36 72 re f 0.8 0.2 0 rg 36 0 36 72 re f",
+                    "/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/I true/CS/DeviceGray>>/Resources<</ExtGState"
+                    "<</Negative<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>")},
+    });
+    EXPECT_EQ(countDifferences(source, read(write(source)), 2), 0u);
+}
+
 // XPS has no fonts whose glyphs are drawn, but it has what they draw.
 TEST_F(XPSOutput, drawnGlyphsStayOutlines) {
     const Assembly source = openPDF({
@@ -256,6 +267,53 @@ TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
     for (const shared_ptr<ITextRun>& run : extractTextRuns(root.get(), pageOf(written)->getContent()))
         text += run->getText() + u' ';
     EXPECT_EQ(text, u"ab cd ef a b fade ");
+}
+
+// Viewers search the characters of a run. Not every font has a blank glyph for the gap.
+TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
+    const CEDLString whole = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    CEDLString withoutBlank = whole;
+    for (const char* table : {"cmap", "post"})
+        withoutBlank[withoutBlank.find(table)] = '_';
+    const struct {
+        const char *name, *text; // The codes 1 to 5 are a to e, 6 is a full stop, and 7 an ideograph.
+        const char16_t* found;
+    } cases[] = {
+        {"words", "<0102>-300<03>-30<0405>", u"ab cde"},
+        {"letterspacing", "<01>-300<02>-310<03>", u"abc"},
+        {"leaders", "<01>-300<06>-300<06>10<06>", u"a ..."},
+        {"ideographs", "<01>-300<07>10<07>", u"a\u4e00\u4e00"},
+    };
+    for (const bool hasBlank : {true, false})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name);
+            const Assembly source = openPDF({
+                {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type0/Encoding 10 0 R"
+                    "/BaseFont/Mono/ToUnicode 11 0 R/DescendantFonts[<</Subtype/CIDFontType2/BaseFont/Mono/DW 602"
+                    "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor<</Flags 4"
+                    "/FontFile2 12 0 R>>>>]>>>>>>>>"},
+                {4, stream(CEDLString("BT /F 12 Tf 3 90 Td [") + c.text + "] TJ ET")},
+                {10, stream("begincmap 1 begincodespacerange <00> <ff> endcodespacerange 3 begincidrange <01> <05> 68 "
+                            "<06> <06> 17 <07> <07> 100 endcidrange endcmap",
+                            "/Type/CMap/CMapName/Some/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0"
+                            ">>")},
+                {11, stream("begincmap 1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfrange <01> <05> "
+                            "<0061> <06> <06> <002e> <07> <07> <4e00> endbfrange endcmap")},
+                {12, stream(hasBlank ? whole : withoutBlank)},
+            });
+            const Assembly written = read(write(source));
+            const auto runs = extractTextRuns(root.get(), pageOf(written)->getContent());
+            ASSERT_EQ(runs.size(), 1u);
+            EXPECT_EQ(runs[0]->getText(), c.found);
+            EXPECT_EQ(countDifferences(source, written, 12), 0u);
+            if (hasBlank)
+                continue;
+            // Readers of PDF find the gap by themselves, so there the next letter is only itself.
+            CEDLWString letters(c.found);
+            std::erase(letters, u' ');
+            const Assembly again = read(write(written, {}, eFormatPDF), eFormatPDF);
+            EXPECT_EQ(extractTextRuns(root.get(), pageOf(again)->getContent()).at(0)->getText(), letters);
+        }
 }
 
 TEST_F(XPSOutput, nothingFillsStrokedText) {

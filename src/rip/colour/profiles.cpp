@@ -13,7 +13,6 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <new>
 
 namespace rip {
 namespace {
@@ -44,12 +43,6 @@ void supply_perceptual_table(void* profile, cmsTagSignature perceptual, cmsTagSi
     const cmsTagSignature other = cmsIsTag(profile, colorimetric) ? colorimetric : saturation;
     if (cmsIsTag(profile, other) && !cmsIsTag(profile, perceptual) && !cmsIsMatrixShaper(profile))
         cmsLinkTag(profile, perceptual, other);
-}
-
-// Nobody may remember what the library made, or failed to make, without enough memory.
-void throw_if_refused(const platform::lcms_memory_watch& memory) {
-    if (memory.was_refused())
-        throw std::bad_alloc();
 }
 
 // Each transform is made from profiles of its own, so that no lock is needed for that.
@@ -93,7 +86,7 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     const lcms_handle source = open(*key.source, key.black_point);
     const lcms_handle destination = key.destination ? open(*key.destination, key.black_point) : nullptr;
     if (!source || (key.destination && !destination)) {
-        throw_if_refused(memory);
+        memory.throw_if_refused();
         return nullptr;
     }
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
@@ -113,7 +106,7 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
                                     : cmsFormatterForPCSOfProfile(source.get(), bytes, false);
     void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
     const auto transform = handle ? std::make_shared<const cms_transform>(handle) : nullptr;
-    throw_if_refused(memory);
+    memory.throw_if_refused();
     return transform;
 }
 
@@ -185,7 +178,7 @@ std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> dat
         return use_last(shared.profiles, known);
     const platform::lcms_memory_watch memory;
     const lcms_handle handle(cmsOpenProfileFromMem(data.data(), static_cast<cmsUInt32Number>(data.size())));
-    throw_if_refused(memory);
+    memory.throw_if_refused();
     if (!handle)
         return nullptr;
     auto profile = std::make_shared<cms_profile>();
@@ -202,13 +195,14 @@ std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> dat
 
 std::span<const uint8_t> cms_srgb_data() {
     static const std::vector<uint8_t> data = [] {
+        const platform::lcms_memory_watch memory;
         const lcms_handle profile(cmsCreate_sRGBProfile());
-        if (!profile)
-            throw std::bad_alloc();
+        memory.throw_if_refused();
         cmsUInt32Number size = 0;
         cmsSaveProfileToMem(profile.get(), nullptr, &size);
         std::vector<uint8_t> bytes(size);
         cmsSaveProfileToMem(profile.get(), bytes.data(), &size);
+        memory.throw_if_refused();
         return bytes;
     }();
     return data;

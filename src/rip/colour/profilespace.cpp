@@ -1,5 +1,7 @@
 #include "rip/colour/profilespace.h"
 
+#include "platform/lcmsmemory.h"
+
 #include <lcms2.h>
 
 #include <algorithm>
@@ -13,9 +15,7 @@ struct profile_closer {
 };
 using profile_handle = std::unique_ptr<void, profile_closer>;
 
-} // namespace
-
-std::string cms_postscript_space(std::string_view profile, size_t components) {
+std::string postscript_space(std::string_view profile, size_t components) {
     const profile_handle handle(cmsOpenProfileFromMem(profile.data(), static_cast<cmsUInt32Number>(profile.size())));
     cmsColorSpaceSignature wanted = cmsSigCmykData;
     if (components == 1)
@@ -36,7 +36,7 @@ std::string cms_postscript_space(std::string_view profile, size_t components) {
            text + "\nend";
 }
 
-std::vector<uint8_t> cms_calibrated_data(const cms_calibrated_space& space) {
+std::vector<uint8_t> calibrated_data(const cms_calibrated_space& space) {
     constexpr size_t date_at = 24, date_size = 12; // in the header of every profile
     const bool is_gray = space.curves.size() == 1;
     std::vector<std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)>> curves;
@@ -68,6 +68,22 @@ std::vector<uint8_t> cms_calibrated_data(const cms_calibrated_space& space) {
         return {};
     std::fill_n(bytes.begin() + date_at, date_size, uint8_t{0});
     return bytes;
+}
+
+} // namespace
+
+std::string cms_postscript_space(std::string_view profile, size_t components) {
+    const platform::lcms_memory_watch memory;
+    std::string space = postscript_space(profile, components);
+    memory.throw_if_refused();
+    return space;
+}
+
+std::vector<uint8_t> cms_calibrated_data(const cms_calibrated_space& space) {
+    const platform::lcms_memory_watch memory;
+    std::vector<uint8_t> data = calibrated_data(space);
+    memory.throw_if_refused();
+    return data;
 }
 
 } // namespace rip

@@ -340,7 +340,7 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
     const bool culls = node && node->flags & dev_culls;
     path_stroke_outline(ctx, gs->clip);
     path_stroke_outline(ctx, list->clip);
-    // Up to a pixel of the clip may lie behind its box, and the list may lie a fraction of one from where it seems to.
+    // Up to a pixel of the clip may lie beyond its box, and the list may lie a fraction of one from where it seems to.
     constexpr float margin = 2;
     const device_box outer = gs->clip->box, inner = list->clip->box;
     if (culls && (inner.x0 + fx > outer.x1 + margin || inner.x1 + fx < outer.x0 - margin ||

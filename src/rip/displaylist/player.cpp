@@ -86,6 +86,8 @@ rip_status dl_player::finish() {
     return accepted(dev_fwd_slot19(ctx, reason_setup, nullptr, node));
 }
 
+// An item is only noted when it is met. The first mark that is drawn after it puts it into force. `block` and `offset`
+// tell where to go on once a device's frame has ended.
 rip_status dl_player::run() {
     if (!start_clip) {
         start_clip = ctx->gs->clip;

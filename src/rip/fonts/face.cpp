@@ -9,6 +9,7 @@
 #include "rip/fonts/truetype/hinter.h"
 #include "rip/kernel/losses.h"
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 #include <unordered_map>
@@ -466,10 +467,69 @@ bool face_program::export_glyph(rip_context*, uint32_t wanted, exported_glyph& o
     return true;
 }
 
-std::vector<uint8_t> face_program::to_cff() {
+namespace {
+
+// This listener writes a glyph in another size.
+class t2_scaler final : public t2_listener {
+public:
+    explicit t2_scaler(double factor) : scale(factor) {}
+
+    void stem(bool vertical, int32_t edge, int32_t width) override {
+        const bool is_ghost = width == -20 * 65536 || width == -21 * 65536;
+        writer.stem(vertical, scaled(edge), is_ghost ? width : scaled(width));
+    }
+    void mask(bool counter, font_bytes bits) override { writer.mask(counter, bits); }
+    void move(t2_point to) override { writer.move(scaled(to)); }
+    void line(t2_point to) override { writer.line(scaled(to)); }
+    void curve(t2_point first, t2_point second, t2_point to) override {
+        writer.curve(scaled(first), scaled(second), scaled(to));
+    }
+    void close() override { writer.close(); }
+
+    int32_t scaled(int32_t length) const {
+        return static_cast<int32_t>(std::clamp(std::round(length * scale), -2147483648.0, 2147483647.0));
+    }
+
+    t2_writer writer;
+
+private:
+    t2_point scaled(t2_point p) const { return {scaled(p.x), scaled(p.y)}; }
+
+    const double scale;
+};
+
+void scale_top(cff_record& top, float factor) {
+    const t2_scaler scaler(factor);
+    cff_private& values = top.priv;
+    const auto scale_list = [&](auto& list) {
+        std::ranges::transform(list.values, list.values.begin(), [&](int32_t v) { return scaler.scaled(v); });
+    };
+    scale_list(values.blue_values);
+    scale_list(values.family_blues);
+    scale_list(values.other_blues);
+    scale_list(values.family_other_blues);
+    scale_list(values.stem_snap_h);
+    scale_list(values.stem_snap_v);
+    values.std_hw = scaler.scaled(values.std_hw);
+    values.std_vw = scaler.scaled(values.std_vw);
+    for (float* length :
+         {&values.default_width, &values.nominal_width, &top.underline_position, &top.underline_thickness,
+          &top.stroke_width, &top.bbox[0], &top.bbox[1], &top.bbox[2], &top.bbox[3]})
+        *length *= factor;
+    for (float* entry : {&top.font_matrix.a, &top.font_matrix.b, &top.font_matrix.c, &top.font_matrix.d})
+        *entry /= factor;
+}
+
+} // namespace
+
+std::vector<uint8_t> face_program::to_cff(float units_per_em) {
     program_description described;
     s->describe_charstrings(described);
     cff_build& font = described.font;
+    const float scale = is_cid_keyed() ? 1 : units_per_em / s->units;
+    const cff_private own_values = font.top.priv;
+    if (scale != 1)
+        scale_top(font.top, scale);
     font.name = "Untitled";
     font.glyphs.resize(s->count());
     for (uint32_t cid = 1; is_cid_keyed() && cid <= s->cff->last_cid(); ++cid)
@@ -481,7 +541,9 @@ std::vector<uint8_t> face_program::to_cff() {
         glyph.name = index ? s->name_of(index) : ".notdef";
         exported_glyph exported;
         if (!export_glyph(nullptr, index, exported))
-            exported = {t2_writer().finish(0, font.top.priv), 0, 0, 0, 0, {}};
+            exported = {t2_writer().finish(0, own_values), 0, 0, 0, 0, {}};
+        if (t2_scaler scaler(scale); scale != 1 && t2_walk(exported.data, own_values, scaler))
+            exported.data = scaler.writer.finish(exported.advance * scale, font.top.priv);
         glyph.dict = exported.dict;
         glyph.charstring = std::move(exported.data);
     }

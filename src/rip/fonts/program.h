@@ -178,8 +178,9 @@ public:
     // Returns a glyph's index in the font, which differs from its number where that is a CID; nothing if the font lacks
     // it.
     std::optional<uint32_t> index_of(uint32_t glyph) const;
-    // Returns the charstrings, in their order, as a CFF font without subroutines. Damaged glyphs become blank.
-    std::vector<uint8_t> to_cff();
+    // Returns the charstrings, in their order, as a CFF font without subroutines. Damaged glyphs become blank. A font
+    // with CIDs keeps the size of its em.
+    std::vector<uint8_t> to_cff(float units_per_em);
     void number_by_index();      // From now on glyphs are numbered by index, also where the font has CIDs.
     const cff_font* cff() const; // This is null if the outlines are of another kind.
     // Reads DisableType42Hints once and for all, and runs a TrueType font's font program. Returns false if that is

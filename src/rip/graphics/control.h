@@ -3,10 +3,10 @@
 //
 // The comments below form a table with three columns. First comes, in braces, what the `data` pointer points to; a ^
 // marks what the device fills in. Then comes the meaning, and after a > the devices that answer or take note (and
-// others, where dots follow). For
-// example, "{^rip_path*} the device's initial clip > @null" says that @null stores its initial clip in the path
-// pointer. "DOM" is the device that builds pages of the SDK, and "recorders" are those that record forms and pattern
-// cells.
+// others, where dots follow). For example, "{^rip_path*} the device's initial clip > @null" says that @null stores its
+// initial clip in the path pointer.
+//
+// "DOM" is the device that builds pages of the SDK, and "recorders" are those that record forms and pattern cells.
 //
 // An answer is a status: ok, `handled` (which also means "yes" or "skip it"), or an error. A request that nobody
 // answers ends with ok.

@@ -92,6 +92,10 @@ bool paints_nothing(const colour_record& colour) {
 
 } // namespace
 
+// `derived` has a level for each process plate, where `untouched` leaves the plate as it is and `no_ink` erases it.
+// Under overprint, a DeviceN colour or the separation of a process ink leaves the plates alone that it doesn't name.
+// Overprint mode 1 also leaves those alone of which a CMYK colour has no ink. Without overprint every plate is painted,
+// so what an earlier call has left alone becomes `no_ink` again.
 void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode) {
     const bool separating = ctx->params.simulate_overprint;
     if (separating && !ctx->overprint_simulated)

@@ -79,7 +79,6 @@ public:
         may_snap = options.adjust;
         if (dash && dash->count == 2 && dash->lengths[1] * 0.1F > dash->lengths[0])
             may_snap = false; // short dots far apart: their places matter more than their widths
-        snaps = may_snap;
     }
 
     bool run(const rip_path* path);
@@ -188,7 +187,7 @@ private:
     outline_sink& sink;
     const float half;
     bool may_snap; // Whether a subpath does, run() decides.
-    bool snaps;
+    bool snaps = false;
     rip_matrix ctm, inverse;
 
     std::vector<piece> pieces; // of the current subpath or dash
@@ -252,8 +251,9 @@ bool stroker::run(const rip_path* path) {
         if (goes_on && i + 1 < path->count)
             continue;
         if (is_wanted(low, high)) {
-            snaps = may_snap;
-            snaps = snaps && keeps_directions(*path, first, i + 1);
+            snaps = may_snap; // keeps_directions looks at where points would snap to.
+            if (may_snap && !keeps_directions(*path, first, i + 1))
+                snaps = false;
             if (!path_walk_slots(path, first, i + 1, open_subpaths::stay_open, *this))
                 return false;
         }

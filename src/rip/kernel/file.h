@@ -154,10 +154,10 @@ bool ps_file_release(rip_context* ctx, ps_object* file);
 
 // Refills the buffer. After `ready` there are unread bytes.
 file_step ps_file_fill(rip_context* ctx, ps_file* file);
-// Reads exactly n bytes, or returns ioerror. It returns process_wait when the file waits before the first byte. A wait
-// in the middle is an ioerror, so code that may meet such files reads from the buffer itself.
+// Reads exactly n bytes, or returns ioerror. That includes a file that would have to wait, so code that may meet such
+// files reads from the buffer itself.
 rip_status ps_file_read(rip_context* ctx, ps_file* file, void* to, int64_t n);
-// Reads n bytes, or fewer at the end. It returns their number, or -2 after a failure.
+// Reads n bytes, or fewer at the end or where the file would have to wait. Returns their number, or -2 after a failure.
 int64_t ps_file_read_some(rip_context* ctx, ps_file* file, void* to, int64_t n);
 int ps_file_getc_slow(rip_context* ctx, ps_file* file);
 // Returns the next byte, or -1.

@@ -155,6 +155,7 @@ struct pdf_exec_state {
     bool sent_any = false;
     pdf_text_object text_object;
     pdf_kept_glyph* kept_glyph = nullptr; // The text shows this glyph, whose procedure runs now.
+    bool* glyph_group = nullptr;          // That glyph's d0 or d1 notes here that it has begun a group.
 
     // The depths of the operand and graphics state stacks when the stream began, and when the running operator did.
     // After an error both stacks are cut back to them.

@@ -50,6 +50,7 @@ public:
             failed(status))
             return status;
         add_compressed(doc);
+        restore_pages(doc);
         check_root(doc);
         result.table = std::move(doc->xref);
         result.trailer = std::exchange(trailer, rip_status::ok);
@@ -177,7 +178,7 @@ private:
                 else if (pdf_is_stream(object) && (type == "XRef"_n || is_trailer(dict)))
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
-                    catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+                    catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation), offset};
                 else if (pdf_is_encryption(dict))
                     ps_replace(ctx, encryption,
                                pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
@@ -188,6 +189,8 @@ private:
         if (index >= result.table.size())
             result.table.resize(index + 1);
         xref_entry& entry = result.table[index];
+        if (generation == entry.generation)
+            replaced.emplace_back(static_cast<int32_t>(number), entry);
         if (generation >= entry.generation)
             entry = {offset, static_cast<int32_t>(generation), xref_type::offset};
         return next;
@@ -310,13 +313,79 @@ private:
                     table.resize(number + 1);
                     places.resize(number + 1, -1);
                 }
-                if (places[number] >= place)
+                const xref_entry entry{stream, static_cast<int32_t>(i), xref_type::compressed};
+                if (places[number] >= place) {
+                    replaced.emplace_back(static_cast<int32_t>(number), entry);
                     continue;
+                }
                 places[number] = place;
-                table[number] = {stream, static_cast<int32_t>(i), xref_type::compressed};
+                table[number] = entry;
             }
         }
         doc->xref = std::move(table);
+    }
+
+    // ----- the page tree
+
+    // A damaged header may give any object the number of a page. An update keeps what kind of object it replaces, so
+    // the page comes back if the page tree still counts on it.
+    void restore_pages(pdf_document* doc) {
+        constexpr int most_rounds = 8; // A node may be missed only when its parent is back.
+        bool restored = true;
+        for (int round = 0; restored && round < most_rounds; ++round) {
+            restored = false;
+            for (auto& [number, entry] : replaced) {
+                if (work >= most_work())
+                    return;
+                const ps_value kind = kind_of_node(ps_holder(ctx, read_object(doc, number)).get());
+                xref_entry& current = doc->xref[static_cast<size_t>(number)];
+                std::swap(current, entry);
+                const ps_holder former(ctx, read_object(doc, number));
+                const ps_value former_kind = kind_of_node(former.get());
+                if (former_kind != ps_no_value && former_kind != kind &&
+                    is_expected(doc, number, former.get().as<ps_dict>()))
+                    restored = true;
+                else
+                    std::swap(current, entry);
+            }
+        }
+    }
+
+    ps_value read_object(pdf_document* doc, int32_t number) {
+        constexpr int64_t least_work = 1024; // bytes
+        const xref_entry entry = doc->xref[static_cast<size_t>(number)];
+        const ps_value object = read([&] { return pdf_object_read(ctx, doc, number, entry.generation); });
+        const int64_t bytes = entry.type == xref_type::offset ? ps_file_tell(file) - entry.offset : 0;
+        work += std::max(bytes, least_work);
+        return object;
+    }
+
+    // Returns the type of a node of the page tree or of the catalog, and ps_no_value for any other object.
+    static ps_value kind_of_node(ps_value object) {
+        const ps_value type = ps_is_dict(object) ? ps_dict_get(object.as<ps_dict>(), "Type"_n) : ps_no_value;
+        return type == "Page"_n || type == "Pages"_n || type == "Catalog"_n ? type : ps_no_value;
+    }
+
+    bool is_expected(pdf_document* doc, int32_t number, const ps_dict* node) {
+        const auto leads_here = [number](ps_value value) {
+            return pdf_is_ref(value) && pdf_ref_number(value) == number;
+        };
+        const auto* trailer_dict = trailer.as<ps_dict>();
+        if (ps_dict_get(node, "Type"_n) == "Catalog"_n)
+            return leads_here(ps_dict_get(trailer_dict, "Root"_n));
+        const ps_holder parent(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, node, "Parent"_n); }));
+        if (!ps_is_dict(parent.get())) {
+            if (ps_dict_get(node, "Type"_n) == "Page"_n)
+                return false;
+            const ps_holder root(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, trailer_dict, "Root"_n); }));
+            return ps_is_dict(root.get()) && leads_here(ps_dict_get(root.get().as<ps_dict>(), "Pages"_n));
+        }
+        const ps_holder kids(
+            ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, parent.get().as<ps_dict>(), "Kids"_n); }));
+        if (!ps_is_array(kids.get()))
+            return false;
+        const auto* array = kids.get().as<ps_array>();
+        return std::any_of(array->items, array->items + array->length, leads_here);
     }
 
     // A trailer may be older than the catalog that the file has.
@@ -324,8 +393,14 @@ private:
         const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
         const bool leads_to_pages =
             ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
-        if (!leads_to_pages && catalog.number >= 0)
-            static_cast<void>(set_root());
+        if (leads_to_pages || catalog.number < 0)
+            return;
+        // If its own number was damaged, another object may have that one. The catalog then gets a new number.
+        if (doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
+            catalog.number = static_cast<int32_t>(doc->xref.size());
+            doc->xref.push_back({catalog.offset, catalog.generation, xref_type::offset});
+        }
+        static_cast<void>(set_root());
     }
 
     rip_context* ctx;
@@ -338,8 +413,11 @@ private:
     ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.
     ps_value file_id{rip_status::ok};
     std::vector<int32_t> streams;
+    // These objects have the number and the generation of a later one.
+    std::vector<std::pair<int32_t, xref_entry>> replaced;
     struct {
         int32_t number = -1, generation = 0;
+        int64_t offset = -1;
     } catalog;
 };
 

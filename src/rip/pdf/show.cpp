@@ -66,7 +66,8 @@ struct text_job {
     // While a Type 3 glyph is drawn to see if it is a bitmap, the content's own state waits here.
     std::optional<pdf_gstate> of_text;
     std::shared_ptr<dots_capture> dots;
-    pdf_kept_glyph kept; // It is the glyph that is being drawn, if the device may keep it.
+    pdf_kept_glyph kept;   // It is the glyph that is being drawn, if the device may keep it.
+    bool in_group = false; // True while a glyph is drawn in a group of its own.
 
     text_job(rip_context* c, pdf_exec_state& s, ps_value t)
         : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
@@ -255,7 +256,7 @@ struct show_op_frame {
     uint32_t looked_at;   // the code of the glyph that may be a bitmap
     uint64_t lent_before; // by the resources around that glyph
     step next;
-    bool saved, capturing, bracketed, in_group;
+    bool saved, capturing, bracketed;
     tr_params of_text; // is put aside while a glyph is captured
 
     ps_value run(cont_frame& frame) {
@@ -293,7 +294,7 @@ private:
             job->dots->has_more = true;
         static_cast<void>(end_bitmap(ctx));
         static_cast<void>(end_kept(ctx, true));
-        static_cast<void>(pdf_end_mark_group(ctx, job->state, in_group));
+        static_cast<void>(pdf_end_mark_group(ctx, job->state, job->in_group));
     }
 
     // A captured glyph serves every run, so it is drawn without the transparency of this one.
@@ -427,7 +428,7 @@ private:
         case group: // The fill and the stroke of a glyph are one mark.
             next = fill_colour;
             return fills && strokes && !(state.flags & exec_text_group)
-                       ? pdf_begin_mark_group(ctx, state, in_group, paints)
+                       ? pdf_begin_mark_group(ctx, state, job->in_group, paints)
                        : rip_status::ok;
         case fill_colour:
             next = fill;
@@ -460,7 +461,7 @@ private:
         }
         case group_end:
             next = job->glyph_by_glyph && ++run_index < job->runs.size() ? group : clip;
-            return pdf_end_mark_group(ctx, state, in_group);
+            return pdf_end_mark_group(ctx, state, job->in_group);
         case clip:
             next = end;
             if (!clips)
@@ -513,7 +514,7 @@ private:
             saved = false;
             RETURN_IF_FAILED(gs_pop(ctx));
             RETURN_IF_FAILED(kept);
-            RETURN_IF_FAILED(pdf_end_mark_group(ctx, state, in_group));
+            RETURN_IF_FAILED(pdf_end_mark_group(ctx, state, job->in_group));
             RETURN_IF_FAILED(end_bracket(ctx));
             return kept == rip_status::handled ? accepted(job->kept.offer(ctx)) : rip_status::ok;
         }
@@ -738,9 +739,9 @@ private:
             RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_procedure_begin)));
             bracketed = true;
         }
-        // The marks of a glyph don't knock out each other, as glyphs do.
-        if (!captured && !job->dots && job->state.flags & exec_text_group)
-            RETURN_IF_FAILED(pdf_begin_mark_group(ctx, job->state, in_group, pdf_paints::nothing, false));
+        const bool is_composited =
+            !captured && !job->dots && job->state.document->composited && !job->hides_drawn_glyphs();
+        job->state.glyph_group = is_composited ? &job->in_group : nullptr;
         RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));
@@ -904,6 +905,11 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         if (ctx->gs->device_chain != before)
             state->gs->transparency = tr_made_plain(state->gs->transparency);
     }
+    // After d1 the marks of a glyph are parts of one shape, which is painted once. Others don't knock out each other,
+    // as glyphs do.
+    if (bool* in_group = std::exchange(state->parent->glyph_group, nullptr);
+        in_group && (operands == 6 || state->parent->flags & exec_text_group))
+        RETURN_IF_FAILED(pdf_begin_mark_group(ctx, *state, *in_group, pdf_paints::nothing, operands == 6));
     if (operands != 6)
         return rip_status::ok;
     state->flags |= exec_captures_glyph;

@@ -19,7 +19,7 @@ struct plane_info {
     int32_t width, height; // pixels
     int32_t bits_per_pixel;
     float x_resolution, y_resolution; // pixels per inch
-    bool has_opacity = false;         // The fourth channel is that of the other three, which are RGB.
+    bool has_opacity = false;         // The fourth channel is the opacity of the other three, which are RGB.
 };
 
 // A raster plane writes one plane of one page. Destroying it before finish() drops what was written.

@@ -5,7 +5,7 @@
 
 #include "controller/values/edlhash.h"
 #include "controller/hostservices.h"
-#include "controller/values/pvalue.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/resources/domiccprofile.h"
@@ -24,11 +24,6 @@ namespace DrunVexa {
 namespace {
 
 using Settings = CColorConversionSettings;
-
-bool isTrue(const IDOMNode& node, std::string_view property) {
-    PValue value;
-    return node.hasProperties() && node.getProperty(property, value) && value.getBool();
-}
 
 // A state whose context is a copy of that of the state it is made from, or a new one that leads to the target.
 class CScope {
@@ -60,7 +55,7 @@ public:
         if (!node)
             throwError(errBadArguments);
         changed = false;
-        if (m_settings.skipRenderedNodes && isTrue(*node, "Rendered"))
+        if (m_settings.skipRenderedNodes && isPropertySet(*node, "Rendered", false))
             return node;
         CScope scope(outer, *m_target);
         describeNode(*node, scope.context);
@@ -81,7 +76,7 @@ public:
         CScope scope(state, *m_target);
         std::optional<CConversionStep> step;
         // Without transparency nothing is blended, in whatever space.
-        if (space && (isTrue(*page, "HadTransparency") || checkNodeForTransparency(getFactory(), *page)))
+        if (space && (isPropertySet(*page, "HadTransparency", false) || checkNodeForTransparency(getFactory(), *page)))
             scope.context.steps = &step.emplace(space, eIntentRelativeColorimetric, eBPCDefault, scope.context.steps);
         return CTransform::transformFixedPage(page, changed, true, scope.state);
     }

@@ -199,7 +199,8 @@ protected:
 } // namespace
 
 TEST_F(FontTransforms, subsetsGrowUntilTheyAreFinalised) {
-    for (const Font& font : {trueType(), compact()}) {
+    for (const bool isCompact : {false, true}) {
+        const Font font = isCompact ? compact() : trueType();
         const auto deferred = IFontProcessorDeferredTransform::create(root);
         const Page first = pageOf(run(font, u"AB")), second = pageOf(run(font, u"BC"));
         const CPicture before = render(second);
@@ -215,12 +216,25 @@ TEST_F(FontTransforms, subsetsGrowUntilTheyAreFinalised) {
         const auto immediate = IFontProcessorTransform::create(root);
         const Font frozen = fontOf(transformed(immediate, run(font, u"AB")));
         EXPECT_EQ(fontOf(transformed(immediate, run(font, u"BA"))), frozen);
+        if (isCompact) { // Its letters may be made of others, so the subset has all that they could need.
+            EXPECT_EQ(runsOf(transformed(immediate, run(font, u"ABC"))).size(), 1u);
+            continue;
+        }
         const Page split = transformed(immediate, dressedRun(font));
         ASSERT_EQ(runsOf(split).size(), 3u);
         EXPECT_EQ(fontOf(split, 0), frozen);
         EXPECT_NE(fontOf(split, 1), frozen);
         EXPECT_EQ(runsOf(transformed(immediate, asClip(run(font, u"ADB")))).size(), 3u);
     }
+}
+
+// A subset that would save too little has all glyphs, also those that no run has needed yet.
+TEST_F(FontTransforms, wholeFontsShowLaterTextInOneRun) {
+    const CEDLWString most = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxy";
+    const Font font = subsetOf(trueType(), most + u"z");
+    const auto processor = IFontProcessorTransform::create(root);
+    transformed(processor, run(font, most));
+    EXPECT_EQ(runsOf(transformed(processor, run(font, u"lazy"))).size(), 1u);
 }
 
 TEST_F(FontTransforms, subsetsOfOneFontAreMerged) {

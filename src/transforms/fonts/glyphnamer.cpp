@@ -24,8 +24,6 @@ using DIZ::Font::tagOf;
 constexpr uint32_t mostGlyphsToName = 32418;
 constexpr uint8_t panoseSymbolFamily = 5;
 constexpr int cjkUnicodeRanges[] = {48, 49, 50, 51, 52, 54, 55, 56, 59, 61, 65, 68};
-// Fonts of this type code are named only when their glyph 0 shows nothing.
-constexpr int32_t typeCodeWithOwnNotdef = 5;
 
 template<class Table> Table readTable(const Accessor& accessor) {
     Table table;
@@ -89,7 +87,7 @@ private:
             isSymbolOrCJK(readTable<DIZ::Font::TTOS2Table>(accessor)) ||
             face.font->getGlyphCount(face.index) > mostGlyphsToName)
             return false;
-        if (face.font->getFontTypeCode() != typeCodeWithOwnNotdef)
+        if (face.font->getFontTypeCode() != DIZ::IDOMFontOpenType::typeCodeOwnNotdef)
             return true;
         const shared_ptr<IDOMPathGeometry> notdef = m_library->getGlyphOutline(face.font, face.index, 0);
         return !notdef || notdef->getBounds(true).isEmpty();

@@ -15,6 +15,8 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domsfnt.h"
+#include "drun/domadapter/transparencycheck.h"
+#include "drunvexa/optionalcontent.h"
 
 #include <array>
 #include <cmath>
@@ -24,6 +26,9 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
+
+// The pictures that take the text's place leave out the same layers.
+bool isShown(const IOptionalContentDetails& layers) { return layers.isVisible(eOptionalContentNone, nullptr); }
 
 // The em of a font with drawn glyphs may be a pixel, or the whole page. Readers tell words apart by the size of the
 // letters, so the em becomes as high as those are.
@@ -113,6 +118,8 @@ struct CHiddenText::CCollector {
     const shared_ptr<IDOMGroup> found;
 
     void collect(IDOMNode& node, const CTransformState& state) {
+        if (isInHiddenLayer(node, isShown))
+            return;
         if (node.getNodeType() == eNodeGlyphs) {
             const shared_ptr<IDOMGlyphs> run = maker.copyRun(static_cast<IDOMGlyphs&>(node), state.matrix);
             if (run && !repeatsLast(*run))

@@ -70,12 +70,17 @@ void CResultFontInfo::freeze(CFontSubset& subset) const {
     const shared_ptr<IDOMFontOpenType> whole = m_model->getFontStream();
     shared_ptr<IDOMFontOpenType> chosen = attempt([&] {
         const shared_ptr<COTFFont> model = COTFFont::create(m_root, whole);
+        // The font has these glyphs for the sake of others. Later runs needn't be split to get them.
+        subset.glyphs.resize(model->getNumGlyphs());
+        model->addDependentGlyphs(subset.glyphs);
         model->subsetGlyphs(subset.glyphs);
         model->finalise();
         return model->getFontStream();
     });
-    if (!chosen || savesTooLittle(*chosen, *whole))
+    if (!chosen || savesTooLittle(*chosen, *whole)) {
         chosen = whole;
+        subset.glyphs.assign(m_model->getNumGlyphs(), true);
+    }
     subset.font->setFontSource(chosen->getFontSource());
     subset.font->setCIDMap(chosen->getCIDMap());
     subset.frozen = true;

@@ -6,6 +6,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/domform.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
@@ -125,6 +126,26 @@ TEST_F(RendererTransform, aPatternGoesOnInThePicture) {
     EXPECT_TRUE(findPicture(page));
     const uint32_t covered = before.width / 3 * before.height;
     EXPECT_LT(render(page->getContent(), fine).countDifferences(before, 20), covered / 8);
+}
+
+TEST_F(RendererTransform, keptTextIsWhatThePictureShows) {
+    const auto page =
+        openPDF({"/Half gs /Group Do"}, "/ExtGState<</Half<</ca 0.5>>>>/XObject<</Group 10 0 R>>",
+                {stream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency>>/Resources<</Properties<</Off 11 0 R>>"
+                        "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>",
+                        "BT /F 9 Tf 6 6 Td (shown) Tj ET /OC /Off BDC BT /F 9 Tf 6 36 Td (hidden) Tj ET EMC"),
+                 "<</Type/OCG/Name(Off)>>"},
+                "", "/OCProperties<</OCGs[11 0 R]/D<</OFF[11 0 R]>>>>")
+            ->getPage(0);
+    renderer->setKeepsText(true);
+    renderer->transformPage(page);
+    CEDLWString text;
+    containsNode(*page->getContent(), [&text](IDOMNode& node) {
+        if (node.getNodeType() == eNodeGlyphs)
+            text += static_cast<IDOMGlyphs&>(node).getUnicodeString();
+        return false;
+    });
+    EXPECT_EQ(text, u"shown");
 }
 
 TEST_F(RendererTransform, sharedContentAndOpaquePagesStay) {

@@ -106,6 +106,7 @@ private:
     void packStructure();
     void removeMissingContent(IPDFObjectStore& elementStore) const;
     void nameRedrawnForms(const std::vector<shared_ptr<IPDFReference>>& elements) const;
+    void moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference>>& elements) const;
 
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
@@ -119,6 +120,9 @@ private:
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
     void checkOpenAction();
     void packBeads();
+    shared_ptr<IPDFDictionary> moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
+                                           const CPDFPageSpace& to) const;
+    void moveViewports(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
     void moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
 
     // metadatapackernames.cpp
@@ -160,6 +164,7 @@ private:
     // These follow the pages that are moved or scaled. Links may share one.
     std::map<const IPDFArray*, shared_ptr<IPDFArray>> m_destinations;
     std::map<CPDFReference, CPDFPageSpace> m_sourceSpaces; // Only pages that have moved are here.
+    std::set<CPDFFarReference> m_packedElements;           // These elements of the structure are in the output.
 };
 
 } // namespace DrunVexa

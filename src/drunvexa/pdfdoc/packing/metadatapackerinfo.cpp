@@ -21,7 +21,7 @@ CEDLString utf8Of(const CEDLWString& text) {
 }
 
 // Returns an empty value when the key is absent.
-PValue valueOf(const IDOMMetadata& information, uint32_t category, const CEDLString& key) {
+PValue valueOf(const IDOMMetadata& information, IDOMMetadata::eCategory category, const CEDLString& key) {
     PValue value;
     information.getValue(category, key, value);
     return value;

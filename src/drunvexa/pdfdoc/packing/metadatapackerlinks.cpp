@@ -187,6 +187,8 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
         item.put("C", IPDFArray::create({component(0), component(1), component(2)}));
     }
     item.put("F", IPDFInteger::create(entry.getStyleFlags()));
+    if (const auto element = entry.getStructureElement(); element && m_packedElements.contains(*element))
+        item.put("SE", IPDFReference::create(m_objects->mapReference(*element)));
 }
 
 namespace {
@@ -290,6 +292,52 @@ void CMetadataPacker::moveRect(IPDFDictionary& holder, const char* key, const CP
     });
     if (corners && corners->size() == 4)
         holder.put(key, to.makeRectArray(from.makeRect(std::span<const double, 4>(*corners))));
+}
+
+// The measures of a plan count from a point on the page, and its scales say what a unit of the page means.
+shared_ptr<IPDFDictionary> CMetadataPacker::moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
+                                                        const CPDFPageSpace& to) const {
+    const auto moved = dynamicCast<IPDFDictionary>(measure.clone());
+    const auto resolve = [this](const auto& object) { return m_storage->resolve(object); };
+    const auto move = [&](double x, double y) { return to.toPdfPoint(from.fromPdfPoint(Point{x, y})); };
+    if (const auto origin = readNumbers(m_storage->get(measure, "O"), resolve); origin && origin->size() == 2) {
+        const Point place = move((*origin)[0], (*origin)[1]);
+        moved->put("O", IPDFArray::create({IPDFReal::create(place.x), IPDFReal::create(place.y)}));
+    }
+    for (const char* key : {"X", "Y"}) {
+        const auto formats = m_storage->get<IPDFArray>(measure, key);
+        const auto first = formats && formats->getLength() > 0
+                               ? dynamicCast<IPDFDictionary>(m_storage->resolve(formats->get(0)))
+                               : shared_ptr<IPDFDictionary>();
+        double factor;
+        if (const auto value = first ? m_storage->get(*first, "C") : nullptr; value && value->getDouble(factor)) {
+            const auto scaled = dynamicCast<IPDFDictionary>(first->clone());
+            scaled->put("C", IPDFReal::create(factor / (move(1, 0).x - move(0, 0).x)));
+            const auto list = dynamicCast<IPDFArray>(formats->clone());
+            list->set(0, scaled);
+            moved->put(key, list);
+        }
+    }
+    return moved;
+}
+
+// Viewports are the parts of a page that can be measured. Pages may share them, so each page gets its own.
+void CMetadataPacker::moveViewports(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const {
+    const auto viewports = m_storage->get<IPDFArray>(page, "VP");
+    if (!viewports)
+        return;
+    const shared_ptr<IPDFArray> moved = IPDFArray::create(0);
+    for (uint32_t i = 0; i < viewports->getLength(); ++i) {
+        const auto viewport = dynamicCast<IPDFDictionary>(m_storage->resolve(viewports->get(i)));
+        if (!viewport)
+            continue;
+        const auto copy = dynamicCast<IPDFDictionary>(viewport->clone());
+        moveRect(*copy, "BBox", from, to);
+        if (const auto measure = m_storage->get<IPDFDictionary>(*copy, "Measure"))
+            copy->put("Measure", moveMeasure(*measure, from, to));
+        moved->append(copy);
+    }
+    page.put("VP", moved);
 }
 
 // The beads of an article form a ring. Those on pages that aren't in the output go, and the others close up.

@@ -115,8 +115,10 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     packAnnotations(page, record);
     writeBoxes(record);
     m_storage->setPage(int32_t(getPageCount()) + 1, record);
-    if (sourceSpace)
+    if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
+        moveViewports(*record.dictionary, *sourceSpace, record.getSpace());
+    }
 
     IDOMCatalog& catalog = *m_storage->getDOMCatalog();
     const auto [number, generation] = record.reference->getValue();

@@ -107,6 +107,46 @@ void CMetadataPacker::nameRedrawnForms(const std::vector<shared_ptr<IPDFReferenc
     }
 }
 
+// The boxes of figures and tables lie on a page that may have moved. Elements may share their attributes, so each gets
+// its own.
+void CMetadataPacker::moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference>>& elements) const {
+    if (m_sourceSpaces.empty())
+        return;
+    const auto findPage = [this](const IPDFDictionary& element) {
+        const shared_ptr<IPDFObject> kids = m_storage->get(element, "K");
+        const auto list = dynamicCast<IPDFArray>(kids);
+        auto page = dynamicCast<IPDFReference>(element.get("Pg"));
+        for (uint32_t i = 0; !page && i < (list ? list->getLength() : 1); ++i)
+            if (const shared_ptr<IPDFDictionary> kid = asDictionary(m_storage->resolve(list ? list->get(i) : kids)))
+                page = dynamicCast<IPDFReference>(kid->get("Pg"));
+        return page;
+    };
+    for (const shared_ptr<IPDFReference>& reference : elements) {
+        const shared_ptr<IPDFDictionary> element = asDictionary(m_storage->lookupReference(reference));
+        const shared_ptr<IPDFObject> attributes = m_storage->get(*element, "A");
+        const shared_ptr<IPDFReference> page = attributes ? findPage(*element) : nullptr;
+        const auto from = page ? m_sourceSpaces.find(page->getValue()) : m_sourceSpaces.end();
+        if (from == m_sourceSpaces.end())
+            continue;
+        const auto move = [&](const shared_ptr<IPDFObject>& value) {
+            const shared_ptr<IPDFObject> object = m_storage->resolve(value);
+            if (!object || object->getType() != ePDFDictionary || !dynamicCast<IPDFDictionary>(object)->get("BBox"))
+                return value;
+            const auto copy = dynamicCast<IPDFDictionary>(object->clone());
+            moveRect(*copy, "BBox", from->second, m_storage->findPage(page->getValue())->getSpace());
+            return shared_ptr<IPDFObject>(copy);
+        };
+        if (const auto list = dynamicCast<IPDFArray>(attributes)) {
+            const shared_ptr<IPDFArray> moved = IPDFArray::create(0);
+            for (uint32_t i = 0; i < list->getLength(); ++i)
+                moved->append(move(list->get(i)));
+            element->put("A", moved);
+        } else {
+            element->put("A", move(element->get("A")));
+        }
+    }
+}
+
 void CMetadataPacker::packStructure() {
     const shared_ptr<IStructure> structure = m_document->getStructure();
     if (!structure)
@@ -125,9 +165,12 @@ void CMetadataPacker::packStructure() {
     registerStructureReferences(references);
     m_storage->setCatalogEntry("StructTreeRoot", m_objects->packRootAnew(store));
     std::vector<shared_ptr<IPDFReference>> elements;
-    for (const shared_ptr<IPDFObjectStore>& element : elementStores)
+    for (const shared_ptr<IPDFObjectStore>& element : elementStores) {
         elements.push_back(m_objects->packRootAnew(element));
+        m_packedElements.insert(element->getRootReference()->getValue());
+    }
     nameRedrawnForms(elements);
+    moveLayoutBoxes(elements);
 }
 
 } // namespace DrunVexa

@@ -27,6 +27,9 @@ CObjectStore& own(const shared_ptr<IPDFObjectStore>& store) { return static_cast
 } // namespace
 
 bool isAnnotation(IPdfObjectSource& source, const IPDFDictionary& dictionary) {
+    // Some writers call a field a widget, too, though its widgets are its kids.
+    if (dictionary.get("Kids") && !dictionary.get("Rect"))
+        return false;
     if (const auto type = source.get<IPDFName>(dictionary, "Type"))
         return type->getValue() == "Annot";
     const auto subtype = source.get<IPDFName>(dictionary, "Subtype");

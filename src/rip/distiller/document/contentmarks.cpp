@@ -61,7 +61,6 @@ rip_status write_properties(dist_content& content, const dist_value& properties)
 }
 
 rip_status write_marked_content(dist_content& content, const dist_marked_content& marks) {
-    dist_close_levels(content);
     dist_emit_value(content, dist_name{marks.tag});
     if (marks.properties.is_null()) {
         dist_emit(content, marks.is_point ? " MP\n" : " BMC\n");
@@ -82,6 +81,14 @@ void end_sequence(dist_content& content, std::vector<bool>& open) {
     open.pop_back();
 }
 
+// The groups of the page model only narrow the clip. So a sequence may lie within the levels of the clip around it, and
+// some readers need that: they place the text that a sequence gives in place of its glyphs by the state at its end.
+void align_levels(dist_content& content) {
+    dist_flush_marks(content);
+    dist_end_shift(content);
+    dist_clip_sync(content);
+}
+
 dist_object& postscript_stream(dist_state& state, std::string_view text) {
     dist_object& object = dist_obj_new_stream(state);
     object.stream->write(text);
@@ -99,6 +106,7 @@ rip_status pdfmark_marked_content(dist_mark& mark) {
     const dist_value& last = mark.operands.back();
     if (!mark.operands[0].as<dist_name>() || (has_properties && !last.object() && !last.as<dist_dict>()))
         return rip_status::typecheck;
+    dist_close_levels(content);
     return write_marked_content(
         content, {std::string(mark.operands[0].text()), has_properties ? last : dist_value(), mark.kind[0] != 'B'});
 }
@@ -106,8 +114,13 @@ rip_status pdfmark_marked_content(dist_mark& mark) {
 rip_status dist_adapter_marks(dist_content& content, const adapter_marks& marks) {
     std::vector<bool>& open = content.part<open_sequences>().written;
     if (!marks.begins) {
-        if (!open.empty())
-            end_sequence(content, open);
+        if (open.empty())
+            return content.state.error;
+        if (open.back()) {
+            align_levels(content);
+            dist_emit(content, "EMC\n");
+        }
+        open.pop_back();
         return content.state.error;
     }
     dist_marked_content wanted;
@@ -117,6 +130,7 @@ rip_status dist_adapter_marks(dist_content& content, const adapter_marks& marks)
         open.push_back(false);
         return rip_status::ok;
     }
+    align_levels(content);
     RETURN_IF_FAILED(write_marked_content(content, wanted));
     return wanted.is_point ? rip_status::handled : rip_status::ok;
 }

@@ -475,6 +475,9 @@ bool tt_hinter::interpolate_points() {
     return true;
 }
 
+// Moves the points of each contour that no instruction has touched on this axis. Those that lie between the two touched
+// points around them keep their relative place there; the others move as far as the nearer of the two. The last four
+// points are the glyph's metrics, and stay.
 void tt_hinter::interpolate_untouched(bool x) {
     const auto touched = [x](const point& p) { return x ? p.touched_x : p.touched_y; };
     const auto now = [x](point& p) -> int32_t& { return x ? p.now.x : p.now.y; };

@@ -502,6 +502,8 @@ struct text_params {
     jbig2_refinement_params refinement;
 };
 
+// Symbols are placed strip after strip. `s` is the position along a strip and `t` the one across it; in a transposed
+// region, strips run downwards. Each symbol's `s` is coded as its distance from the end of the one before.
 void decode_text(text_coding& in, const text_params& params, std::span<const jbig2_symbol> symbols,
                  jbig2_contexts& refinement_contexts, jbig2_bitmap& region) {
     const int32_t strips = 1 << params.log_strips;

@@ -1,0 +1,86 @@
+#include "drunvexa/xpsout/wordgaps.h"
+
+#include "common/libfont/fontlibrary.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/resources/domfont.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+constexpr double perEm = 100; // of the units of advances
+
+// The glyph of the space, or else .notdef, which is empty in most fonts that lack a space.
+std::optional<uint16_t> findBlank(IFontLibrary& library, const shared_ptr<IDOMFont>& font, uint32_t face) {
+    for (const uint16_t glyph : {library.getGlyphForUnicode(font, face, U' '), uint16_t(0)})
+        if (const Rect box = library.getGlyphMetrics(font, face, glyph).bounds; !(box.width > 0 && box.height > 0))
+            return glyph;
+    return std::nullopt;
+}
+
+// Ideographs have no gaps between words, only around other scripts. Leaders are rows of full stops.
+bool canPartWords(const CEDLU32String& before, const CEDLU32String& after) {
+    const auto isOfWord = [](const CEDLU32String& text) {
+        constexpr char32_t firstIdeographic = 0x2e80, firstHangul = 0xac00, lastHangul = 0xd7a3, noBreakSpace = 0xa0;
+        return !text.empty() && std::ranges::all_of(text, [](char32_t c) {
+            return c > ' ' && c != noBreakSpace && (c < firstIdeographic || (c >= firstHangul && c <= lastHangul));
+        });
+    };
+    return isOfWord(before) && isOfWord(after) && !(before == U"." && after == U".");
+}
+
+// Rounds as the advance will be written, so that the parts of one add up to it.
+double roundAdvance(double advance) { return std::round(advance * 1000) / 1000; }
+
+} // namespace
+
+shared_ptr<IGlyphsClusters> fillWordGaps(IFontLibrary& library, const IDOMGlyphs& run) {
+    constexpr double narrowestGap = 0.15; // in ems
+    const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
+    const uint32_t count = clusters->getCount();
+    if (count < 2 || run.isSideways() || run.getBidiLevel() % 2)
+        return nullptr;
+
+    // What each cluster is followed by, beyond the width of its glyphs. Letterspaced text has that everywhere.
+    const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
+    std::vector<double> gaps;
+    for (uint32_t i = 0, next = 0; i + 1 < count; ++i) {
+        next += std::max(clusters->getCluster(i).glyphs.size(), 1U);
+        if (next > glyphs.size())
+            return nullptr;
+        const IDOMGlyph::Data& last = glyphs[next - 1];
+        gaps.push_back(last.advanceAdjusted ? last.advance - last.nominalAdvance : 0);
+    }
+    const double letterSpacing = std::max(*std::ranges::min_element(gaps), 0.0);
+
+    std::optional<uint16_t> blank;
+    shared_ptr<IGlyphsClusters> filled; // It is null until the first gap is found.
+    for (uint32_t i = count - 1; i-- > 0;) {
+        CGlyphsCluster &before = clusters->getCluster(i), &after = clusters->getCluster(i + 1);
+        if (gaps[i] - letterSpacing < narrowestGap || before.glyphs.empty() || after.glyphs.empty() ||
+            !canPartWords(before.codePoints, after.codePoints))
+            continue;
+        if (!filled) {
+            filled = clusters;
+            blank = findBlank(library, run.getFont(), run.getFontFaceIndex());
+        }
+        if (!blank) { // The next word's first glyph stands for the space, too.
+            after.codePoints.insert(0, 1, U' ');
+            continue;
+        }
+        std::optional<float>& advance = before.glyphs.back().advance;
+        const double whole = roundAdvance(advance.value_or(0)), own = roundAdvance(whole - gaps[i] * perEm);
+        advance = float(own);
+        filled->insertCluster(i + 1,
+                              {U" ", {{.index = blank, .advance = float(whole - own), .uOffset = {}, .vOffset = {}}}});
+    }
+    return filled;
+}
+
+} // namespace DrunVexa
