@@ -6,6 +6,7 @@
 #include "drunvexa/xpsout/wordgaps.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "common/support/glyphsclusters.h"
@@ -207,7 +208,8 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
         return reportLoss(lossOfLook, "text without a usable font");
     }
     m_placedTexts.insert(placedText);
-    if (const shared_ptr<IGlyphsClusters> filled = fillWordGaps(*IFontLibrary::create(m_context.factory), glyphs))
+    if (const shared_ptr<IGlyphsClusters> filled =
+            attempt([&] { return fillWordGaps(*IFontLibrary::create(m_context.factory), glyphs); }))
         filled->getStrings(text, indices);
     const Matrix transform = glyphs.getRenderTransform();
     state.matrix = concat(transform, state.matrix);

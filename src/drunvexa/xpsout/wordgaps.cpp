@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
 using namespace DIZ;
 
@@ -14,7 +15,8 @@ namespace DrunVexa {
 
 namespace {
 
-constexpr double perEm = 100; // of the units of advances
+constexpr double perEm = 100;         // of the units of advances
+constexpr double narrowestGap = 0.15; // between words, in ems
 
 // The glyph of the space, or else .notdef, which is empty in most fonts that lack a space.
 std::optional<uint16_t> findBlank(IFontLibrary& library, const shared_ptr<IDOMFont>& font, uint32_t face) {
@@ -41,30 +43,39 @@ double roundAdvance(double advance) { return std::round(advance * 1000) / 1000; 
 } // namespace
 
 shared_ptr<IGlyphsClusters> fillWordGaps(IFontLibrary& library, const IDOMGlyphs& run) {
-    constexpr double narrowestGap = 0.15; // in ems
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
     const uint32_t count = clusters->getCount();
     if (count < 2 || run.isSideways() || run.getBidiLevel() % 2)
         return nullptr;
 
-    // What each cluster is followed by, beyond the width of its glyphs. Letterspaced text has that everywhere.
     const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
-    std::vector<double> gaps;
+    std::vector<double> gaps;   // The gap after each cluster is in ems, and 0 where no word can end.
+    std::vector<double> sorted; // These are those after which one can.
     for (uint32_t i = 0, next = 0; i + 1 < count; ++i) {
-        next += std::max(clusters->getCluster(i).glyphs.size(), 1U);
+        const CGlyphsCluster &before = clusters->getCluster(i), &after = clusters->getCluster(i + 1);
+        next += std::max(before.glyphs.size(), 1U);
         if (next > glyphs.size())
             return nullptr;
         const IDOMGlyph::Data& last = glyphs[next - 1];
         gaps.push_back(last.advanceAdjusted ? last.advance - last.nominalAdvance : 0);
+        if (!before.glyphs.empty() && !after.glyphs.empty() && canPartWords(before.codePoints, after.codePoints))
+            sorted.push_back(gaps.back());
+        else
+            gaps.back() = 0;
     }
-    const double letterSpacing = std::max(*std::ranges::min_element(gaps), 0.0);
+    if (sorted.empty())
+        return nullptr;
+
+    // Letterspaced text has gaps everywhere, and they are uneven where a form has a box for each letter.
+    const auto middle = sorted.begin() + std::ptrdiff_t(sorted.size() - 1) / 2;
+    std::ranges::nth_element(sorted, middle);
+    const double usual = std::max(*middle, 0.0), narrowest = narrowestGap + 1.5 * usual;
 
     std::optional<uint16_t> blank;
     shared_ptr<IGlyphsClusters> filled; // It is null until the first gap is found.
     for (uint32_t i = count - 1; i-- > 0;) {
         CGlyphsCluster &before = clusters->getCluster(i), &after = clusters->getCluster(i + 1);
-        if (gaps[i] - letterSpacing < narrowestGap || before.glyphs.empty() || after.glyphs.empty() ||
-            !canPartWords(before.codePoints, after.codePoints))
+        if (gaps[i] < narrowest)
             continue;
         if (!filled) {
             filled = clusters;
@@ -75,7 +86,7 @@ shared_ptr<IGlyphsClusters> fillWordGaps(IFontLibrary& library, const IDOMGlyphs
             continue;
         }
         std::optional<float>& advance = before.glyphs.back().advance;
-        const double whole = roundAdvance(advance.value_or(0)), own = roundAdvance(whole - gaps[i] * perEm);
+        const double whole = roundAdvance(advance.value_or(0)), own = roundAdvance(whole - (gaps[i] - usual) * perEm);
         advance = float(own);
         filled->insertCluster(i + 1,
                               {U" ", {{.index = blank, .advance = float(whole - own), .uOffset = {}, .vOffset = {}}}});

@@ -281,8 +281,9 @@ TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
     } cases[] = {
         {"words", "<0102>-300<03>-30<0405>", u"ab cde"},
         {"letterspacing", "<01>-300<02>-310<03>", u"abc"},
-        {"leaders", "<01>-300<06>-300<06>10<06>", u"a ..."},
-        {"ideographs", "<01>-300<07>10<07>", u"a\u4e00\u4e00"},
+        {"boxes for letters", "<01>-300<02>-20<03>-480<04>-250<05>", u"abcde"},
+        {"leaders", "<0102>-300<06>-300<06>-300<06>", u"ab ..."},
+        {"ideographs", "<0102>-300<07>10<07>", u"ab\u4e00\u4e00"},
     };
     for (const bool hasBlank : {true, false})
         for (const auto& c : cases) {
@@ -753,6 +754,28 @@ TEST_F(XPSOutput, aFieldWithABlankAppearanceShowsItsValueWhenItsFormNeedsAppeara
         EXPECT_EQ(hasText(pageOf(read(write(source)))->getContent()), need);
         EXPECT_EQ(hasText(CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source))), need);
     }
+}
+
+// Some writers only name the states of a check box.
+TEST_F(XPSOutput, aBoxWithoutPicturesOfItsStatesIsDrawnWhenItsFormNeedsAppearances) {
+    const auto countPaths = [&](const CEDLString& state, const CEDLString& need) {
+        const Assembly source = openPDF({
+            {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/NeedAppearances " + need + ">>>>"},
+            {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+            {10, "<</Subtype/Widget/FT/Btn/Rect[0 0 20 20]/F 4/T(a)/V/" + state + "/AS/" + state +
+                     "/MK<</BC[1 0 0]>>/AP<</N<</Yes<<>>>>>>>>"},
+        });
+        int paths = 0;
+        const auto content = CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source));
+        containsNode(*content, [&](IDOMNode& node) {
+            paths += node.getNodeType() == eNodePath;
+            return false;
+        });
+        return paths;
+    };
+    EXPECT_EQ(countPaths("Yes", "false"), 0);
+    EXPECT_EQ(countPaths("Off", "true"), 1) << "the box";
+    EXPECT_EQ(countPaths("Yes", "true"), 2) << "the box and its mark";
 }
 
 TEST_F(XPSOutput, keptFieldsPrintAsTheirFormSays) {

@@ -168,11 +168,18 @@ private:
         return result.table[at].offset == -1 ? &result.table[at] : nullptr;
     }
 
+    // Some tools that join documents tell too small a Size. A table that begins with object 0 is sure of its numbers
+    // all the same; one that doesn't may have miscounted them.
+    bool fits(int64_t first, int64_t count) const {
+        const bool lenient = first == 0 && ctx->params.repair_broken_pdf;
+        return first >= 0 && count >= 0 && first + count <= (lenient ? object_limit(length) : size);
+    }
+
     rip_status fill(section& s) {
         if (s.is_stream)
             return fill_from_stream(s);
         for (const subsection& part : s.parts) {
-            if (part.first < 0 || part.first + part.count > size)
+            if (!fits(part.first, part.count))
                 return rip_status::rangecheck;
             for (int64_t i = 0; i < part.count; ++i)
                 if (xref_entry* e = entry(part.first + i))
@@ -224,7 +231,7 @@ private:
         const ps_holder held(ctx, decoded);
         for (size_t r = 0; r + 1 < ranges.size(); r += 2) {
             const int64_t first = ranges[r], count = ranges[r + 1];
-            if (first < 0 || count < 0 || first + count > size)
+            if (!fits(first, count))
                 return rip_status::rangecheck;
             for (int64_t i = 0; i < count; ++i) {
                 uint8_t bytes[24];

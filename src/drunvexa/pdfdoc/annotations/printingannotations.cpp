@@ -143,7 +143,13 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
         return dynamicCast<IPDFReference>(normal);
     const auto state = m_source->get<IPDFName>(annotation, "AS");
     const auto stream = state ? dynamicCast<IPDFReference>(states->get(state->getValue())) : nullptr;
-    return m_source->resolveDictionary(stream) ? stream : nullptr;
+    if (m_source->resolveDictionary(stream))
+        return stream;
+    // Some writers of forms only name the states, and leave it to the viewer to draw them.
+    for (uint32_t i = 0; i < states->getLength(); ++i)
+        if (dynamicCast<IPDFReference>(states->getValueAt(i)))
+            return nullptr;
+    return fieldsNeedAppearances() ? std::nullopt : std::optional<shared_ptr<IPDFReference>>(nullptr);
 }
 
 // Each store has its own copy of what it needs.
