@@ -4,13 +4,85 @@
 #include "controller/hostservices.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/sourcestream.h"
+#include "platform/inflate.h"
 
 #include <cstring>
+#include <exception>
+#include <memory>
 #include <zlib.h>
 
 namespace DIZ {
 
 namespace {
+
+// Decodes zlib data ahead, piece by piece. It is several times as quick as zlib, above all where colours repeat, but
+// doesn't compare the checksum.
+class CQuickInflater {
+public:
+    explicit CQuickInflater(IInputStream& source) : m_source(source) { std::memset(m_window, 0, historySize); }
+
+    // Returns how many bytes there were, which is less than asked for only at the end. Afterwards hasEnded is exact.
+    int32_t read(uint8_t* buffer, int32_t count) {
+        int32_t delivered = 0;
+        while (decodeAhead() && delivered < count) {
+            const auto size = std::min<ptrdiff_t>(count - delivered, m_end - m_next);
+            std::memcpy(buffer + delivered, m_next, size_t(size));
+            m_next += size;
+            delivered += int32_t(size);
+        }
+        return delivered;
+    }
+    bool hasEnded() const { return m_next == m_end && m_ended; }
+    bool isComplete() const { return m_inflater.has_all_data(); }
+    [[noreturn]] void throwError() const {
+        if (m_sourceError)
+            std::rethrow_exception(m_sourceError);
+        DIZ::throwError(errDeflate);
+    }
+
+private:
+    static constexpr size_t historySize = platform::inflater::history, pieceSize = 32768;
+
+    // Returns false when no bytes are left.
+    bool decodeAhead() {
+        while (m_next == m_end && !m_ended) {
+            if (m_end == m_limit) {
+                std::memmove(m_window, m_end - historySize, historySize);
+                m_next = m_end = m_window + historySize;
+            }
+            if (m_in == m_inEnd && !m_sourceEnded)
+                m_sourceEnded = !fetchInput();
+            const auto result = m_inflater.run(m_in, m_inEnd, m_end, m_limit);
+            m_ended = result == platform::inflater::result::done || result == platform::inflater::result::bad ||
+                      (result == platform::inflater::result::needs_input && m_sourceEnded);
+        }
+        return m_next != m_end;
+    }
+    // What was decoded before an error of the source is delivered first.
+    bool fetchInput() {
+        try {
+            const int32_t arrived = m_source.isAtEnd() ? 0 : m_source.read(m_input, sizeof m_input);
+            if (arrived < 0)
+                DIZ::throwError(errRead);
+            m_in = m_input;
+            m_inEnd = m_input + arrived;
+            return arrived > 0;
+        } catch (...) {
+            m_sourceError = std::current_exception();
+            return false;
+        }
+    }
+
+    IInputStream& m_source;
+    platform::inflater m_inflater;
+    std::exception_ptr m_sourceError;
+    bool m_sourceEnded = false, m_ended = false;
+    uint8_t m_input[4096];
+    const uint8_t *m_in = m_input, *m_inEnd = m_input;
+    uint8_t m_window[historySize + pieceSize + 16]; // The decoder may write up to 16 bytes too many.
+    uint8_t* const m_limit = m_window + historySize + pieceSize;
+    uint8_t *m_next = m_window + historySize, *m_end = m_next; // These bytes are decoded, but not read yet.
+};
 
 class CFlateInputStream : public CSourceInputStream {
 public:
@@ -41,19 +113,22 @@ public:
             m_source->close();
             throwError(errOpenForRead, "Failed to seek to start of flate input stream");
         }
+        m_atEnd = m_failed = false;
+        m_next = m_last = 0;
+        m_position = 0;
+        // Adding up a checksum takes time: that is worth it only when somebody hears of it.
+        if (m_params.ignoreChecksum && !m_params.raw && !hasDebugCallback()) {
+            m_quick = std::make_unique<CQuickInflater>(*m_source);
+            m_inflating = true;
+            return;
+        }
         m_inflater = {};
         if (inflateInit2(&m_inflater, m_params.raw ? -MAX_WBITS : MAX_WBITS) != Z_OK) {
             m_source->close();
             throwError(errOutOfMemory, "Failed to create flate context");
         }
         m_inflating = true;
-        // Adding up a checksum takes time: that is worth it only when somebody hears of it.
-        if (m_params.ignoreChecksum && !m_params.raw && !hasDebugCallback())
-            inflateValidate(&m_inflater, 0);
         m_input.resize(4096);
-        m_atEnd = m_failed = false;
-        m_next = m_last = 0;
-        m_position = 0;
     }
     void close() override {
         if (!m_inflating)
@@ -101,6 +176,8 @@ private:
     int32_t inflateTo(uint8_t* buffer, int32_t count) {
         if (m_atEnd || !m_inflating)
             return 0;
+        if (m_quick)
+            return inflateQuicklyTo(buffer, count);
         if (m_failed)
             throwError(errDeflate);
         m_inflater.next_out = buffer;
@@ -131,6 +208,14 @@ private:
             throwError(errDeflate);
         return delivered;
     }
+    int32_t inflateQuicklyTo(uint8_t* buffer, int32_t count) {
+        const int32_t delivered = m_quick->read(buffer, count);
+        m_atEnd = m_quick->hasEnded() && m_quick->isComplete();
+        m_failed = m_quick->hasEnded() && !m_atEnd;
+        if (m_failed && !delivered)
+            m_quick->throwError();
+        return delivered;
+    }
     // All data has been delivered when zlib compares the sums, and nothing but its message tells this error from
     // others.
     bool isChecksumMismatch() const {
@@ -149,17 +234,19 @@ private:
         return status == Z_STREAM_END || (status == Z_DATA_ERROR && isChecksumMismatch());
     }
     void endInflater() {
-        if (m_inflating)
+        if (m_inflating && !m_quick)
             inflateEnd(&m_inflater);
+        m_quick.reset();
         m_inflating = false;
         m_input.resize(0);
     }
 
     CFlateInputStreamParams m_params;
     z_stream m_inflater = {};
-    bool m_inflating = false; // The stream is open.
-    bool m_atEnd = false;     // The data has ended, but some may wait in m_ahead.
-    bool m_failed = false;    // What follows is damaged.
+    std::unique_ptr<CQuickInflater> m_quick; // null: zlib decodes
+    bool m_inflating = false;                // The stream is open.
+    bool m_atEnd = false;                    // The data has ended, but some may wait in m_ahead.
+    bool m_failed = false;                   // What follows is damaged.
     CEDLBuffer m_input;
     uint8_t m_ahead[512];
     int32_t m_next = 0, m_last = 0; // These bytes of m_ahead are left.

@@ -138,6 +138,19 @@ TEST_F(Streams, aWrongChecksumIsToleratedOnRequest) {
     EXPECT_EQ(errorOf([&] { makeStream<IInputStream>(factory, params)->open(); }), errOpenForRead);
 }
 
+// Decoders work ahead in pieces, so a run can stand across the end of one when the input is used up.
+TEST_F(Streams, dataWithoutChecksumIsReadToItsEnd) {
+    for (size_t size : {32767, 32768, 32769, 32900, 65536, 65700}) {
+        auto packed = growingMemory();
+        IInputStream::copyTo(memory(CEDLString(size, 'x')), IOutputStream::createZipEncoder(factory, packed, 6, false));
+        CEDLString data, text;
+        ASSERT_TRUE(IInputStream::readAllToString(packed, data));
+        const auto cut = IInputStream::createFlateDecoder(factory, memory(data.substr(0, data.size() - 4)), false);
+        EXPECT_TRUE(IInputStream::readAllToString(cut, text)) << size;
+        EXPECT_EQ(text.size(), size);
+    }
+}
+
 // The plain twin: each sample, most significant bit first, less its neighbour of the same colour.
 CEDLString predictTIFF(CEDLString row, size_t colors, size_t bits, size_t columns) {
     auto sample = [&](const CEDLString& from, size_t index) {

@@ -12,7 +12,6 @@ rip_folder(images
     filters/dctencode.cpp
     filters/filter.cpp
     filters/flate.cpp
-    filters/inflate.cpp
     filters/jbig2.cpp
     filters/jbig2decode.cpp
     filters/jbig2regions.cpp

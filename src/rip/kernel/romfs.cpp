@@ -2,10 +2,10 @@
 
 #include "platform/embed.h"
 #include "platform/file.h"
+#include "platform/inflate.h"
 #include "platform/paths.h"
 #include "rip/fonts/cff/reversal.h"
 #include "rip/fonts/truetype/sfnt.h"
-#include "rip/images/filters/inflate.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/romimage.h"
@@ -61,7 +61,7 @@ public:
             return ps_file_of_memory(ctx, data, file->size, nullptr, full_name);
         bytes_ptr bytes = shared_bytes(tree_name + std::string(name), [&]() -> bytes_ptr {
             auto plain = std::make_shared<std::vector<uint8_t>>(file->size);
-            return inflate_all({data, file->packed}, *plain) ? plain : nullptr;
+            return platform::inflate_all({data, file->packed}, *plain) ? plain : nullptr;
         });
         if (!bytes)
             return rip_status::ioerror;

@@ -1,6 +1,6 @@
 // Decoders on data from zlib, and on data that somebody has damaged.
+#include "platform/inflate.h"
 #include "rip/images/filters/filter.h"
-#include "rip/images/filters/inflate.h"
 #include "rip/images/filters/testinstance.h"
 #include "rip/kernel/vm.h"
 
@@ -13,6 +13,7 @@
 namespace rip {
 namespace {
 
+using platform::inflater;
 using bytes = std::vector<uint8_t>;
 
 bytes zlib_pack(const bytes& plain, int level, int strategy) {

@@ -1,7 +1,7 @@
 // FlateDecode and FlateEncode. The decoder's buffer is also its history: readers take the bytes where they were
 // written.
+#include "platform/inflate.h"
 #include "rip/images/filters/filter.h"
-#include "rip/images/filters/inflate.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,6 +10,8 @@
 namespace rip {
 
 namespace {
+
+using platform::inflater;
 
 constexpr int64_t history = inflater::history;
 constexpr int64_t output_room = 65536; // decoded at once: stays in the processor's cache until it is read

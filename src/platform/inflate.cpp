@@ -1,11 +1,11 @@
-#include "rip/images/filters/inflate.h"
+#include "platform/inflate.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <vector>
 
-namespace rip {
+namespace platform {
 
 namespace {
 
@@ -517,4 +517,4 @@ bool inflate_all(std::span<const uint8_t> packed, std::span<uint8_t> plain) {
     return true;
 }
 
-} // namespace rip
+} // namespace platform

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-namespace rip {
+namespace platform {
 
 class inflater {
 public:
@@ -24,6 +24,8 @@ public:
     const char* message() const { return text; }
     // True within the data of a block. Some writers leave out the last block, which is empty.
     bool in_block() const { return step != step_header && step != step_block && step < step_trailer; }
+    // True when all data has been written, and at most the checksum is missing.
+    bool has_all_data() const { return step >= step_trailer; }
 
 private:
     enum : uint8_t {
@@ -79,4 +81,4 @@ private:
 // Decodes a whole stream of known size. Returns false when it is damaged or has another size.
 bool inflate_all(std::span<const uint8_t> packed, std::span<uint8_t> plain);
 
-} // namespace rip
+} // namespace platform
