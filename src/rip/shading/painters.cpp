@@ -43,12 +43,19 @@ rip_status shading_colour(const shading_record& s, const float* in, float* out) 
     return rip_status::ok;
 }
 
-rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, int count) {
+rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, int count, double from, double to) {
     size = maker.size();
     last = std::max(count, 2) - 1;
     samples.resize(static_cast<size_t>(last + 1) * size);
     std::vector<float> values(static_cast<size_t>(maker.comps));
+    // Two more steps on both sides make up for rounding.
+    const auto step_at = [&](double part) { return static_cast<int>(part > 0 ? std::min(part, 1.0) * last : 0); };
+    const int first_used = step_at(from) - 2, last_used = step_at(to) + 2;
+    // Some steps are made in any case: a function that fails does so in all bands of a page.
+    const int stride = std::max(last / 64, 1);
     for (int i = 0; i <= last; ++i) {
+        if ((i < first_used || i > last_used) && i % stride && i != last)
+            continue;
         const float t = t0 + (t1 - t0) * static_cast<float>(i) / static_cast<float>(last);
         RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
         maker.put(values.data(), samples.data() + static_cast<size_t>(i) * size);
@@ -309,7 +316,10 @@ public:
         int steps = ramp_length(1 / std::hypot(by_x, by_y));
         if (ctx->params.max_blend_steps < usual_blend_steps)
             steps = std::clamp(ctx->params.max_blend_steps, 2, steps);
-        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], steps);
+        // The visible pixels need only a part of the ramp, which lies between two of their corners.
+        const auto [from, to] = std::minmax({part_at(visible.x0, visible.y0), part_at(visible.x1, visible.y0),
+                                             part_at(visible.x0, visible.y1), part_at(visible.x1, visible.y1)});
+        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], steps, from, to);
     }
 
 private:
@@ -349,6 +359,8 @@ private:
             std::memcpy(to, ramp.at(static_cast<float>(first + x * by_x)), size);
         return rip_status::ok;
     }
+
+    double part_at(double x, double y) const { return start + x * by_x + y * by_y; }
 
     double by_x = 0, by_y = 0, start = 0;
     colour_ramp ramp;

@@ -28,7 +28,8 @@ public:
 // A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1.
 class colour_ramp {
 public:
-    rip_status make(const sample_maker& maker, float t0, float t1, int count);
+    // Only the part of it between `from` and `to` has to be right.
+    rip_status make(const sample_maker& maker, float t0, float t1, int count, double from = 0, double to = 1);
     const uint8_t* at(float part) const { // The part runs from 0 to 1.
         const float place = std::min(part * static_cast<float>(last) + 0.5F, static_cast<float>(last));
         return samples.data() + (place > 0 ? static_cast<size_t>(place) : 0) * size;
