@@ -9,6 +9,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompath.h"
 #include "drun/domadapter/transparencycheck.h"

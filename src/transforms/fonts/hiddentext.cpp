@@ -4,10 +4,12 @@
 #include "transforms/framework/transformstate.h"
 
 #include "common/font/otfcompleter.h"
+#include "common/libfont/fieldstream.h"
 #include "common/libfont/tttables.h"
 #include "common/support/glyphsclusters.h"
 #include "controller/attempt.h"
 #include "controller/streams/edlstream.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
