@@ -540,9 +540,26 @@ bool CPdfObjectAccessor::isPageObject(const CPDFReference& reference) {
 }
 
 CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
-    if (page < m_pages.size() && m_pages[page] != CPDFReference() && isPageObject(m_pages[page]))
-        return m_pages[page];
+    if (auto after = m_pages.upper_bound(page); after != m_pages.begin()) {
+        auto& [first, kids] = *std::prev(after);
+        if (const CPDFReference found = findAmongPages(kids, page - first); found != CPDFReference())
+            return found;
+    }
     return findPage(page);
+}
+
+// A node may have as many kids as pages although one of them is a node without pages and another has two. So a kid
+// counts as the page of its place only when no node stands before it. Each kid is looked at once, and none behind the
+// page: there can be thousands.
+CPDFReference CPdfObjectAccessor::findAmongPages(CPageList& kids, uint64_t index) {
+    if (index >= kids.references.size())
+        return {};
+    for (; kids.known <= index; ++kids.known) {
+        const CDrunPtr kid = getObject(kids.references[kids.known]);
+        if (kids.references[kids.known] == CPDFReference() || (kid.dictionary() && isTreeNode(kid.dictionary())))
+            return {};
+    }
+    return isPageObject(kids.references[index]) ? kids.references[index] : CPDFReference();
 }
 
 // The page must be the one that the engine finds under this number.
@@ -563,16 +580,15 @@ CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
         const auto referenceAt = [kids](uint64_t index) {
             return pdf_is_ref(kids->items[index]) ? numberOf(kids->items[index]) : CPDFReference();
         };
-        // As many kids as pages are pages all, mostly: thousands of them needn't be looked at for one.
         int64_t count;
         const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
         const bool countsKids = ps_get_integer(given.get(), &count) && count == kids->length;
         if (countsKids && page - first < kids->length && isPageObject(referenceAt(page - first))) {
-            if (m_pages.size() < first + kids->length)
-                m_pages.resize(first + kids->length);
+            CPageList& list = m_pages[first] = {};
             for (uint64_t i = 0; i < kids->length; ++i)
-                m_pages[first + i] = referenceAt(i);
-            return m_pages[page];
+                list.references.push_back(referenceAt(i));
+            if (const CPDFReference found = findAmongPages(list, page - first); found != CPDFReference())
+                return found;
         }
         node = CDrunPtr();
         for (uint64_t i = 0; i < kids->length && !node; ++i) {

@@ -122,6 +122,10 @@ public:
     CDrunPtr findPageResources(CDrunPtr page);
 
 private:
+    struct CPageList {
+        std::vector<CPDFReference> references; // the kids of a node that has as many pages
+        uint64_t known = 0;                    // So many of them, from the first on, aren't nodes themselves.
+    };
     using StreamMap = std::map<std::pair<uint64_t, rip::ps_word>, shared_ptr<DIZ::IInputStream>>;
 
     shared_ptr<IPDFObject> readObject(rip::ps_value value, int64_t farReferenceSource, bool decode, int depth);
@@ -132,6 +136,7 @@ private:
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // An encrypted file gives null.
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
+    CPDFReference findAmongPages(CPageList& kids, uint64_t index);
     CPDFReference findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, DIZ::IDOMMetadata::eCategory category, const CEDLString& key,
                      rip::ps_value value) const;
@@ -152,7 +157,7 @@ private:
     DIZ::CEDLCache<CDrunPtr> m_objects;
     DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;
     std::unordered_map<uint64_t, bool> m_isPage;
-    std::vector<CPDFReference> m_pages; // findPage fills in the pages that it passes.
+    std::map<uint64_t, CPageList> m_pages; // The key is the number of the node's first page.
 };
 
 } // namespace DrunVexa

@@ -160,6 +160,21 @@ TEST_F(PageDetails, pagesHaveTheirAnnotationsWhateverTheTreeCounts) {
     }
 }
 
+TEST_F(PageDetails, pagesHaveTheirAnnotationsBehindANodeWithoutPages) {
+    const auto page = [](const CEDLString& subtype) {
+        return "<< /Type /Page /Parent 7 0 R /Annots [<< /Rect [0 0 9 9] /Subtype /" + subtype + " >>] >>";
+    };
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{2, "<< /Type /Pages /Kids [6 0 R 3 0 R 7 0 R] /Count 3 >>"},
+                            {3, page("Text")},
+                            {5, page("Square")},
+                            {6, "<< /Type /Pages /Parent 2 0 R /Kids [] /Count 0 >>"},
+                            {7, "<< /Type /Pages /Parent 2 0 R /Kids [5 0 R 8 0 R] /Count 2 >>"},
+                            {8, page("Circle")}}));
+    for (const auto& [index, subtype] : {std::pair{2U, "Circle"}, {1U, "Square"}, {0U, "Text"}})
+        EXPECT_EQ(document->getPage(index)->getAnnotations().at(0)->getSubtype(), subtype) << index;
+}
+
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {
     const CEDLString font = "/Resources << /Font << /F " + helvetica + " >> >>";
     CEDLString annotations, expected;
