@@ -206,12 +206,14 @@ TEST_F(PDFOutput, pagesKeepTheirGeometry) {
 TEST_F(PDFOutput, placesMoveWithTheirPages) {
     const Source source{
         .page = "/MediaBox [10 20 14 24] /UserUnit 2 /B [7 0 R] /Annots [<< /Subtype /Link /Rect [10 20 11 21] "
-                "/A << /S /GoTo /D 8 0 R >> >> << /Subtype /Link /Rect [10 20 11 21] /Dest 8 0 R >>] "
+                "/A << /S /GoTo /D 8 0 R >> >> << /Subtype /Link /Rect [10 20 11 21] /Dest 8 0 R >> "
+                "<< /Subtype /Line /Rect [10 20 11 21] /L [10 20 11 21] /Measure << /X [<< /C 5 >>] >> >>] "
                 "/VP [<< /BBox [12 21 13 22] /Measure << /O [11 20] /X [<< /C 3 >>] >> >>]",
         .catalog = "/OpenAction [3 0 R /XYZ 13 null 0] /Threads [6 0 R] /StructTreeRoot 9 0 R",
         .objects = {"<< /F 7 0 R >>", "<< /T 6 0 R /P 3 0 R /N 7 0 R /V 7 0 R /R [11 21 12 23] >>",
                     "[3 0 R /FitR 11 21 12 22]", "<< /Type /StructTreeRoot /K 10 0 R >>",
-                    "<< /S /Figure /P 9 0 R /Pg 3 0 R /A [<< /O /Layout /BBox [10 21 12 24] >>] >>"},
+                    "<< /S /Table /P 9 0 R /K 11 0 R /A [<< /O /Layout /BBox [10 21 12 24] >>] >>",
+                    "<< /S /TR /P 10 0 R /K 12 0 R >>", "<< /S /TD /P 11 0 R /Pg 3 0 R >>"},
     };
     const std::string kept = write(source).text();
     EXPECT_HAS(kept, "/FitR 11 21 12 22 ]");
@@ -223,6 +225,7 @@ TEST_F(PDFOutput, placesMoveWithTheirPages) {
     EXPECT_HAS(text, "/BBox [ 4 2 6 4 ]");
     EXPECT_HAS(text, "/O [ 2 0 ]");
     EXPECT_HAS(text, "/C 1.5");
+    EXPECT_HAS(text, "/C 2.5");
     EXPECT_HAS(text, "/BBox [ 0 2 4 8 ]");
 }
 

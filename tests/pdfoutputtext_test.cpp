@@ -286,6 +286,13 @@ TEST_F(PDFOutputText, aLetterIsNoSpace) {
     EXPECT_EQ(wordsOf(file), "aba ");
 }
 
+// Its text is a space with a combining mark, which would go to the letter before it.
+TEST_F(PDFOutputText, anAccentThatStandsAloneKeepsItsSpace) {
+    std::string file = documentOf({"BT /C 9 Tf 9 9 Td <00010003> Tj ET"});
+    file.replace(file.find("<0002> <0000>"), 13, "<0003> <00200308>");
+    EXPECT_EQ(wordsOf(write(open(file))), "x \u0308 ");
+}
+
 TEST_F(PDFOutputText, textInPicturesIsFound) {
     const std::pair<std::string, std::string> cases[] = {
         {"/B gs", "PDF1.3"}, {"/N gs /Pattern cs /P scn", "PDF/A-2b"}, // The standards allow no transfer functions.

@@ -17,6 +17,8 @@ constexpr uint32_t is_literal = 0x40, is_special = 0x80; // special: link, end o
 constexpr uint32_t is_link = 0x1000, is_end = 0x2000;
 constexpr uint32_t no_code = is_special;
 
+constexpr const char* too_far_back = "Distance beyond the start of the data";
+
 constexpr uint32_t drop_of(uint32_t e) { return e & 0x3f; }
 constexpr uint32_t code_bits_of(uint32_t e) { return e >> 8 & 0xf; }
 constexpr uint32_t value_of(uint32_t e) { return e >> 16; }
@@ -181,6 +183,7 @@ inflater::result inflater::decode_codes(const uint8_t*& in_ref, const uint8_t* i
     uint64_t bits = buffer;
     unsigned count = held;
     const uint32_t *const lits = lit, *const dists = dist;
+    const uint8_t* const first = oldest;
     constexpr uint32_t lit_mask = (1U << lit_bits) - 1, dist_mask = (1U << dist_bits) - 1;
 
     auto leave = [&](result r) {
@@ -270,6 +273,10 @@ inflater::result inflater::decode_codes(const uint8_t*& in_ref, const uint8_t* i
                                            ((1U << (drop_of(e) - code_bits_of(e))) - 1));
         bits >>= drop_of(e);
         count -= drop_of(e);
+        if (distance > static_cast<size_t>(out - first)) {
+            text = too_far_back;
+            return leave(result::bad);
+        }
         copy_match(out, distance, length);
         out += length;
     }
@@ -336,6 +343,10 @@ inflater::result inflater::decode_codes(const uint8_t*& in_ref, const uint8_t* i
         }
         match_distance = value_of(e) + (static_cast<uint32_t>(rest >> code_bits_of(e)) &
                                         ((1U << (drop_of(e) - code_bits_of(e))) - 1));
+        if (match_distance > static_cast<size_t>(out - first)) {
+            text = too_far_back;
+            return leave(result::bad);
+        }
         bits = rest >> drop_of(e);
         count = left - drop_of(e);
         match_left = length;
@@ -384,6 +395,13 @@ inflater::result inflater::read_lengths(const uint8_t*& in, const uint8_t* in_en
 }
 
 inflater::result inflater::run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end) {
+    oldest = out - reach;
+    const result r = decode(in, in_end, out, out_end);
+    reach = std::min(history, static_cast<size_t>(out - oldest));
+    return r;
+}
+
+inflater::result inflater::decode(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end) {
     const uint8_t* const in_start = in;
     // Bytes taken too early go back: whoever reads the source next must find them.
     auto give_back = [&](result r) {
@@ -436,7 +454,9 @@ inflater::result inflater::run(const uint8_t*& in, const uint8_t* in_end, uint8_
             if (!fill_bits(in, in_end, 32))
                 return result::needs_input;
             stored_left = static_cast<uint16_t>(take_bits(16));
-            take_bits(16); // its complement: damaged files exist in which only this is wrong
+            // Damaged files exist in which only its complement is wrong.
+            if (take_bits(16) != (stored_left ^ 0xffffU) && is_strict)
+                return error("Stored lengths differ");
             step = step_copy;
             break;
         case step_copy:

@@ -11,6 +11,10 @@ class inflater {
 public:
     static constexpr size_t history = 32768;
 
+    // The usual decoder goes on after two kinds of damage. A strict one tells them, as zlib does: copies from before
+    // the start of the data, and stored blocks whose two lengths differ.
+    explicit inflater(bool strict = false) : is_strict(strict), reach(strict ? 0 : history) {}
+
     enum class result {
         needs_input, // All input was taken.
         needs_room,  // Input that isn't needed yet was left unread.
@@ -62,10 +66,14 @@ private:
     }
     // Reads the code lengths of a block with codes of its own, and makes its tables. `done` means that it is through.
     result read_lengths(const uint8_t*& in, const uint8_t* in_end);
+    result decode(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
     result decode_codes(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
 
-    uint64_t buffer = 0; // bits not used yet, the next one lowest
-    unsigned held = 0;   // their number
+    bool is_strict;
+    size_t reach;                    // Copies may begin this many bytes before the output, which is at most `history`.
+    const uint8_t* oldest = nullptr; // They begin there during a run.
+    uint64_t buffer = 0;             // bits not used yet, the next one lowest
+    unsigned held = 0;               // their number
     uint8_t step = step_header;
     bool last_block = false;
     uint16_t stored_left = 0;

@@ -74,7 +74,7 @@ private:
     }
 
     IInputStream& m_source;
-    platform::inflater m_inflater;
+    platform::inflater m_inflater{true};
     std::exception_ptr m_sourceError;
     bool m_sourceEnded = false, m_ended = false;
     uint8_t m_input[4096];

@@ -151,6 +151,18 @@ TEST_F(Streams, dataWithoutChecksumIsReadToItsEnd) {
     }
 }
 
+TEST_F(Streams, damagedFlateDataIsTold) {
+    const CEDLString cases[] = {
+        {"\x78\1\3\2\0\0\0\0\0", 9},       // a copy from before the start
+        {"\x78\1\1\1\0\0\0x\0\0\0\0", 12}, // a stored block with two lengths
+    };
+    for (const CEDLString& data : cases) {
+        const auto stream = IInputStream::createFlateDecoder(factory, memory(data), false);
+        CEDLString text;
+        EXPECT_EQ(errorOf([&] { IInputStream::readAllToString(stream, text); }), errDeflate) << &data - cases;
+    }
+}
+
 // The plain twin: each sample, most significant bit first, less its neighbour of the same colour.
 CEDLString predictTIFF(CEDLString row, size_t colors, size_t bits, size_t columns) {
     auto sample = [&](const CEDLString& from, size_t index) {

@@ -36,11 +36,15 @@ void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& gl
 }
 
 // In a font without a blank, the first glyph of a word may also stand for the space before it. Readers of the written
-// document find that in the gap, and would have it twice.
-void removeLeadingSpaces(std::vector<IDOMGlyph::Data>& glyphs) {
-    for (IDOMGlyph::Data& glyph : glyphs)
-        if (glyph.characters.size() > 1 && glyph.characters[0] == U' ')
-            glyph.characters.erase(0, 1);
+// document find that in the gap, and would have it twice. Without a gap, the space belongs to the glyph's own text, as
+// that of an accent that stands alone.
+void removeSpacesInGaps(std::vector<IDOMGlyph::Data>& glyphs) {
+    constexpr double narrowestGap = 0.1; // in ems
+    for (size_t i = 1; i < glyphs.size(); ++i) {
+        CEDLU32String& text = glyphs[i].characters;
+        if (text.size() > 1 && text[0] == U' ' && glyphs[i - 1].advance - glyphs[i - 1].nominalAdvance > narrowestGap)
+            text.erase(0, 1);
+    }
 }
 
 // These are the glyphs that one call shows.
@@ -58,7 +62,7 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
         places.push_back(m);
     });
     restoreClusterTexts(run, glyphs);
-    removeLeadingSpaces(glyphs);
+    removeSpacesInGaps(glyphs);
 
     COutputFonts& fonts = getOutputFonts(ctx);
     const shared_ptr<IDOMFont> font = run.getFont();

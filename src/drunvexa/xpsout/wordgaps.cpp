@@ -70,26 +70,23 @@ shared_ptr<IGlyphsClusters> fillWordGaps(IFontLibrary& library, const IDOMGlyphs
     const auto middle = sorted.begin() + std::ptrdiff_t(sorted.size() - 1) / 2;
     std::ranges::nth_element(sorted, middle);
     const double usual = std::max(*middle, 0.0), narrowest = narrowestGap + 1.5 * usual;
+    if (std::ranges::none_of(gaps, [&](double gap) { return gap >= narrowest; }))
+        return nullptr;
 
-    std::optional<uint16_t> blank;
-    shared_ptr<IGlyphsClusters> filled; // It is null until the first gap is found.
-    for (uint32_t i = count - 1; i-- > 0;) {
-        CGlyphsCluster &before = clusters->getCluster(i), &after = clusters->getCluster(i + 1);
-        if (gaps[i] < narrowest)
+    const std::optional<uint16_t> blank = findBlank(library, run.getFont(), run.getFontFaceIndex());
+    const shared_ptr<IGlyphsClusters> filled = IGlyphsClusters::create();
+    for (uint32_t i = 0; i < count; ++i) {
+        filled->appendCluster(clusters->getCluster(i));
+        if (i + 1 == count || gaps[i] < narrowest)
             continue;
-        if (!filled) {
-            filled = clusters;
-            blank = findBlank(library, run.getFont(), run.getFontFaceIndex());
-        }
         if (!blank) { // The next word's first glyph stands for the space, too.
-            after.codePoints.insert(0, 1, U' ');
+            clusters->getCluster(i + 1).codePoints.insert(0, 1, U' ');
             continue;
         }
-        std::optional<float>& advance = before.glyphs.back().advance;
+        std::optional<float>& advance = filled->getCluster(filled->getCount() - 1).glyphs.back().advance;
         const double whole = roundAdvance(advance.value_or(0)), own = roundAdvance(whole - (gaps[i] - usual) * perEm);
         advance = float(own);
-        filled->insertCluster(i + 1,
-                              {U" ", {{.index = blank, .advance = float(whole - own), .uOffset = {}, .vOffset = {}}}});
+        filled->appendCluster({U" ", {{.index = blank, .advance = float(whole - own), .uOffset = {}, .vOffset = {}}}});
     }
     return filled;
 }

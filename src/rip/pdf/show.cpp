@@ -295,6 +295,7 @@ private:
         static_cast<void>(end_bitmap(ctx));
         static_cast<void>(end_kept(ctx, true));
         static_cast<void>(pdf_end_mark_group(ctx, job->state, job->in_group));
+        job->state.glyph_group = nullptr; // A glyph without d0 or d1 has left it.
     }
 
     // A captured glyph serves every run, so it is drawn without the transparency of this one.

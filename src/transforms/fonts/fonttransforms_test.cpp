@@ -216,6 +216,7 @@ TEST_F(FontTransforms, subsetsGrowUntilTheyAreFinalised) {
         const auto immediate = IFontProcessorTransform::create(root);
         const Font frozen = fontOf(transformed(immediate, run(font, u"AB")));
         EXPECT_EQ(fontOf(transformed(immediate, run(font, u"BA"))), frozen);
+        EXPECT_EQ(runsOf(transformed(immediate, run(font, u"A\u4e00B"))).size(), 1u) << "a missing character";
         if (isCompact) { // Its letters may be made of others, so the subset has all that they could need.
             EXPECT_EQ(runsOf(transformed(immediate, run(font, u"ABC"))).size(), 1u);
             continue;

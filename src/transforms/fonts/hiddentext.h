@@ -18,8 +18,7 @@ namespace DrunVexa {
 
 using DIZ::shared_ptr;
 
-// The invisible runs that it makes are in a font without outlines, which every document may embed. Any thread may call
-// it.
+// The invisible runs that it makes are in a font of blanks, which every document may embed. Any thread may call it.
 class CHiddenText {
 public:
     explicit CHiddenText(DIZ::IEDLClassFactory* factory);

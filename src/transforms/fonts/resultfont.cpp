@@ -70,8 +70,10 @@ void CResultFontInfo::freeze(CFontSubset& subset) const {
     const shared_ptr<IDOMFontOpenType> whole = m_model->getFontStream();
     shared_ptr<IDOMFontOpenType> chosen = attempt([&] {
         const shared_ptr<COTFFont> model = COTFFont::create(m_root, whole);
-        // The font has these glyphs for the sake of others. Later runs needn't be split to get them.
+        // The font has .notdef anyway, and other glyphs for the sake of those that were asked for. Later runs needn't
+        // be split to get them.
         subset.glyphs.resize(model->getNumGlyphs());
+        subset.glyphs.at(0) = true;
         model->addDependentGlyphs(subset.glyphs);
         model->subsetGlyphs(subset.glyphs);
         model->finalise();

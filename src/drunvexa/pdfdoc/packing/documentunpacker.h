@@ -23,7 +23,8 @@ public:
                             const shared_ptr<DIZ::IDOMCatalog>& domCatalog, int64_t documentIdentity);
     ~CDocumentObjectUnpacker() override;
 
-    // Each step releases its source when it ends. The first step reads the layers and the output intents.
+    // Each step releases its source when it ends. The first step reads what pages are drawn with: the layers, the
+    // output intents, and whether the form's fields need appearances.
     void unpackForDrawing(CDocumentLevelMetadata& metadata, const shared_ptr<IPdfObjectSource>& source);
     // The second step reads the page labels and everything that a page's objects may refer to. Calling it again does
     // nothing.

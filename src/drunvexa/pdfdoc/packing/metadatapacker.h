@@ -122,7 +122,7 @@ private:
     void packBeads();
     shared_ptr<IPDFDictionary> moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
                                            const CPDFPageSpace& to) const;
-    void moveViewports(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
+    void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
     void moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
 
     // metadatapackernames.cpp

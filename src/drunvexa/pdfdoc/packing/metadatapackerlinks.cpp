@@ -321,8 +321,17 @@ shared_ptr<IPDFDictionary> CMetadataPacker::moveMeasure(IPDFDictionary& measure,
     return moved;
 }
 
-// Viewports are the parts of a page that can be measured. Pages may share them, so each page gets its own.
-void CMetadataPacker::moveViewports(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const {
+// Viewports are the parts of a page that can be measured, and annotations show what was. Pages may share viewports and
+// measures, so each gets its own.
+void CMetadataPacker::moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const {
+    const auto moveMeasureOf = [&](IPDFDictionary& holder) {
+        if (const auto measure = m_storage->get<IPDFDictionary>(holder, "Measure"))
+            holder.put("Measure", moveMeasure(*measure, from, to));
+    };
+    const auto annotations = m_storage->get<IPDFArray>(page, "Annots");
+    for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i)
+        if (const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i))))
+            moveMeasureOf(*annotation);
     const auto viewports = m_storage->get<IPDFArray>(page, "VP");
     if (!viewports)
         return;
@@ -333,8 +342,7 @@ void CMetadataPacker::moveViewports(IPDFDictionary& page, const CPDFPageSpace& f
             continue;
         const auto copy = dynamicCast<IPDFDictionary>(viewport->clone());
         moveRect(*copy, "BBox", from, to);
-        if (const auto measure = m_storage->get<IPDFDictionary>(*copy, "Measure"))
-            copy->put("Measure", moveMeasure(*measure, from, to));
+        moveMeasureOf(*copy);
         moved->append(copy);
     }
     page.put("VP", moved);

@@ -117,7 +117,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     m_storage->setPage(int32_t(getPageCount()) + 1, record);
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
-        moveViewports(*record.dictionary, *sourceSpace, record.getSpace());
+        moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
     }
 
     IDOMCatalog& catalog = *m_storage->getDOMCatalog();

@@ -112,19 +112,27 @@ void CMetadataPacker::nameRedrawnForms(const std::vector<shared_ptr<IPDFReferenc
 void CMetadataPacker::moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference>>& elements) const {
     if (m_sourceSpaces.empty())
         return;
-    const auto findPage = [this](const IPDFDictionary& element) {
-        const shared_ptr<IPDFObject> kids = m_storage->get(element, "K");
-        const auto list = dynamicCast<IPDFArray>(kids);
-        auto page = dynamicCast<IPDFReference>(element.get("Pg"));
-        for (uint32_t i = 0; !page && i < (list ? list->getLength() : 1); ++i)
-            if (const shared_ptr<IPDFDictionary> kid = asDictionary(m_storage->resolve(list ? list->get(i) : kids)))
-                page = dynamicCast<IPDFReference>(kid->get("Pg"));
+    // Often only the cells of a table name its page.
+    const auto findPage = [this](shared_ptr<IPDFDictionary> element) {
+        constexpr int deepest = 100; // A damaged tree may lead back to itself.
+        auto page = dynamicCast<IPDFReference>(element->get("Pg"));
+        for (int depth = 0; !page && element && depth < deepest; ++depth) {
+            const shared_ptr<IPDFObject> kids = m_storage->get(*element, "K");
+            const auto list = dynamicCast<IPDFArray>(kids);
+            element = nullptr;
+            for (uint32_t i = 0; !page && i < (list ? list->getLength() : 1); ++i) {
+                const shared_ptr<IPDFDictionary> kid = asDictionary(m_storage->resolve(list ? list->get(i) : kids));
+                page = dynamicCast<IPDFReference>(kid ? kid->get("Pg") : nullptr);
+                if (!element)
+                    element = kid;
+            }
+        }
         return page;
     };
     for (const shared_ptr<IPDFReference>& reference : elements) {
         const shared_ptr<IPDFDictionary> element = asDictionary(m_storage->lookupReference(reference));
         const shared_ptr<IPDFObject> attributes = m_storage->get(*element, "A");
-        const shared_ptr<IPDFReference> page = attributes ? findPage(*element) : nullptr;
+        const shared_ptr<IPDFReference> page = attributes ? findPage(element) : nullptr;
         const auto from = page ? m_sourceSpaces.find(page->getValue()) : m_sourceSpaces.end();
         if (from == m_sourceSpaces.end())
             continue;

@@ -105,7 +105,7 @@ TEST(Inflate, stopsAndGoesOnAnywhere) {
     packed.insert(packed.end(), {1, 2, 3, 4, 5, 6, 7, 8, 9});
     bytes window(inflater::history + plain.size() + 16);
     uint8_t *end = window.data() + inflater::history, *limit = end;
-    inflater inflate;
+    inflater inflate(true);
     size_t at = 0;
     for (;;) {
         bytes piece{packed[at]}; // nothing behind it may be touched
