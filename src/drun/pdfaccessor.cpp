@@ -540,78 +540,59 @@ bool CPdfObjectAccessor::isPageObject(const CPDFReference& reference) {
 }
 
 CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
-    if (auto after = m_pages.upper_bound(page); after != m_pages.begin()) {
-        auto& [first, kids] = *std::prev(after);
-        if (const CPDFReference found = findAmongPages(kids, page - first); found != CPDFReference())
-            return found;
-    }
-    return findPage(page);
+    if (!m_pages.contains(page) && m_walk.kids && page >= m_walk.page)
+        walkKidsTo(page); // The next page mostly follows the last one.
+    if (!m_pages.contains(page))
+        findPage(page);
+    const auto found = m_pages.find(page);
+    if (found == m_pages.end())
+        throwError(errPageNotFound);
+    return found->second;
 }
 
-// A node may have as many kids as pages although one of them is a node without pages and another has two. So a kid
-// counts as the page of its place only when no node stands before it. Each kid is looked at once, and none behind the
-// page: there can be thousands.
-CPDFReference CPdfObjectAccessor::findAmongPages(CPageList& kids, uint64_t index) {
-    if (index >= kids.references.size())
-        return {};
-    for (; kids.known <= index; ++kids.known) {
-        const CDrunPtr kid = getObject(kids.references[kids.known]);
-        if (kids.references[kids.known] == CPDFReference() || (kid.dictionary() && isTreeNode(kid.dictionary())))
-            return {};
+// Goes on among the kids until it has passed the page, and notes all pages on the way. Returns the kid that holds the
+// page, if that is a node.
+CDrunPtr CPdfObjectAccessor::walkKidsTo(uint32_t page) {
+    const std::span<const ps_value> kids = m_walk.kids.items();
+    for (; m_walk.next < kids.size() && m_walk.page <= page; ++m_walk.next) {
+        const ps_value value = kids[m_walk.next];
+        const CDrunPtr kid = resolveCached(value);
+        if (!ps_is_dict(kid.get())) {
+            m_walk.page += m_walk.countsKids; // A lost page keeps its number where it was counted.
+        } else if (!isTreeNode(kid.dictionary())) {
+            m_pages[m_walk.page++] = pdf_is_ref(value) ? numberOf(value) : CPDFReference();
+        } else {
+            const int32_t number = pdf_is_ref(value) ? pdf_ref_number(value) : 0;
+            const auto below = uint64_t(pdf_pages_below(m_context, m_document, kid.dictionary(), number));
+            if (page < m_walk.page + below)
+                return kid;
+            m_walk.page += below;
+        }
     }
-    return isPageObject(kids.references[index]) ? kids.references[index] : CPDFReference();
+    return {};
 }
 
 // The page must be the one that the engine finds under this number.
-CPDFReference CPdfObjectAccessor::findPage(uint32_t page) {
+void CPdfObjectAccessor::findPage(uint32_t page) {
     const CDrunPtr catalog = getCatalog();
     CDrunPtr node = getEntry(catalog.dictionary(), "Pages"_n);
     // Some writers make the only page the root of the tree.
     if (page == 0 && node.dictionary() && ps_dict_get(node.dictionary(), "Kids"_n) == ps_no_value) {
         if (const ps_value root = ps_dict_get(catalog.dictionary(), "Pages"_n); pdf_is_ref(root))
-            return numberOf(root);
+            m_pages[0] = numberOf(root);
+        return;
     }
-    uint64_t first = 0; // of the node's pages
+    m_walk = {};
     for (int level = 0; node.dictionary() && level < mostTreeLevels; ++level) {
-        const CDrunPtr held = getEntry(node.dictionary(), "Kids"_n);
-        if (!ps_is_array(held.get()))
+        const CDrunPtr kids = getEntry(node.dictionary(), "Kids"_n);
+        if (!ps_is_array(kids.get()))
             break;
-        const auto* kids = held.get().as<ps_array>();
-        const auto referenceAt = [kids](uint64_t index) {
-            return pdf_is_ref(kids->items[index]) ? numberOf(kids->items[index]) : CPDFReference();
-        };
         int64_t count;
         const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
-        const bool countsKids = ps_get_integer(given.get(), &count) && count == kids->length;
-        if (countsKids && page - first < kids->length && isPageObject(referenceAt(page - first))) {
-            CPageList& list = m_pages[first] = {};
-            for (uint64_t i = 0; i < kids->length; ++i)
-                list.references.push_back(referenceAt(i));
-            if (const CPDFReference found = findAmongPages(list, page - first); found != CPDFReference())
-                return found;
-        }
-        node = CDrunPtr();
-        for (uint64_t i = 0; i < kids->length && !node; ++i) {
-            const CDrunPtr kid = resolveCached(kids->items[i]);
-            if (!ps_is_dict(kid.get())) {
-                if (countsKids && first++ == page) // A lost page keeps its number where it was counted.
-                    throwError(errPageNotFound);
-                continue;
-            }
-            if (!isTreeNode(kid.dictionary())) {
-                if (first++ == page)
-                    return referenceAt(i);
-                continue;
-            }
-            const int32_t number = pdf_is_ref(kids->items[i]) ? pdf_ref_number(kids->items[i]) : 0;
-            const auto below = uint64_t(pdf_pages_below(m_context, m_document, kid.dictionary(), number));
-            if (page < first + below)
-                node = kid;
-            else
-                first += below;
-        }
+        const bool countsKids = ps_get_integer(given.get(), &count) && count == kids.get().as<ps_array>()->length;
+        m_walk = {kids, countsKids, 0, m_walk.page};
+        node = walkKidsTo(page);
     }
-    throwError(errPageNotFound);
 }
 
 uint32_t CPdfObjectAccessor::countPages() {

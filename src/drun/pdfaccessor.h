@@ -122,9 +122,12 @@ public:
     CDrunPtr findPageResources(CDrunPtr page);
 
 private:
-    struct CPageList {
-        std::vector<CPDFReference> references; // the kids of a node that has as many pages
-        uint64_t known = 0;                    // So many of them, from the first on, aren't nodes themselves.
+    // A walk over the kids of a node of the page tree.
+    struct CKidWalk {
+        CDrunPtr kids;
+        bool countsKids = false; // The node tells as many pages as it has kids.
+        uint64_t next = 0;       // the next kid
+        uint64_t page = 0;       // the number of its first page
     };
     using StreamMap = std::map<std::pair<uint64_t, rip::ps_word>, shared_ptr<DIZ::IInputStream>>;
 
@@ -136,8 +139,8 @@ private:
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // An encrypted file gives null.
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
-    CPDFReference findAmongPages(CPageList& kids, uint64_t index);
-    CPDFReference findPage(uint32_t page);
+    CDrunPtr walkKidsTo(uint32_t page);
+    void findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, DIZ::IDOMMetadata::eCategory category, const CEDLString& key,
                      rip::ps_value value) const;
     void addMetadata(DIZ::IDOMMetadata& metadata, DIZ::IDOMMetadata::eCategory category,
@@ -157,7 +160,8 @@ private:
     DIZ::CEDLCache<CDrunPtr> m_objects;
     DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;
     std::unordered_map<uint64_t, bool> m_isPage;
-    std::map<uint64_t, CPageList> m_pages; // The key is the number of the node's first page.
+    std::unordered_map<uint64_t, CPDFReference> m_pages; // the pages that were passed, by number
+    CKidWalk m_walk;
 };
 
 } // namespace DrunVexa
