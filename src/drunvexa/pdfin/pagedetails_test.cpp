@@ -171,7 +171,7 @@ TEST_F(PageDetails, pagesHaveTheirAnnotationsBehindANodeWithoutPages) {
                             {6, "<< /Type /Pages /Parent 2 0 R /Kids [] /Count 0 >>"},
                             {7, "<< /Type /Pages /Parent 2 0 R /Kids [5 0 R 8 0 R] /Count 2 >>"},
                             {8, page("Circle")}}));
-    for (const auto& [index, subtype] : {std::pair{2U, "Circle"}, {1U, "Square"}, {0U, "Text"}})
+    for (const auto& [index, subtype] : {std::pair{0U, "Text"}, {1U, "Square"}, {2U, "Circle"}})
         EXPECT_EQ(document->getPage(index)->getAnnotations().at(0)->getSubtype(), subtype) << index;
 }
 
