@@ -120,8 +120,6 @@ private:
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
     void checkOpenAction();
     void packBeads();
-    shared_ptr<IPDFDictionary> moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
-                                           const CPDFPageSpace& to) const;
     void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
     void moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
 

@@ -294,39 +294,16 @@ void CMetadataPacker::moveRect(IPDFDictionary& holder, const char* key, const CP
         holder.put(key, to.makeRectArray(from.makeRect(std::span<const double, 4>(*corners))));
 }
 
-// The measures of a plan count from a point on the page, and its scales say what a unit of the page means.
-shared_ptr<IPDFDictionary> CMetadataPacker::moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
-                                                        const CPDFPageSpace& to) const {
-    const auto moved = dynamicCast<IPDFDictionary>(measure.clone());
-    const auto resolve = [this](const auto& object) { return m_storage->resolve(object); };
-    const auto move = [&](double x, double y) { return to.toPdfPoint(from.fromPdfPoint(Point{x, y})); };
-    if (const auto origin = readNumbers(m_storage->get(measure, "O"), resolve); origin && origin->size() == 2) {
-        const Point place = move((*origin)[0], (*origin)[1]);
-        moved->put("O", IPDFArray::create({IPDFReal::create(place.x), IPDFReal::create(place.y)}));
-    }
-    for (const char* key : {"X", "Y"}) {
-        const auto formats = m_storage->get<IPDFArray>(measure, key);
-        const auto first = formats && formats->getLength() > 0
-                               ? dynamicCast<IPDFDictionary>(m_storage->resolve(formats->get(0)))
-                               : shared_ptr<IPDFDictionary>();
-        double factor;
-        if (const auto value = first ? m_storage->get(*first, "C") : nullptr; value && value->getDouble(factor)) {
-            const auto scaled = dynamicCast<IPDFDictionary>(first->clone());
-            scaled->put("C", IPDFReal::create(factor / (move(1, 0).x - move(0, 0).x)));
-            const auto list = dynamicCast<IPDFArray>(formats->clone());
-            list->set(0, scaled);
-            moved->put(key, list);
-        }
-    }
-    return moved;
-}
-
 // Viewports are the parts of a page that can be measured, and annotations show what was. Pages may share viewports and
 // measures, so each gets its own.
 void CMetadataPacker::moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const {
+    const auto move = [&](const Point& point) { return to.toPdfPoint(from.fromPdfPoint(point)); };
+    const Point origin = move({0, 0}), right = move({1, 0}), up = move({0, 1});
+    const Matrix matrix{right.x - origin.x, right.y - origin.y, up.x - origin.x, up.y - origin.y, origin.x, origin.y};
     const auto moveMeasureOf = [&](IPDFDictionary& holder) {
         if (const auto measure = m_storage->get<IPDFDictionary>(holder, "Measure"))
-            holder.put("Measure", moveMeasure(*measure, from, to));
+            holder.put("Measure", moveMeasure(*measure, matrix,
+                                              [this](const auto& object) { return m_storage->resolve(object); }));
     };
     const auto annotations = m_storage->get<IPDFArray>(page, "Annots");
     for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i)
