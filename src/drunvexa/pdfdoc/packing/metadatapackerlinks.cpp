@@ -77,34 +77,42 @@ bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
 void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
     if (!isForeign(page) && !m_options.movesPages)
         return;
-    noteLink(holder, "Dest", page);
-    std::vector<shared_ptr<IPDFObject>> waiting{holder->get("A")};
+    noteLink(holder, "Dest", page, nullptr);
+    // Each action comes with the object that holds it.
+    std::vector<std::pair<shared_ptr<IPDFObject>, shared_ptr<IPDFObject>>> waiting;
+    const auto wait = [&waiting](const shared_ptr<IPDFObject>& value, const shared_ptr<IPDFObject>& object) {
+        if (value)
+            waiting.emplace_back(value, value->getType() == ePDFReference ? value : object);
+    };
+    wait(holder->get("A"), nullptr);
     if (const auto triggers = m_storage->get<IPDFDictionary>(*holder, "AA"))
         for (uint32_t i = 0; i < triggers->getLength(); ++i)
-            waiting.push_back(triggers->getValueAt(i));
+            wait(triggers->getValueAt(i), holder->get("AA"));
     std::set<const IPDFObject*> seen; // A chain may lead back to where it was.
     while (!waiting.empty() && seen.size() < longestActionChain) {
-        const shared_ptr<IPDFObject> next = m_storage->resolve(waiting.back());
+        const auto [value, object] = std::move(waiting.back());
         waiting.pop_back();
+        const shared_ptr<IPDFObject> next = m_storage->resolve(value);
         if (!next || !seen.insert(next.get()).second)
             continue;
         if (const auto actions = dynamicCast<IPDFArray>(next)) {
             for (uint32_t i = 0; i < actions->getLength(); ++i)
-                waiting.push_back(actions->get(i));
+                wait(actions->get(i), object);
         } else if (const auto action = dynamicCast<IPDFDictionary>(next)) {
             const auto type = m_storage->get<IPDFName>(*action, "S");
             if (type && type->getValue() == "GoTo")
-                noteLink(action, "D", page);
-            waiting.push_back(action->get("Next"));
+                noteLink(action, "D", page, object);
+            wait(action->get("Next"), object);
         }
     }
 }
 
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
-                               const CPageLevelMetadata& page) {
+                               const CPageLevelMetadata& page, const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
     if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
-        m_destinations.emplace(destination.get(), destination);
+        m_destinations.try_emplace(destination.get(), destination,
+                                   holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);
     const auto symbol = dynamicCast<IPDFName>(value);
     if ((!text && !symbol) || !isForeign(page))
@@ -131,7 +139,8 @@ void CMetadataPacker::aimNamedLinks() {
 }
 
 void CMetadataPacker::moveDestinations() {
-    for (const auto& [address, destination] : m_destinations) {
+    for (const auto& [address, link] : m_destinations) {
+        const auto& [destination, object] = link;
         if (destination->getLength() < 2)
             continue;
         const auto page = dynamicCast<IPDFReference>(destination->get(0));
@@ -149,6 +158,7 @@ void CMetadataPacker::moveDestinations() {
                 destination->set(index,
                                  IPDFReal::create(space.toPdfPoint(source->second.fromPdfPoint({edge, edge})).*axis));
         };
+        m_storage->markChanged(object);
         moveEdge(fit->left, &Point::x);
         moveEdge(fit->top, &Point::y);
         moveEdge(fit->right, &Point::x);
@@ -272,17 +282,20 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
 
 // An opening action that leads to a page which isn't in the output goes.
 void CMetadataPacker::checkOpenAction() {
-    shared_ptr<IPDFObject> destination = m_storage->get(*m_storage->getCatalog(), "OpenAction");
+    shared_ptr<IPDFObject> object = m_storage->getCatalog()->get("OpenAction");
+    shared_ptr<IPDFObject> destination = m_storage->resolve(object);
     if (const auto action = dynamicCast<IPDFDictionary>(destination)) {
         const auto type = m_storage->get<IPDFName>(*action, "S");
         destination = type && type->getValue() == "GoTo" ? m_storage->get(*action, "D") : nullptr;
+        if (destination && action->get("D")->getType() == ePDFReference)
+            object = action->get("D");
     }
     const auto array = dynamicCast<IPDFArray>(destination);
     const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
     if (page && !m_storage->findPage(page->getValue()))
         m_storage->setCatalogEntry("OpenAction", nullptr);
     else if (page)
-        m_destinations.emplace(array.get(), array);
+        m_destinations.try_emplace(array.get(), array, object);
 }
 
 void CMetadataPacker::moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from,
@@ -347,8 +360,10 @@ void CMetadataPacker::packBeads() {
             else
                 beads.emplace_back(next, bead);
             if (const auto source = page ? m_sourceSpaces.find(page->getValue()) : m_sourceSpaces.end();
-                source != m_sourceSpaces.end())
+                source != m_sourceSpaces.end()) {
                 moveRect(*bead, "R", source->second, m_storage->findPage(page->getValue())->getSpace());
+                m_storage->markChanged(next);
+            }
             next = dynamicCast<IPDFReference>(bead->get("N"));
         }
         if (hasLost && !beads.empty()) {
