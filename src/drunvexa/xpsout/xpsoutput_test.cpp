@@ -325,6 +325,18 @@ TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
         }
 }
 
+// The subset of the font has no blank glyph, and the text doesn't name its glyphs.
+TEST_F(XPSOutput, wordsPartedByGapsNeedNoGlyphNumbers) {
+    TestPackage package = TestPackage::ofPage("<Glyphs FontUri='/font.otf' FontRenderingEmSize='12' OriginX='3' "
+                                              "OriginY='30' UnicodeString='abc' Indices=',60;,150;,60' Fill='#000000'/>");
+    package.parts["/font.otf"] = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    package.relate("/1/1.fpage", package.flavour.requiredResource->text, "/font.otf");
+    const Assembly source = open(package);
+    const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
+    EXPECT_EQ(extractTextRuns(root.get(), pageOf(written)->getContent()).at(0)->getText(), u"ab c");
+    EXPECT_EQ(countDifferences(source, written, 12), 0u);
+}
+
 TEST_F(XPSOutput, nothingFillsStrokedText) {
     const Assembly source = openPDF({
         {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
