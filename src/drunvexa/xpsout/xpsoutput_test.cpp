@@ -708,7 +708,7 @@ TEST_F(XPSOutput, measuresFollowPagesWithAUnitOfTheirOwn) {
     const Assembly written = read(write(source, {{"generateannotations", "true"}}));
     const auto store = pageOf(written)->getAnnotations().at(0)->getObjectStore();
     const auto get = [&](const shared_ptr<IPDFObject>& holder, const char* key) {
-        return store->resolve(dynamicCast<IPDFDictionary>(holder)->get(key));
+        return store->resolve(dynamicCast<IPDFDictionary>(store->resolve(holder))->get(key));
     };
     const shared_ptr<IPDFObject> measure = get(store->getRoot(), "Measure");
     CEDLVector<double> origin;
