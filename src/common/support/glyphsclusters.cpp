@@ -6,10 +6,18 @@
 #include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
 namespace DIZ {
+
+bool isPartOfWord(const CEDLU32String& text) {
+    constexpr char32_t noBreakSpace = 0xa0, firstIdeographic = 0x2e80, firstHangul = 0xac00, lastHangul = 0xd7a3;
+    return !text.empty() && std::ranges::all_of(text, [](char32_t c) {
+        return c > ' ' && c != noBreakSpace && (c < firstIdeographic || (c >= firstHangul && c <= lastHangul));
+    });
+}
 
 uint32_t CGlyphsCluster::countUnits() const {
     uint32_t units = 0;

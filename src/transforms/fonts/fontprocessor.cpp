@@ -130,30 +130,33 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
     m_unfinished.insert(source.result);
 
     CRemappedRun remapped{getClustersWithEntries(run), false, {}};
-    std::vector<uint16_t> glyphs;
-    for (uint32_t i = 0; i < remapped.clusters->getCount(); ++i) {
+    std::vector<CResultFontInfo::CNeededGlyph> word; // It stays in one font, so that readers find it.
+    const uint32_t count = remapped.clusters->getCount();
+    for (uint32_t i = 0; i < count; ++i) {
         CGlyphsCluster& cluster = remapped.clusters->getCluster(i);
-        std::optional<char32_t> character;
-        glyphs.clear();
         for (CIndicesGlyph& entry : cluster.glyphs) {
             const uint16_t own = face.findGlyph(*m_library, cluster, entry);
             // Its number might mean another glyph after a merge.
             if (own >= source.glyphCount)
                 return {};
             const uint16_t glyph = source.remap.empty() ? own : source.remap.at(own);
-            glyphs.push_back(glyph);
+            CResultFontInfo::CNeededGlyph& needed = word.emplace_back(glyph);
             // A character that the font lacks has to stay missing, whatever is merged in.
             if (!entry.index && glyph != 0 &&
                 source.result->getModel().getGlyphForCode(cluster.codePoints[0]) == glyph) {
-                character = cluster.codePoints[0];
-                if (*character > 0xffff) // Not all readers tell which entry belongs to it without "(2:1)".
+                needed.character = cluster.codePoints[0];
+                if (*needed.character > 0xffff) // Not all readers tell which entry belongs to it without "(2:1)".
                     entry.index = glyph;
             } else if (entry.index != glyph) {
                 entry.index = glyph;
                 remapped.renumbered = true;
             }
         }
-        remapped.fonts.push_back(source.result->getSubsetFont(glyphs, character));
+        if (i + 1 == count || !isPartOfWord(cluster.codePoints) ||
+            !isPartOfWord(remapped.clusters->getCluster(i + 1).codePoints)) {
+            remapped.fonts.resize(i + 1, source.result->getSubsetFont(word));
+            word.clear();
+        }
     }
     return remapped;
 }

@@ -137,11 +137,11 @@ protected:
         return glyphs;
     }
     // With all that a transform could displace.
-    shared_ptr<IDOMGlyphs> dressedRun(const Font& font) {
+    shared_ptr<IDOMGlyphs> dressedRun(const Font& font, const char16_t* text = u"ABCA") {
         const auto stop = [&](float gray) {
             return IDOMGradientStop::create(factory, createDeviceGrayColor(factory, gray), gray);
         };
-        const auto glyphs = run(font, u"ABCA", ",90;,,10,20;,60");
+        const auto glyphs = run(font, text, ",90;,,10,20;,60");
         IDOMLinearGradientBrush::Data gradient;
         gradient.startPoint = {0, 10};
         gradient.endPoint = {0, 40};
@@ -214,18 +214,19 @@ TEST_F(FontTransforms, subsetsGrowUntilTheyAreFinalised) {
         expectSound(fontOf(first));
 
         const auto immediate = IFontProcessorTransform::create(root);
-        const Font frozen = fontOf(transformed(immediate, run(font, u"AB")));
+        const Font frozen = fontOf(transformed(immediate, run(font, u"A B")));
         EXPECT_EQ(fontOf(transformed(immediate, run(font, u"BA"))), frozen);
         EXPECT_EQ(runsOf(transformed(immediate, run(font, u"A\u4e00B"))).size(), 1u) << "a missing character";
         if (isCompact) { // Its letters may be made of others, so the subset has all that they could need.
             EXPECT_EQ(runsOf(transformed(immediate, run(font, u"ABC"))).size(), 1u);
             continue;
         }
-        const Page split = transformed(immediate, dressedRun(font));
-        ASSERT_EQ(runsOf(split).size(), 3u);
+        // Only whole words go to another subset, so that readers find them.
+        const Page split = transformed(immediate, dressedRun(font, u"B CA"));
+        ASSERT_EQ(runsOf(split).size(), 2u);
         EXPECT_EQ(fontOf(split, 0), frozen);
         EXPECT_NE(fontOf(split, 1), frozen);
-        EXPECT_EQ(runsOf(transformed(immediate, asClip(run(font, u"ADB")))).size(), 3u);
+        EXPECT_EQ(runsOf(transformed(immediate, asClip(run(font, u"A BD A")))).size(), 3u);
     }
 }
 
