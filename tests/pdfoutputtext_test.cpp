@@ -261,8 +261,10 @@ TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
 
 // Without them, the brackets of most manuals would be control characters, as would Thai text.
 TEST_F(PDFOutputText, unpublishedGlyphNamesTellCharacters) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"/angbracketleft", "⟨c⟨ "}, {"/ThaiCharacterKoKai", "กcก "}, {"/ThaiCharacterMaiHan_akatLeft", "ัcั "}};
+    const std::pair<const char*, const char*> cases[] = {{"/angbracketleft", "⟨c⟨ "},
+                                                         {"/ThaiCharacterKoKai", "กcก "},
+                                                         {"/ThaiCharacterMaiHan_akatLeft", "ัcั "},
+                                                         {"/harpoonleftright", "⇌c⇌ "}};
     for (const auto& [name, words] : cases) {
         std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
         file.replace(file.find("/a /b /c]"), 2, name).replace(file.find("/a 14 0 R"), 2, name);
