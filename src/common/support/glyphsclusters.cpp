@@ -9,14 +9,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace DIZ {
 
-bool isPartOfWord(const CEDLU32String& text) {
-    constexpr char32_t noBreakSpace = 0xa0, firstIdeographic = 0x2e80, firstHangul = 0xac00, lastHangul = 0xd7a3;
-    return !text.empty() && std::ranges::all_of(text, [](char32_t c) {
-        return c > ' ' && c != noBreakSpace && (c < firstIdeographic || (c >= firstHangul && c <= lastHangul));
-    });
+bool isIdeographic(char32_t character) {
+    constexpr std::pair<char32_t, char32_t> ranges[] = {
+        {0x2e80, 0x9fff}, {0xf900, 0xfaff}, {0xfe30, 0xfe4f}, {0xff00, 0xffef}, {0x20000, 0x3ffff}};
+    return std::ranges::any_of(ranges, [&](const auto& r) { return character >= r.first && character <= r.second; });
 }
 
 uint32_t CGlyphsCluster::countUnits() const {

@@ -25,8 +25,8 @@ struct CGlyphsCluster {
     uint32_t countUnits() const; // Returns the length of the characters in UTF-16.
 };
 
-// Tells whether words may go on before and after the text: it is neither a blank nor an ideograph.
-bool isPartOfWord(const CEDLU32String& text);
+// Ideographs, kana and their punctuation stand without blanks.
+bool isIdeographic(char32_t character);
 
 // Clusters are built from the two strings of a run, such as "fi" and "(2:1)36,50", and can be written back to them. The
 // object has no lock.

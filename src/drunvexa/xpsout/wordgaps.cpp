@@ -29,7 +29,12 @@ std::optional<uint16_t> findBlank(IFontLibrary& library, const shared_ptr<IDOMFo
 
 // Ideographs have no gaps between words, only around other scripts. Leaders are rows of full stops.
 bool canPartWords(const CEDLU32String& before, const CEDLU32String& after) {
-    return isPartOfWord(before) && isPartOfWord(after) && !(before == U"." && after == U".");
+    const auto isOfWord = [](const CEDLU32String& text) {
+        constexpr char32_t noBreakSpace = 0xa0;
+        return !text.empty() &&
+               std::ranges::all_of(text, [](char32_t c) { return c > ' ' && c != noBreakSpace && !isIdeographic(c); });
+    };
+    return isOfWord(before) && isOfWord(after) && !(before == U"." && after == U".");
 }
 
 // Rounds as the advance will be written, so that the parts of one add up to it.

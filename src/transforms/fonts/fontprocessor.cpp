@@ -26,6 +26,8 @@ struct CSourceFontInfo {
     COTFFont::CGlyphMap remap; // to the result's glyphs; empty for the font that the result began with
 };
 
+bool hasIdeograph(const CGlyphsCluster& cluster) { return std::ranges::any_of(cluster.codePoints, isIdeographic); }
+
 class CFontProcessorDeferred : public CRunSplitter<IFontProcessorDeferredTransform> {
 public:
     CFontProcessorDeferred(Ref<IDrunVexa> root, Ref<IAbort> abort)
@@ -130,7 +132,8 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
     m_unfinished.insert(source.result);
 
     CRemappedRun remapped{getClustersWithEntries(run), false, {}};
-    std::vector<CResultFontInfo::CNeededGlyph> word; // It stays in one font, so that readers find it.
+    // Readers find what stays in one font. Ideographs don't, or else each new one would bring its line with it.
+    std::vector<CResultFontInfo::CNeededGlyph> phrase;
     const uint32_t count = remapped.clusters->getCount();
     for (uint32_t i = 0; i < count; ++i) {
         CGlyphsCluster& cluster = remapped.clusters->getCluster(i);
@@ -140,7 +143,7 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
             if (own >= source.glyphCount)
                 return {};
             const uint16_t glyph = source.remap.empty() ? own : source.remap.at(own);
-            CResultFontInfo::CNeededGlyph& needed = word.emplace_back(glyph);
+            CResultFontInfo::CNeededGlyph& needed = phrase.emplace_back(glyph);
             // A character that the font lacks has to stay missing, whatever is merged in.
             if (!entry.index && glyph != 0 &&
                 source.result->getModel().getGlyphForCode(cluster.codePoints[0]) == glyph) {
@@ -152,10 +155,9 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
                 remapped.renumbered = true;
             }
         }
-        if (i + 1 == count || !isPartOfWord(cluster.codePoints) ||
-            !isPartOfWord(remapped.clusters->getCluster(i + 1).codePoints)) {
-            remapped.fonts.resize(i + 1, source.result->getSubsetFont(word));
-            word.clear();
+        if (i + 1 == count || hasIdeograph(cluster) || hasIdeograph(remapped.clusters->getCluster(i + 1))) {
+            remapped.fonts.resize(i + 1, source.result->getSubsetFont(phrase));
+            phrase.clear();
         }
     }
     return remapped;

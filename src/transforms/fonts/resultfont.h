@@ -7,8 +7,8 @@
 
 namespace DrunVexa {
 
-// Runs get a subset's font object while it is still empty. `finalise` fills it and freezes the subset; a word that no
-// frozen subset has opens the next subset. Only one thread may use the object at a time.
+// Runs get a subset's font object while it is still empty. `finalise` fills it and freezes the subset; text that no
+// frozen subset can show opens the next subset. Only one thread may use the object at a time.
 class CResultFontInfo {
 public:
     CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::COTFFont>& model, bool subset);
@@ -19,7 +19,7 @@ public:
         uint16_t glyph;
         std::optional<char32_t> character; // If it is given, the font must map it to the glyph.
     };
-    // Returns the font that is to show the glyphs of one word.
+    // Returns the font that is to show all the glyphs.
     shared_ptr<DIZ::IDOMFontOpenType> getSubsetFont(std::span<const CNeededGlyph> glyphs);
     void finalise();
 
