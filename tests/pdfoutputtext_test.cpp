@@ -279,6 +279,11 @@ TEST_F(PDFOutputText, unknownCharactersStayUnknown) {
     EXPECT_EQ(wordsOf(write(open(file))), "x\ufffd ");
 }
 
+// Its letter would be a blank among those that the source tells.
+TEST_F(PDFOutputText, anUnknownLetterPartsNoWord) {
+    EXPECT_EQ(wordsOf(write(open(documentOf({"BT /C 9 Tf 9 9 Td <000100030001> Tj ET"})))), "x\ufffdx ");
+}
+
 // A run has a space wherever its source knew no character. Here the font knows it.
 TEST_F(PDFOutputText, aLetterIsNoSpace) {
     const PDFFile file = writeRun(trueType, [](IDOMGlyphs& run) {
