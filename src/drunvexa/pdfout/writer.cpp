@@ -254,12 +254,13 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     prepareCatalog(*metadata);
     if (m_standard)
         m_standard->applyDocumentRules(*metadata);
-    m_packer.beginDocument(
-        m_root.get(), metadata, m_information, m_xmp.get(),
-        {.writeOutlines = true,
-         .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
-         .infoMatchesXmp = m_options.version == ePDFA1b,
-         .movesPages = m_options.forceMediaBoxOriginZero || plainVersion(m_options.version) <= ePDF15});
+    const bool movesPages = m_options.forceMediaBoxOriginZero || plainVersion(m_options.version) <= ePDF15;
+    m_packer.beginDocument(m_root.get(), metadata, m_information, m_xmp.get(),
+                           {.writeOutlines = true,
+                            .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
+                            .infoMatchesXmp = m_options.version == ePDFA1b,
+                            .movesPages = movesPages,
+                            .keepsBookmarkActions = !movesPages && !m_standard});
     m_job->prepareMetadata(m_packer.getStorage());
     m_markScanner = IMarkedContentScanner::create(m_root, metadata->getStructure(), m_abort);
 }

@@ -111,7 +111,12 @@ void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const
     attempt([&] { unpackDests(metadata, targets); });
     attempt([&] { unpackDestsNameTree(metadata, targets); });
     sortNamedDestinations(metadata.namedDestinations);
-    attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines")); });
+    const auto copyAction = [this](const shared_ptr<IPDFDictionary>& action) {
+        const shared_ptr<IPDFObjectStore> store = createStore();
+        unpackAsRoot(action, store);
+        return store;
+    };
+    attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines"), copyAction); });
     metadata.furtherObjectStores = m_annotationStores;
 }
 
