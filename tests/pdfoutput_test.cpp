@@ -575,6 +575,16 @@ TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
     EXPECT_HAS(file.text(), "/Version /2.0");
 }
 
+TEST_F(PDFOutput, aPageMayStandInTheListOfPages) {
+    std::string text = Source{redCorner}.bytes();
+    const size_t start = text.find("<< /Type /Page /Parent"), end = text.find("\nendobj", start);
+    const std::string page = text.substr(start, end - start);
+    text.replace(text.find("[3 0 R]"), 7, "[" + page + "]");
+    const std::string original = PDFFile(text).run("qpdf --static-id --object-streams=disable $F - 2>/dev/null");
+    for (const char* incremental : {"false", "true"})
+        EXPECT_EQ(write(open(original), {{"incrementaloutput", incremental}}).picture(), redCornerPicture);
+}
+
 TEST_F(PDFOutput, updateMovesWhatLeadsToAMovedPage) {
     std::string text =
         Source{.page = "/MediaBox [10 20 14 24] /B [12 0 R]",

@@ -401,6 +401,11 @@ void CPDFOutputWriter::flushPages() {
 }
 
 void CPDFOutputWriter::skipPage(const shared_ptr<CPage>& page) {
+    const CPDFFarReference identity = page->getObjectStoreRoot()->getValue();
+    if (identity.allocatorId != identity.sourceId) { // The source has no object that could stay.
+        editForOutput(*page);
+        return emitPage(page);
+    }
     m_chain->transformPage(page, false, true);
     m_packer.addPage(*page->getPageLevelMetadata(), m_options.allowOptionalContentUpdateDuringWrite);
     m_linkScanner->skipPage();

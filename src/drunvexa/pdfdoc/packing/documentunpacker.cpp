@@ -113,7 +113,7 @@ void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const
     sortNamedDestinations(metadata.namedDestinations);
     const auto copyAction = [this](const shared_ptr<IPDFDictionary>& action) {
         const shared_ptr<IPDFObjectStore> store = createStore();
-        unpackAsRoot(action, store);
+        static_cast<CObjectStore&>(*store).setRoot(unpackObject(action, store, true, true), nullptr);
         return store;
     };
     attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines"), copyAction); });
