@@ -103,6 +103,16 @@ public:
             keep_row(resampler->next());
     }
     int32_t rows() const { return static_cast<int32_t>(bits.size() / blank.size()); }
+    bool paints_all() const {
+        for (int32_t y = 0; y < grid.height; ++y) {
+            size_t painted = 0;
+            xlat_for_each_run(row(y), static_cast<size_t>(grid.width),
+                              [&painted](size_t start, size_t end) { painted += end - start; });
+            if (painted < static_cast<size_t>(grid.width))
+                return false;
+        }
+        return true;
+    }
     const uint8_t* row(int32_t y) const {
         return y < rows() ? &bits[static_cast<size_t>(y) * blank.size()] : blank.data();
     }
@@ -363,7 +373,10 @@ private:
         treatment = mask_treatment::clip;
         if (options.level == 1 || !options.masks || canvas.is_captured())
             return;
-        if (same_size && options.level == 3) {
+        const bool is_kept = notices.comes_again && options.reusable_images;
+        if (same_size && options.level == 3 && notices.rendered && !is_kept) {
+            treatment = mask_treatment::own_data; // Only rows of one length can be predicted from each other.
+        } else if (same_size && options.level == 3) {
             treatment = mask_treatment::in_rows;
             const bool takes_runs = options.masks_as_runs && !notices.fragmented && grid.width <= widest;
             layout = takes_runs ? xlat_row_layout::runs : xlat_row_layout::mask_bits;
@@ -425,6 +438,7 @@ private:
         xlat_sample_format format{grid.width, grid.height, plate ? 1 : static_cast<int32_t>(written->components()),
                                   written_bits()};
         format.layout = treatment == mask_treatment::in_rows ? layout : layout_without_mask(canvas, format);
+        format.rendered = notices.rendered;
         stream.samples = std::make_unique<xlat_samples>(
             job, format,
             xlat_choose_filter(job, format, wanted_compression(), class_options(), !keeps_palette && !mask));
@@ -591,7 +605,7 @@ private:
             return keep(stream, call);
 
         const std::unique_ptr<xlat_samples> mask_data =
-            treatment == mask_treatment::own_data ? mask->encode(canvas) : nullptr;
+            treatment == mask_treatment::own_data && !mask->paints_all() ? mask->encode(canvas) : nullptr;
         call.mask = mask_data.get();
         const ps_holder outline(canvas.ctx,
                                 treatment == mask_treatment::clip ? mask->outline(canvas.ctx, square) : nullptr);
