@@ -158,6 +158,22 @@ TEST_F(DOMDeviceFontTest, namesThatTellNothingLeaveTheProgramsOwn) {
     EXPECT_EQ(text, U"ABC");
 }
 
+TEST_F(DOMDeviceFontTest, namesThatRepeatTheCodeTellTheCharacter) {
+    const shared_ptr<IDOMFixedPage> page = drawPdf(
+        "BT /F 10 Tf (ABCD\\202) Tj ET",
+        {"<</Font<</F 6 0 R>>>>",
+         "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0.1 0 0 0.1 0 0]/FirstChar 65/Widths[10 10 10 10]"
+         "/Encoding<</Differences[65/G41/g0066/G67/G99 130/a130]>>"
+         "/CharProcs<</G41 7 0 R/g0066 7 0 R/G67 7 0 R/G99 7 0 R/a130 7 0 R>>/Resources<<>>>>",
+         "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f"});
+    ASSERT_TRUE(page) << m_messages;
+    CEDLU32String text;
+    for (const auto& run : runsOf(*page))
+        for (const IDOMGlyph::Data& glyph : run->getGlyphData())
+            text += glyph.characters;
+    EXPECT_EQ(text, U"ABC  ");
+}
+
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
 TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B"}, {"/foo/eacute", "foo eacute"}};

@@ -700,6 +700,25 @@ TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     }
 }
 
+TEST_F(XPSOutput, measuresFollowPagesWithAUnitOfTheirOwn) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/UserUnit 2/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Line/Rect[9 9 36 18]/L[9 9 36 18]/Measure<</O[5 10]/X[<</C 5/U(m)>>]>>>>"},
+    });
+    const Assembly written = read(write(source, {{"generateannotations", "true"}}));
+    const auto store = pageOf(written)->getAnnotations().at(0)->getObjectStore();
+    const auto get = [&](const shared_ptr<IPDFObject>& holder, const char* key) {
+        return store->resolve(dynamicCast<IPDFDictionary>(store->resolve(holder))->get(key));
+    };
+    const shared_ptr<IPDFObject> measure = get(store->getRoot(), "Measure");
+    CEDLVector<double> origin;
+    dynamicCast<IPDFArray>(get(measure, "O"))->getNumbers(origin);
+    EXPECT_EQ(origin, (CEDLVector<double>{10, 20}));
+    double factor = 0;
+    get(dynamicCast<IPDFArray>(get(measure, "X"))->get(0), "C")->getDouble(factor);
+    EXPECT_EQ(factor, 2.5);
+}
+
 // A package holds them as WAV files, or as they are when WAV knows no such samples.
 TEST_F(XPSOutput, soundsKeepTheirSamples) {
     for (const char* format : {"", "/B 16/E/Signed", "/B 24/E/Signed", "/B 12", "/E/ALaw", "/E/muLaw"}) {

@@ -20,6 +20,7 @@ namespace DrunVexa {
 class CDocumentLevelMetadata;
 class CPageLevelMetadata;
 class IAnnotation;
+class IForm;
 class IPageLabels;
 
 // A packer serves one document on one thread: call beginDocument, then addPage for each page in the output's order,
@@ -57,6 +58,8 @@ public:
     void packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
                                   const std::vector<CPDFFarReference>& objects);
 
+    // Adds the fields of another document, before its first page. The form may be null.
+    void addForm(const shared_ptr<IForm>& form);
     // Puts the bookmarks of another document behind those of this one. The outline may be null.
     void addOutline(const shared_ptr<DIZ::IDOMOutline>& outline);
 
@@ -85,7 +88,7 @@ private:
     // metadatapacker.cpp
     void takeFileInformation();
     void packCatalog();
-    void packForm();
+    shared_ptr<IPDFObject> packForm(const shared_ptr<IForm>& form);
     void keepFieldsApart();
     void packOptionalContentGroups();
     void packOptionalContent();
@@ -113,15 +116,14 @@ private:
     void packScannedLinks();
     bool isForeign(const CPageLevelMetadata& page) const;
     void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page);
-    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page);
+    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page,
+                  const shared_ptr<IPDFObject>& object);
     void aimNamedLinks();
     void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
     void checkOpenAction();
     void packBeads();
-    shared_ptr<IPDFDictionary> moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
-                                           const CPDFPageSpace& to) const;
     void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
     void moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
 
@@ -136,7 +138,8 @@ private:
     std::unique_ptr<CObjectPacker> m_objects;
 
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
-    shared_ptr<IPageLabels> m_pageLabels; // This is null until a page has a label.
+    shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
+    std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     // These fields have none above them; many are widgets, too. Each has its reference in the output, as a page that is
@@ -162,7 +165,11 @@ private:
     std::vector<CNamedLink> m_namedLinks;
 
     // These follow the pages that are moved or scaled. Links may share one.
-    std::map<const IPDFArray*, shared_ptr<IPDFArray>> m_destinations;
+    struct CLinkDestination {
+        shared_ptr<IPDFArray> array;
+        shared_ptr<IPDFObject> object; // An update writes the object that holds the array. It is null for a page's own.
+    };
+    std::map<const IPDFArray*, CLinkDestination> m_destinations;
     std::map<CPDFReference, CPDFPageSpace> m_sourceSpaces; // Only pages that have moved are here.
     std::set<CPDFFarReference> m_packedElements;           // These elements of the structure are in the output.
 };
