@@ -327,8 +327,9 @@ TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
 
 // The subset of the font has no blank glyph, and the text doesn't name its glyphs.
 TEST_F(XPSOutput, wordsPartedByGapsNeedNoGlyphNumbers) {
-    TestPackage package = TestPackage::ofPage("<Glyphs FontUri='/font.otf' FontRenderingEmSize='12' OriginX='3' "
-                                              "OriginY='30' UnicodeString='abc' Indices=',60;,150;,60' Fill='#000000'/>");
+    TestPackage package =
+        TestPackage::ofPage("<Glyphs FontUri='/font.otf' FontRenderingEmSize='12' OriginX='3' "
+                            "OriginY='30' UnicodeString='abc' Indices=',60;,150;,60' Fill='#000000'/>");
     package.parts["/font.otf"] = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
     package.relate("/1/1.fpage", package.flavour.requiredResource->text, "/font.otf");
     const Assembly source = open(package);
@@ -472,7 +473,8 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
          {"", "<Path Name='There'/>"}});
     CEDLString& second = package.parts["/2/doc.fdoc"];
     second.replace(second.rfind("/>"), 2,
-                   "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+                   "><PageContent.LinkTargets><LinkTarget Name='There'/><LinkTarget Name='NoElement'/>"
+                   "</PageContent.LinkTargets></PageContent>");
     for (const CEDLString owner : {"/seq.fdseq", "/1/doc.fdoc", "/1/2.fpage"}) {
         package.relate(owner, package.flavour.printTicket->text, owner + ".ticket");
         package.parts[owner + ".ticket"] = CEDLString("<PrintTicket xmlns='") + printSchemaFramework +
@@ -486,7 +488,7 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
     package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
     package.parts["/1/doc.struct"] = "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
                                      "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
-                                     "<OutlineEntry Description='&amp;&lt;\"' OutlineTarget='/2/doc.fdoc#There'/>"
+                                     "<OutlineEntry Description='&amp;&lt;\"' OutlineTarget='/2/doc.fdoc#NoElement'/>"
                                      "</DocumentOutline></DocumentStructure.Outline></DocumentStructure>";
 
     for (const bool copy : {true, false}) {

@@ -153,6 +153,9 @@ private:
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
     ILinkScannerTransform::Links m_links;
     ILinkScannerTransform::Targets m_linkTargets;
+    // Each page tells which link targets it has. A link to one that no element carries leads to the page with this
+    // number.
+    std::map<DIZ::DOMid, int32_t> m_announcedTargets;
     shared_ptr<IPDFObjectStore> m_associatedFilesStore;
 
     // Pages of other documents come without the names of their destinations, which may even mean other places here. So

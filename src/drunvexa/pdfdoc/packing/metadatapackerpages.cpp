@@ -114,7 +114,10 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     noteLinks(record.dictionary, page);
     packAnnotations(page, record);
     writeBoxes(record);
-    m_storage->setPage(int32_t(getPageCount()) + 1, record);
+    const int32_t pageNumber = int32_t(getPageCount()) + 1;
+    for (const DOMid id : page.domIds)
+        m_announcedTargets.try_emplace(id, pageNumber);
+    m_storage->setPage(pageNumber, record);
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
         moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
