@@ -1,9 +1,8 @@
 #include "common/libcmm/calibratedprofiles.h"
 
-#include "common/libcmm/lcmsprofile.h"
+#include "common/libcmm/libraryuse.h"
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
-#include "platform/lcmsmemory.h"
 
 #include <cmath>
 #include <lcms2.h>
@@ -28,20 +27,6 @@ void check(bool right) {
     if (!right)
         throwError(errBadArguments);
 }
-// Has the library to itself, and tells a lack of memory from other failures.
-class CLibraryUse {
-public:
-    void checkMade(bool made) const {
-        if (m_memory.was_refused())
-            throwError(errOutOfMemory);
-        if (!made)
-            throwError(errUndefined);
-    }
-
-private:
-    const CEDLLock m_lock{lcmsGlobalLock()};
-    const platform::lcms_memory_watch m_memory;
-};
 void checkPoints(const Numbers& whitePoint, const Numbers& blackPoint) {
     check(whitePoint.size() == 3 && (blackPoint.empty() || blackPoint.size() == 3));
 }

@@ -1,7 +1,6 @@
 #include "common/libcmm/printerprofile.h"
 
-#include "common/libcmm/lcmsprofile.h"
-#include "controller/edlerror.h"
+#include "common/libcmm/libraryuse.h"
 
 #include <algorithm>
 #include <cmath>
@@ -26,11 +25,6 @@ using LcmsProfile = std::unique_ptr<void, CloseLcmsProfile>;
 using Transform = std::unique_ptr<void, DeleteTransform>;
 using Pipeline = std::unique_ptr<cmsPipeline, FreePipeline>;
 using Sampler = cmsInt32Number(const cmsUInt16Number* in, cmsUInt16Number* out, void* transforms);
-
-void demand(bool right) {
-    if (!right)
-        throwError(errUndefined);
-}
 
 struct CTransforms {
     Transform toLab, fromLab;
@@ -91,21 +85,22 @@ cmsInt32Number sampleGamut(const cmsUInt16Number* in, cmsUInt16Number* out, void
 }
 
 // The form that such a table has in a profile asks for curves on both sides.
-void writeTable(const LcmsProfile& profile, cmsTagSignature tag, uint32_t outputs, uint32_t points, Sampler* sampler,
-                CTransforms& transforms) {
+void writeTable(const CLibraryUse& library, const LcmsProfile& profile, cmsTagSignature tag, uint32_t outputs,
+                uint32_t points, Sampler* sampler, CTransforms& transforms) {
     const Pipeline pipeline(cmsPipelineAlloc(nullptr, 3, outputs));
     cmsStage* table = cmsStageAllocCLut16bit(nullptr, points, 3, outputs, nullptr);
-    demand(pipeline && table && cmsStageSampleCLut16bit(table, sampler, &transforms, 0));
-    demand(cmsPipelineInsertStage(pipeline.get(), cmsAT_END,
-                                  sampler == sampleToLab ? cmsStageAllocToneCurves(nullptr, 3, nullptr)
-                                                         : makeLabCurves()) &&
-           cmsPipelineInsertStage(pipeline.get(), cmsAT_END, table) &&
-           cmsPipelineInsertStage(pipeline.get(), cmsAT_END, cmsStageAllocToneCurves(nullptr, outputs, nullptr)) &&
-           cmsWriteTag(profile.get(), tag, pipeline.get()));
+    library.checkMade(pipeline && table && cmsStageSampleCLut16bit(table, sampler, &transforms, 0));
+    library.checkMade(
+        cmsPipelineInsertStage(pipeline.get(), cmsAT_END,
+                               sampler == sampleToLab ? cmsStageAllocToneCurves(nullptr, 3, nullptr)
+                                                      : makeLabCurves()) &&
+        cmsPipelineInsertStage(pipeline.get(), cmsAT_END, table) &&
+        cmsPipelineInsertStage(pipeline.get(), cmsAT_END, cmsStageAllocToneCurves(nullptr, outputs, nullptr)) &&
+        cmsWriteTag(profile.get(), tag, pipeline.get()));
 }
 
 // Printers' profiles have tables where monitors' have three curves and a matrix.
-LcmsProfile makeTables(const LcmsProfile& source) {
+LcmsProfile makeTables(const CLibraryUse& library, const LcmsProfile& source) {
     constexpr uint32_t deviceGrid = 17, labGrid = 33, gamutGrid = 17;
     const LcmsProfile lab(cmsCreateLab4Profile(nullptr));
     constexpr cmsUInt32Number flags = cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE;
@@ -114,20 +109,20 @@ LcmsProfile makeTables(const LcmsProfile& source) {
                            Transform(cmsCreateTransform(lab.get(), TYPE_Lab_16, source.get(), TYPE_RGB_16,
                                                         INTENT_RELATIVE_COLORIMETRIC, flags))};
     LcmsProfile profile(cmsCreateProfilePlaceholder(nullptr));
-    demand(profile && transforms.toLab && transforms.fromLab);
+    library.checkMade(profile && transforms.toLab && transforms.fromLab);
     cmsSetProfileVersion(profile.get(), 4.0);
     cmsSetColorSpace(profile.get(), cmsSigRgbData);
     cmsSetPCS(profile.get(), cmsSigLabData);
     for (const cmsTagSignature tag : {cmsSigProfileDescriptionTag, cmsSigCopyrightTag})
-        demand(cmsWriteTag(profile.get(), tag, cmsReadTag(source.get(), tag)));
-    demand(cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, cmsD50_XYZ()));
-    writeTable(profile, cmsSigAToB0Tag, 3, deviceGrid, sampleToLab, transforms);
-    writeTable(profile, cmsSigBToA0Tag, 3, labGrid, sampleFromLab, transforms);
-    writeTable(profile, cmsSigGamutTag, 1, gamutGrid, sampleGamut, transforms);
-    demand(cmsLinkTag(profile.get(), cmsSigAToB1Tag, cmsSigAToB0Tag) &&
-           cmsLinkTag(profile.get(), cmsSigAToB2Tag, cmsSigAToB0Tag) &&
-           cmsLinkTag(profile.get(), cmsSigBToA1Tag, cmsSigBToA0Tag) &&
-           cmsLinkTag(profile.get(), cmsSigBToA2Tag, cmsSigBToA0Tag));
+        library.checkMade(cmsWriteTag(profile.get(), tag, cmsReadTag(source.get(), tag)));
+    library.checkMade(cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, cmsD50_XYZ()));
+    writeTable(library, profile, cmsSigAToB0Tag, 3, deviceGrid, sampleToLab, transforms);
+    writeTable(library, profile, cmsSigBToA0Tag, 3, labGrid, sampleFromLab, transforms);
+    writeTable(library, profile, cmsSigGamutTag, 1, gamutGrid, sampleGamut, transforms);
+    library.checkMade(cmsLinkTag(profile.get(), cmsSigAToB1Tag, cmsSigAToB0Tag) &&
+                      cmsLinkTag(profile.get(), cmsSigAToB2Tag, cmsSigAToB0Tag) &&
+                      cmsLinkTag(profile.get(), cmsSigBToA1Tag, cmsSigBToA0Tag) &&
+                      cmsLinkTag(profile.get(), cmsSigBToA2Tag, cmsSigBToA0Tag));
     return profile;
 }
 
@@ -137,18 +132,18 @@ shared_ptr<IDOMICCProfile> createPrinterProfile(IEDLClassFactory* factory, const
     CEDLString bytes;
     if (!profile || !IInputStream::readAllToString(profile->getStream(), bytes))
         throwError(errBadArguments);
-    const CEDLLock lock(lcmsGlobalLock());
+    const CLibraryUse library;
     LcmsProfile made(cmsOpenProfileFromMem(bytes.data(), cmsUInt32Number(bytes.size())));
-    demand(bool(made));
+    library.checkMade(bool(made));
     const cmsColorSpaceSignature space = cmsGetColorSpace(made.get());
-    demand(space == cmsSigGrayData || space == cmsSigRgbData);
+    library.checkMade(space == cmsSigGrayData || space == cmsSigRgbData);
     if (space == cmsSigRgbData)
-        made = makeTables(made);
+        made = makeTables(library, made);
     cmsSetDeviceClass(made.get(), cmsSigOutputClass);
     cmsUInt32Number length = 0;
-    demand(cmsSaveProfileToMem(made.get(), nullptr, &length) && length);
+    library.checkMade(cmsSaveProfileToMem(made.get(), nullptr, &length) && length);
     std::vector<uint8_t> result(length);
-    demand(cmsSaveProfileToMem(made.get(), result.data(), &length));
+    library.checkMade(cmsSaveProfileToMem(made.get(), result.data(), &length));
     return IDOMICCProfile::create(factory, IInputStream::createFromMemory(factory, result.data(), length, true, false));
 }
 

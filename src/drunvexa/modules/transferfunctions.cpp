@@ -2,6 +2,7 @@
 
 #include "drunvexa/idrunvexa.h"
 
+#include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/devicefunctions.h"
 #include "dom/domclone.h"
@@ -11,12 +12,15 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "transforms/framework/customtransform.h"
+#include "transforms/colour/route.h"
+#include "transforms/framework/transformcommon.h"
 
 #include <array>
 #include <cmath>
+#include <optional>
 
 using namespace DIZ;
 
@@ -38,19 +42,10 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
 // The functions of one mark for red, green and blue.
 class CTransfer {
 public:
-    explicit CTransfer(IDOMNode& node) {
+    CTransfer(IDOMNode& node, const CConversionStep* groupSpaces) : m_groupSpaces(groupSpaces) {
         for (size_t i = 0; i < m_functions.size(); ++i)
             if (!(m_functions[i] = findFunction(node, i)))
                 m_functions[i] = m_functions[0];
-        for (IDOMNode* outer = node.parentNode(); outer; outer = outer->parentNode()) {
-            const eDOMNodeType type = outer->getNodeType();
-            const auto* group = type == eNodeTransparencyGroup ? static_cast<IDOMTransparencyGroup*>(outer) : nullptr;
-            if (!group || !group->getIsolated() || !group->getColorSpace())
-                continue;
-            if (turnsGray(*outer))
-                m_graySpace = group->getColorSpace();
-            break;
-        }
     }
 
     bool isNegligible() const {
@@ -92,8 +87,11 @@ private:
     shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
         const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
         const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
-        if (m_graySpace)
-            rgb->convertToColorSpace(m_graySpace, eIntentRelativeColorimetric, eBPCDefault, factory);
+        bool isLight = false;
+        for (const CConversionStep* step = m_groupSpaces; step && !isLight; step = step->next) {
+            rgb->convertToColorSpace(step->colorSpace, step->renderingIntent, step->blackPointCompensation, factory);
+            isLight = step->colorSpace->getNumComponents() == 3;
+        }
         rgb->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, factory);
         float values[3];
         bool changed = false;
@@ -105,71 +103,101 @@ private:
     }
 
     std::array<shared_ptr<IDOMFunction>, 3> m_functions;
-    // The space that the mark is composited in if that is gray, or null. The functions get what the group makes of a
-    // colour.
-    shared_ptr<IDOMColorSpace> m_graySpace;
+    // The functions are made for red, green and blue. They get what the groups make of a colour, up to the first group
+    // that is composited in these.
+    const CConversionStep* m_groupSpaces;
+};
+
+// Tells how the marks in a place are composited.
+struct CSurroundings {
+    bool isTranslucent = false;                   // A node around them lets something shine through.
+    const CConversionStep* groupSpaces = nullptr; // The innermost group's comes first, and the page's last.
 };
 
 // A mark that keeps its functions is left alone with all that is in its brushes, which would get them twice.
-class CTransferFunctionApplier : public ICustomTransform::IImplementation {
+class CTransferFunctionApplier : public CTransform<ITransform> {
 public:
-    explicit CTransferFunctionApplier(IEDLClassFactory* factory) : m_factory(factory) {}
+    explicit CTransferFunctionApplier(Ref<IDrunVexa> root)
+        : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}) {}
 
-    Node transformPathNode(IImplementation* generic, Ref<IDOMPathNode> path, bool& changed,
-                           const State& state) override {
+    Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
+        CSurroundings inside = getSurroundings(state);
+        inside.isTranslucent = inside.isTranslucent || (node && isTranslucentNode(getFactory(), *node, false));
+        std::optional<CConversionStep> step;
+        if (const shared_ptr<IDOMColorSpace> space = node ? findGroupSpace(*node) : nullptr)
+            inside.groupSpaces =
+                &step.emplace(space, eIntentRelativeColorimetric, eBPCDefault, getSurroundings(state).groupSpaces);
+        State scope = state;
+        scope.extra = &inside;
+        return CTransform::transform(node, changed, descend, scope);
+    }
+
+    Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
         Brush fill = path->getFill(), stroke = path->getStroke();
-        if (takeFunctionsOff(*path, fill, stroke)) {
+        if (takeFunctionsOff(*path, fill, stroke, state)) {
             path->setFill(fill);
             path->setStroke(stroke);
             changed = true;
         }
-        return hasTransferFunctions(*path) ? Node(path) : generic->transformPathNode(nullptr, path, changed, state);
+        return hasTransferFunctions(*path) ? Node(path) : CTransform::transformPathNode(path, changed, state);
     }
 
-    Node transformGlyphs(IImplementation* generic, Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
-        if (Brush fill = glyphs->getFill(), stroke; takeFunctionsOff(*glyphs, fill, stroke)) {
+    Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
+        if (Brush fill = glyphs->getFill(), stroke; takeFunctionsOff(*glyphs, fill, stroke, state)) {
             glyphs->setFill(fill);
             changed = true;
         }
-        return hasTransferFunctions(*glyphs) ? Node(glyphs) : generic->transformGlyphs(nullptr, glyphs, changed, state);
+        return hasTransferFunctions(*glyphs) ? Node(glyphs) : CTransform::transformGlyphs(glyphs, changed, state);
     }
 
     // The engine draws a mask without transfer functions.
-    Brush transformSoftMaskBrush(IImplementation*, Ref<IDOMSoftMaskBrush> brush, const State&) override {
-        return brush;
+    Brush transformSoftMaskBrush(Ref<IDOMSoftMaskBrush> brush, const State&) override { return brush; }
+
+    void hashState(uint64_t& key, const State& state) override {
+        const CSurroundings around = getSurroundings(state);
+        hashValue(around.isTranslucent, key);
+        hashValue(around.groupSpaces ? around.groupSpaces->hash : 0, key);
     }
 
 private:
-    // What isn't opaque is printed with the functions of the page, and not with its own.
-    bool isOpaque(IDOMNode& mark) const {
-        if (checkNodeForTransparency(m_factory, mark))
-            return false;
-        for (IDOMNode* outer = mark.parentNode(); outer; outer = outer->parentNode())
-            if (isTranslucentNode(m_factory, *outer, false))
-                return false;
-        return true;
+    static CSurroundings getSurroundings(const State& state) {
+        return state.extra ? *static_cast<const CSurroundings*>(state.extra) : CSurroundings();
+    }
+
+    // Without transparency nothing is blended in the space of the page.
+    shared_ptr<IDOMColorSpace> findGroupSpace(IDOMNode& node) const {
+        const eDOMNodeType type = node.getNodeType();
+        if (type == eNodeFixedPage) {
+            const shared_ptr<IDOMTransparencyGroup> group = static_cast<IDOMFixedPage&>(node).getPageGroup();
+            return group && checkNodeForTransparency(getFactory(), node) ? group->getColorSpace() : nullptr;
+        }
+        const bool isGroup = type == eNodeTransparencyGroup || type == eNodeCanvas;
+        return isGroup && static_cast<IDOMTransparencyGroup&>(node).getIsolated()
+                   ? static_cast<IDOMTransparencyGroup&>(node).getColorSpace()
+                   : nullptr;
     }
 
     // Returns true when it has done so; the mark must then be given these brushes.
-    bool takeFunctionsOff(IDOMNode& mark, Brush& fill, Brush& stroke) const {
+    bool takeFunctionsOff(IDOMNode& mark, Brush& fill, Brush& stroke, const State& state) const {
         if (!hasTransferFunctions(mark))
             return false;
-        const CTransfer transfer(mark);
-        if (!transfer.isNegligible() && isOpaque(mark) &&
-            !(transfer.apply(m_factory, fill) && transfer.apply(m_factory, stroke)))
+        const CSurroundings around = getSurroundings(state);
+        const CTransfer transfer(mark, around.groupSpaces);
+        // What isn't opaque is printed with the functions of the page, and not with its own.
+        const bool isOpaque = !around.isTranslucent && !checkNodeForTransparency(getFactory(), mark);
+        if (isOpaque && !transfer.isNegligible() &&
+            !(transfer.apply(getFactory(), fill) && transfer.apply(getFactory(), stroke)))
             return false;
         for (size_t i = 0; i < nodekey::transferFunctionCount; ++i)
             mark.removeProperty(nodekey::deviceFunctions[i]);
         return true;
     }
-
-    IEDLClassFactory* const m_factory;
 };
 
 } // namespace
 
 shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root) {
-    return ICustomTransform::create(root, std::make_shared<CTransferFunctionApplier>(root.get()));
+    return new CRCObjectSingle<CTransferFunctionApplier>(root);
 }
 
 bool hasTransferFunctions(const IDOMNode& node) { return bool(findFunction(node, 0)); }

@@ -1,6 +1,7 @@
 #include "drunvexa/xpsout/wordgaps.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "common/support/glyphsclusters.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/resources/domfont.h"
 
@@ -29,10 +30,9 @@ std::optional<uint16_t> findBlank(IFontLibrary& library, const shared_ptr<IDOMFo
 // Ideographs have no gaps between words, only around other scripts. Leaders are rows of full stops.
 bool canPartWords(const CEDLU32String& before, const CEDLU32String& after) {
     const auto isOfWord = [](const CEDLU32String& text) {
-        constexpr char32_t firstIdeographic = 0x2e80, firstHangul = 0xac00, lastHangul = 0xd7a3, noBreakSpace = 0xa0;
-        return !text.empty() && std::ranges::all_of(text, [](char32_t c) {
-            return c > ' ' && c != noBreakSpace && (c < firstIdeographic || (c >= firstHangul && c <= lastHangul));
-        });
+        constexpr char32_t noBreakSpace = 0xa0;
+        return !text.empty() &&
+               std::ranges::all_of(text, [](char32_t c) { return c > ' ' && c != noBreakSpace && !isIdeographic(c); });
     };
     return isOfWord(before) && isOfWord(after) && !(before == U"." && after == U".");
 }
@@ -79,8 +79,11 @@ shared_ptr<IGlyphsClusters> fillWordGaps(IFontLibrary& library, const IDOMGlyphs
         filled->appendCluster(clusters->getCluster(i));
         if (i + 1 == count || gaps[i] < narrowest)
             continue;
-        if (!blank) { // The next word's first glyph stands for the space, too.
-            clusters->getCluster(i + 1).codePoints.insert(0, 1, U' ');
+        if (!blank) { // The next word's first glyph stands for the space, too, and so has to be named.
+            CGlyphsCluster& next = clusters->getCluster(i + 1);
+            if (std::optional<uint16_t>& glyph = next.glyphs[0].index; !glyph)
+                glyph = library.getGlyphForUnicode(run.getFont(), run.getFontFaceIndex(), next.codePoints[0]);
+            next.codePoints.insert(0, 1, U' ');
             continue;
         }
         std::optional<float>& advance = filled->getCluster(filled->getCount() - 1).glyphs.back().advance;

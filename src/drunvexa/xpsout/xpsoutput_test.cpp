@@ -218,15 +218,23 @@ TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
         containsNode(*pageOf(written)->getContent(), [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; }));
 }
 
-TEST_F(XPSOutput, transferFunctionsHoldInGrayGroups) {
-    const Assembly source = openPDF({
-        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</G 10 0 R>>>>>>"},
-        {4, stream("/G Do")},
-        {10, stream("/Negative gs 0.2 g 0 0 36 72 re f 0.8 0.2 0 rg 36 0 36 72 re f",
-                    "/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/I true/CS/DeviceGray>>/Resources<</ExtGState"
-                    "<</Negative<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>")},
-    });
-    EXPECT_EQ(countDifferences(source, read(write(source)), 2), 0u);
+TEST_F(XPSOutput, transferFunctionsGetWhatTheGroupsMakeOfAColour) {
+    const struct {
+        const char *page, *group;
+    } cases[] = {{"RGB", "Gray"}, {"RGB", "CMYK"}, {"Gray", "RGB"}, {"Gray", "Gray"}};
+    for (const auto& c : cases) {
+        const auto space = [](const char* name) {
+            return "/Group<</S/Transparency/I true/CS/Device" + CEDLString(name) + ">>";
+        };
+        const CEDLString negative = "/Resources<</ExtGState<</Negative<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]"
+                                    "/N 1>>>>>>/XObject<</G 10 0 R>>>>";
+        const Assembly source =
+            openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + space(c.page) + negative + ">>"},
+                     {4, stream("/Negative gs 0.8 0.2 0 rg 0 0 72 72 re f /G Do")},
+                     {10, stream("/Negative gs 0.2 g 0 0 36 36 re f 0.8 0.5 0.3 rg 36 0 36 36 re f",
+                                 "/Subtype/Form/BBox[0 0 72 36]" + space(c.group) + negative)}});
+        EXPECT_EQ(countDifferences(source, read(write(source)), 3), 0u) << c.page << ' ' << c.group;
+    }
 }
 
 // XPS has no fonts whose glyphs are drawn, but it has what they draw.
@@ -315,6 +323,18 @@ TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
             const Assembly again = read(write(written, {}, eFormatPDF), eFormatPDF);
             EXPECT_EQ(extractTextRuns(root.get(), pageOf(again)->getContent()).at(0)->getText(), letters);
         }
+}
+
+// The subset of the font has no blank glyph, and the text doesn't name its glyphs.
+TEST_F(XPSOutput, wordsPartedByGapsNeedNoGlyphNumbers) {
+    TestPackage package = TestPackage::ofPage("<Glyphs FontUri='/font.otf' FontRenderingEmSize='12' OriginX='3' "
+                                              "OriginY='30' UnicodeString='abc' Indices=',60;,150;,60' Fill='#000000'/>");
+    package.parts["/font.otf"] = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    package.relate("/1/1.fpage", package.flavour.requiredResource->text, "/font.otf");
+    const Assembly source = open(package);
+    const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
+    EXPECT_EQ(extractTextRuns(root.get(), pageOf(written)->getContent()).at(0)->getText(), u"ab c");
+    EXPECT_EQ(countDifferences(source, written, 12), 0u);
 }
 
 TEST_F(XPSOutput, nothingFillsStrokedText) {

@@ -6,7 +6,9 @@
 #include "rip/images/image.h"
 #include "rip/shading/shading.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -19,27 +21,68 @@ public:
 
     size_t size() const { return static_cast<size_t>(comps * bytes); }
     // Writes the sample for one colour's components.
-    void put(const float* values, uint8_t* to) const;
+    void put(const float* values, uint8_t* to) const {
+        if (!has_unit_ranges)
+            return put_scaled(values, to);
+        for (int i = 0; i < comps; ++i)
+            put_value(values[i], i, to);
+    }
 
     const shading_record& shading;
     int comps, bytes;
+
+private:
+    void put_scaled(const float* values, uint8_t* to) const;
+    void put_value(float share, int component, uint8_t* to) const {
+        const float top = bytes == 2 ? 65535.0F : 255.0F;
+        const auto sample =
+            static_cast<int32_t>((share > 0 ? std::min(share, 1.0F) : 0) * top + 0.5F); // A NaN gives 0.
+        if (bytes == 2) {
+            const auto wide = static_cast<uint16_t>(sample);
+            std::memcpy(to + 2 * component, &wide, 2);
+        } else {
+            to[component] = static_cast<uint8_t>(sample);
+        }
+    }
+
+    const bool has_unit_ranges; // Each component goes from 0 to 1.
 };
 
 // A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1.
 class colour_ramp {
 public:
-    // Only the part of it between `from` and `to` has to be right.
-    rip_status make(const sample_maker& maker, float t0, float t1, int count, double from = 0, double to = 1);
-    const uint8_t* at(float part) const { // The part runs from 0 to 1.
-        const float place = std::min(part * static_cast<float>(last) + 0.5F, static_cast<float>(last));
-        return samples.data() + (place > 0 ? static_cast<size_t>(place) : 0) * size;
+    colour_ramp() = default;
+    colour_ramp(const sample_maker& maker, int count);
+
+    // Makes the steps between `from` and `to`, which are parts of the ramp, unless they are there already.
+    rip_status make(const sample_maker& maker, float t0, float t1, double from, double to);
+    bool has(const sample_maker& maker, int count) const { return size == maker.size() && last == last_of(count); }
+    size_t bytes() const { return samples.size(); }
+
+    const uint8_t* at(float part) const { return samples.data() + static_cast<size_t>(step_at(part, last)) * size; }
+    // Returns the step for a part of the ramp, which runs from 0 to 1.
+    static int32_t step_at(float part, int32_t last_step) {
+        const auto end = static_cast<float>(last_step);
+        const float place = std::min(part * end + 0.5F, end);
+        return place > 0 ? static_cast<int32_t>(place) : 0;
     }
-    size_t size = 0;
+    int32_t last_step() const { return last; }
+    // Writes the samples of so many steps, one after the other.
+    void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
 
 private:
+    static int last_of(int count) { return std::max(count, 2) - 1; }
+
+    size_t size = 0;
     int last = 0;
+    int made_from = 0, made_to = -1; // These steps have been made, the ends included.
     std::vector<uint8_t> samples;
 };
+
+// Returns the ramp of a shading, in which the colours between `from` and `to` are right. A page is drawn in many bands,
+// so the ramp stays with the shading. Its other parameters must be the same each time.
+rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
+                        std::shared_ptr<colour_ramp>& ramp, double from = 0, double to = 1);
 
 // Evaluates the shading's functions at one point.
 rip_status shading_colour(const shading_record& shading, const float* in, float* out);
