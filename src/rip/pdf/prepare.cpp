@@ -11,6 +11,7 @@
 #include "rip/shading/function.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 namespace rip {
@@ -37,8 +38,12 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
     if (!ps_is_array(parts) || !ps_is_array(ps_dict_get(dict, "Bounds"_n)))
         return rip_status::typecheck;
     auto* array = parts.as<ps_array>();
+    std::map<int32_t, uint32_t> places; // A gradient that repeats names the same few parts again and again.
     for (uint32_t i = 0; i < array->length; ++i) {
-        const ps_value part = function_resolve(ctx, doc, array->items[i], depth + 1, left);
+        const ps_value given = array->items[i];
+        const uint32_t first = pdf_is_ref(given) ? places.try_emplace(pdf_ref_number(given), i).first->second : i;
+        const ps_value part =
+            first < i ? ps_ref(array->items[first]) : function_resolve(ctx, doc, given, depth + 1, left);
         if (part.is_error())
             return part;
         if (rip_status status = vm_array_prepare_write(ctx, array); failed(status)) {

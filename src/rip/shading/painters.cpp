@@ -43,23 +43,32 @@ rip_status shading_colour(const shading_record& s, const float* in, float* out) 
     return rip_status::ok;
 }
 
-rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, int count, double from, double to) {
-    size = maker.size();
+rip_status colour_ramp::make(const sample_maker& colours, float t0, float t1, int count, double from, double to) {
+    constexpr int most = 1 << 16; // More steps would take longer than the pixels that show a few of them.
+    maker = &colours;
+    size = colours.size();
+    start = t0;
+    length = t1 - t0;
     last = std::max(count, 2) - 1;
-    samples.resize(static_cast<size_t>(last + 1) * size);
-    std::vector<float> values(static_cast<size_t>(maker.comps));
+    values.resize(static_cast<size_t>(colours.comps));
     // Two more steps on both sides make up for rounding.
-    const auto step_at = [&](double part) { return static_cast<int>(part > 0 ? std::min(part, 1.0) * last : 0); };
-    const int first_used = step_at(from) - 2, last_used = step_at(to) + 2;
+    first = std::max(step_at(from) - 2, 0);
+    end = std::min(step_at(to) + 2, last) + 1;
+    if (end - first > most)
+        end = first;
+    samples.resize(static_cast<size_t>(std::max(end - first, 1)) * size);
     // Some steps are made in any case: a function that fails does so in all bands of a page.
-    const int stride = std::max(last / 64, 1);
-    for (int i = 0; i <= last; ++i) {
-        if ((i < first_used || i > last_used) && i % stride && i != last)
-            continue;
-        const float t = t0 + (t1 - t0) * static_cast<float>(i) / static_cast<float>(last);
-        RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
-        maker.put(values.data(), samples.data() + static_cast<size_t>(i) * size);
-    }
+    for (int i = 0; i <= 64; ++i)
+        RETURN_IF_FAILED(evaluate(static_cast<int>(int64_t{last} * i / 64), samples.data()));
+    for (int i = first; i < end; ++i)
+        RETURN_IF_FAILED(evaluate(i, samples.data() + static_cast<size_t>(i - first) * size));
+    return rip_status::ok;
+}
+
+rip_status colour_ramp::evaluate(int step, uint8_t* to) const {
+    const auto t = static_cast<float>(start + static_cast<double>(length) * step / last);
+    RETURN_IF_FAILED(shading_colour(maker->shading, &t, values.data()));
+    maker->put(values.data(), to);
     return rip_status::ok;
 }
 
@@ -218,8 +227,12 @@ bool invert(const rip_matrix& m, rip_matrix& inverse) {
     return true;
 }
 
-// Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump.
-int ramp_length(double pixels) { return static_cast<int>(std::clamp(pixels * 2, 256.0, 8192.0)); }
+// Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump. Some
+// programs let a gradient repeat thousands of times, far beyond the page.
+int ramp_length(double pixels) {
+    constexpr double least = 256, most = 1 << 26;
+    return static_cast<int>(pixels * 2 > least ? std::min(pixels * 2, most) : least);
+}
 
 // MaxBlendSteps has this value unless somebody wants fewer steps. It doesn't limit a ramp then: more steps can't be
 // told apart, but they let a function jump at the right place.
@@ -352,11 +365,12 @@ private:
             paint_run(mask, from - visible.x0, end - visible.x0);
         to += static_cast<size_t>(from - visible.x0) * size;
         if (by_x == 0) {
-            repeat(to, ramp.at(static_cast<float>(first)), end - from);
+            RETURN_IF_FAILED(ramp.put(first, to));
+            repeat(to, to, end - from);
             return rip_status::ok;
         }
         for (int32_t x = from; x < end; ++x, to += size)
-            std::memcpy(to, ramp.at(static_cast<float>(first + x * by_x)), size);
+            RETURN_IF_FAILED(ramp.put(first + x * by_x, to));
         return rip_status::ok;
     }
 
@@ -391,12 +405,32 @@ public:
         if (std::fabs(a) < 1e-9 * (cx * cx + cy * cy + dr * dr)) // one circle touches the other from inside
             a = 0;
         const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
-        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length));
+        const auto [from, to] = visible_parts(std::fabs(dr) - std::hypot(cx, cy));
+        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), from, to);
     }
 
     int32_t noise = 0; // This is the most that dithering changes a sample by.
 
 private:
+    // Where one circle lies within the other, the circles are at least `gap` apart from one end of the way to the
+    // other. So the parts that show in a box can't lie further from that in its middle than the box allows.
+    std::pair<double, double> visible_parts(double gap) const {
+        const auto place_of = [&](double x, double y) {
+            return std::pair{x * inverse.a + y * inverse.c + inverse.tx - shading.data->coords[0],
+                             x * inverse.b + y * inverse.d + inverse.ty - shading.data->coords[1]};
+        };
+        const auto [x, y] = place_of((visible.x0 + visible.x1) / 2.0, (visible.y0 + visible.y1) / 2.0);
+        double reach = 0;
+        for (const int32_t column : {visible.x0, visible.x1}) {
+            const auto [corner_x, corner_y] = place_of(column, visible.y0);
+            reach = std::max(reach, std::hypot(corner_x - x, corner_y - y));
+        }
+        const double middle = part_at(x, y);
+        if (!(gap > 0) || std::isnan(middle))
+            return {0, 1};
+        return {middle - reach / gap, middle + reach / gap};
+    }
+
     // The largest part of the way whose circle goes through the point, and is painted; NaN: none.
     double part_at(double px, double py) const {
         const bool* extend = shading.data->extend;
@@ -430,7 +464,7 @@ private:
             const int32_t column = visible.x0 + x;
             const double s = part_at(p.x + column * p.dx, p.y + column * p.dy);
             if (!std::isnan(s)) {
-                std::memcpy(to, ramp.at(static_cast<float>(std::clamp(s, 0.0, 1.0))), size);
+                RETURN_IF_FAILED(ramp.put(s, to));
                 if (run < 0)
                     run = x;
             } else if (run >= 0) {

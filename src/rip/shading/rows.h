@@ -6,7 +6,9 @@
 #include "rip/images/image.h"
 #include "rip/shading/shading.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -28,17 +30,33 @@ public:
 // A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1.
 class colour_ramp {
 public:
-    // Only the part of it between `from` and `to` has to be right.
+    // The steps between `from` and `to` are kept, unless they are too many.
     rip_status make(const sample_maker& maker, float t0, float t1, int count, double from = 0, double to = 1);
-    const uint8_t* at(float part) const { // The part runs from 0 to 1.
-        const float place = std::min(part * static_cast<float>(last) + 0.5F, static_cast<float>(last));
-        return samples.data() + (place > 0 ? static_cast<size_t>(place) : 0) * size;
+    // Writes the sample for a part of the way, which runs from 0 to 1. What isn't kept is worked out once more.
+    rip_status put(double part, uint8_t* to) const {
+        const int step = step_at(part);
+        if (step < first || step >= end)
+            return evaluate(step, to);
+        std::memcpy(to, samples.data() + static_cast<size_t>(step - first) * size, size);
+        return rip_status::ok;
     }
-    size_t size = 0;
+    // Does the same without a copy, for a ramp that was made in one piece and isn't long.
+    const uint8_t* at(double part) const { return samples.data() + static_cast<size_t>(step_at(part)) * size; }
 
 private:
+    int step_at(double part) const {
+        const double place = part * last + 0.5;
+        return place > 0 ? static_cast<int>(std::min<double>(place, last)) : 0;
+    }
+    rip_status evaluate(int step, uint8_t* to) const;
+
+    const sample_maker* maker = nullptr;
+    size_t size = 0;
+    float start = 0, length = 0;
     int last = 0;
+    int first = 0, end = 0; // of the steps that are kept
     std::vector<uint8_t> samples;
+    mutable std::vector<float> values;
 };
 
 // Evaluates the shading's functions at one point.
