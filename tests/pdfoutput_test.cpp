@@ -517,6 +517,29 @@ TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
     EXPECT_HAS(file.text(), "/Version /2.0");
 }
 
+TEST_F(PDFOutput, updateMovesWhatLeadsToAMovedPage) {
+    std::string text =
+        Source{.page = "/MediaBox [10 20 14 24] /B [12 0 R]",
+               .catalog = "/Threads [11 0 R] /StructTreeRoot 13 0 R /OpenAction 15 0 R",
+               .objects = {"<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [7 0 R 8 0 R] >>",
+                           "<< /Subtype /Link /Rect [1 1 2 2] /Dest [3 0 R /XYZ 11 21 0] >>",
+                           "<< /Subtype /Link /Rect [1 1 2 2] /A 9 0 R >>", "<< /S /GoTo /D 10 0 R >>",
+                           "[3 0 R /FitR 11 22 13 23]", "<< /F 12 0 R >>",
+                           "<< /T 11 0 R /P 3 0 R /N 12 0 R /V 12 0 R /R [12 21 13 24] >>",
+                           "<< /Type /StructTreeRoot /K 14 0 R >>",
+                           "<< /S /Figure /P 13 0 R /Pg 3 0 R /A << /O /Layout /BBox [11 21 13 23] >> >>",
+                           "<< /S /GoTo /D [3 0 R /FitH 23] >>"}}
+            .bytes();
+    text.replace(text.find("/Count 1 /Kids [3 0 R]"), 22, "/Count 2 /Kids [3 0 R 6 0 R]");
+    const std::string original = PDFFile(text).run("qpdf --object-streams=disable $F - 2>/dev/null");
+    const shared_ptr<IDocumentAssembly> assembly = open(original);
+    assembly->getDocument(0)->getPage(0)->editContent();
+    const PDFFile file = write(assembly, {{"incrementaloutput", "true"}, {"forcemediaboxoriginzero", "true"}});
+    ASSERT_TRUE(file.bytes.starts_with(original)) << file.messages;
+    for (const char* place : {"/XYZ 1 1 0 ]", "/FitR 1 2 3 3 ]", "/FitH 3 ]", "/R [ 2 1 3 4 ]", "/BBox [ 1 1 3 3 ]"})
+        EXPECT_HAS(file.text(), place);
+}
+
 TEST_F(PDFOutput, fileThatCannotBeUpdatedIsWrittenAnew) {
     const std::string sound = Source{redCorner}.bytes();
     std::string pageAsTree = sound;

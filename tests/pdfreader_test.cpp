@@ -235,6 +235,17 @@ TEST_F(PdfReader, repairsDamagedFiles) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;
+    // The catalogue and the nodes of the page tree are known by their entries, the content only by the table.
+    for (const std::string number : {"1", "2", "3", "4"}) {
+        for (const std::string& header :
+             {std::string("x 0 obj"), number + " x obj", number + " 0 oxj", std::string("9 0 obj")}) {
+            const std::string text = replace("\n" + number + " 0 obj", "\n" + header);
+            EXPECT_EQ(draw(text), squarePicture) << number << header;
+            if (number != "4" && header != "9 0 obj") {
+                EXPECT_EQ(draw(text.substr(0, text.find("xref\n"))), repaired + squarePicture) << number << header;
+            }
+        }
+    }
     // Another object's header got the number of the catalogue, the page tree or the page.
     std::vector<std::string> objects = onePage(square);
     const std::string page = std::exchange(objects[2], "null");

@@ -60,6 +60,37 @@ triangleleft 25C1 triangleleftsld 25C0 triangleright 25B7 trianglerightsld 25B6 
 turnstileright 22A3 uniondisplay 22C3 unionmulti 228E unionmultidisplay 2A04 unionmultitext 2A04 unionsq 2294
 unionsqdisplay 2A06 unionsqtext 2A06 uniontext 22C3 upslope 29F8 vector 20D7 visiblespace 2423 wreathproduct 2240
 """
+# Those of its fonts with more mathematical signs, and of its fonts for European languages.
+TEX_EXTENDED = """
+anticlockwise 27F2 approxorequal 224A archleftdown 21B6 archrightdown 21B7 arrowparrleftright 21C6
+arrowparrrightleft 21C4 arrowtripleleft 21DA arrowtripleright 21DB asteriskcentered 2217 beth 2136 between 226C
+circleasterisk 229B circleequal 229C circleR 00AE circlering 229A circleS 24C8 clockwise 27F3 complement 2201
+compwordmark 200C curlyleft 21AB curlyright 21AC cwm 200C daleth 2138 Dbar 0110 dbar 0111 dblarrowdwn 21CA
+dblarrowup 21C8 dblbracketleft 27E6 dblbracketright 27E7 defines 225C difference 224F Digamma 03DC dividemultiply 22C7
+dotplus 2214 downfall 22CE downslope 29F9 epsiloninv 03F6 equaldotleftright 2252 equaldotrightleft 2253
+equalorfollows 22DF equalorgreater 2A96 equalorless 2A95 equalorprecedes 22DE equalorsimilar 2242 equalsdots 2251
+Finv 2132 follownotdbleqv 2ABA follownotslnteql 2AB6 followornoteqvlnt 22E9 forces 22A9 forcesbar 22AA fork 22D4
+geomequivalent 224E Germandbls 1E9E Germandblssmall 00DF Gmir 2141 greaterdbleqlless 2A8C greaterdblequal 2267
+greaterdot 22D7 greaterlessequal 22DB greaternotdblequal 2A8A greaternotequal 2A88 greaterorapproxeql 2A86
+greaterornotdbleql 2269 greaterornotequal 2269 harpoondownleft 21C3 harpoondownright 21C2 harpoonleftright 21CC
+harpoonrightleft 21CB harpoonupleft 21BF harpoonupright 21BE hyphenchar 002D integerdivide 2216 intercal 22BA
+interrobang 203D interrobangdown 2E18 intersectiondbl 22D2 lessdbleqlgreater 2A8B lessdblequal 2266 lessdot 22D6
+lessequalgreater 22DA lessnotdblequal 2A89 lessnotequal 2A87 lessorapproxeql 2A85 lessornotdbleql 2268
+lessornotequal 2268 measuredangle 2221 multicloseleft 22C9 multicloseright 22CA multiopenleft 22CB multiopenright 22CC
+nand 22BC Ng 014A ng 014B notapproxequal 2247 notarrowboth 21AE notarrowleft 219A notarrowright 219B notbar 2224
+notdblarrowboth 21CE notdblarrowleft 21CD notdblarrowright 21CF notexistential 2204 notfollows 2281 notfollowsoreql 22E1
+notforces 22AE notforcesextra 22AF notgreaterdblequal 2271 notgreaterequal 2271 notgreaterorslnteql 2271
+notlessdblequal 2270 notlessequal 2270 notlessorslnteql 2270 notprecedesoreql 22E0 notsatisfies 22AD notsimilar 2241
+notsubseteql 2288 notsubsetordbleql 2288 notsubsetoreql 228A notsuperseteql 2289 notsupersetordbleql 2289
+notsupersetoreql 228B nottriangeqlleft 22EC nottriangeqlright 22ED nottriangleleft 22EA nottriangleright 22EB
+notturnstile 22AC Omegainv 2127 orunderscore 22BB perpcorrespond 2A5E pertenthousand 2031 precedenotdbleqv 2AB9
+precedenotslnteql 2AB5 precedeornoteqvlnt 22E8 primereverse 2035 punctdash 2014 rangedash 2013 revasymptequal 22CD
+revsimilar 223D rightanglene 231D rightanglenw 231C rightanglese 231F rightanglesw 231E ringinequal 2256 satisfies 22A8
+shiftleft 21B0 shiftright 21B1 squaredot 22A1 squareimage 228F squareminus 229F squaremultiply 22A0 squareoriginal 2290
+squareplus 229E squiggleleftright 21AD st FB06 SS 1E9E subsetdbl 22D0 subsetdblequal 2AC5 subsetnoteql 228A
+subsetornotdbleql 2ACB supersetdbl 22D1 supersetdblequal 2AC6 supersetnoteql 228B supersetornotdbleql 2ACC
+triangledownsld 25BC triangleleftequal 22B4 trianglerightequal 22B5 uniondbl 22D3 uprise 22CF visualspace 2423 Yen 00A5
+"""
 # Delimiters grow with what they enclose.
 TEX_SIZES = ('big', 'Big', 'bigg', 'Bigg')
 TEX_DELIMITERS = """
@@ -89,7 +120,7 @@ def thai_names():
 
 
 def tex_names():
-    names = pairs(TEX) | thai_names()
+    names = pairs(TEX) | pairs(TEX_EXTENDED) | thai_names()
     for name, value in pairs(TEX_DELIMITERS).items():
         names.update({name + size: value for size in TEX_SIZES})
     assert not names.keys() & agl.LEGACY_AGL2UV.keys()

@@ -210,7 +210,8 @@ private:
             total += std::max(seen.end - seen.start, 0.0);
         }
         // Dashes that nobody could tell apart would take for ever.
-        bool dashed = !m_dashes.empty() && total / m_period < 1e6;
+        constexpr double finestPeriod = 1.0 / 16; // pixels
+        bool dashed = !m_dashes.empty() && m_period >= finestPeriod && total / m_period < 1e6;
         if (!dashed && !gaps) {
             m_piece = m_line;
             if (closed) {

@@ -358,6 +358,10 @@ TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
     dashed.dashes = {3, 2};
     const auto endless = IDOMPathGeometry::createFromAbbreviatedString(factory, "M -1e18,120 L 1e18,120");
     EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *endless, Matrix(), dashed, &seen), true).size(), 9U);
+    // So it is where a pixel holds many dashes.
+    dashed.dashes = {0.02, 0.02};
+    const auto line = IDOMPathGeometry::createFromAbbreviatedString(factory, "M 0,120 L 900,120");
+    EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *line, Matrix(), dashed), true).size(), 9U);
 }
 
 // The transform only decides how fine things are: the outline stays around the geometry.

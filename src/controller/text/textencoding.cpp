@@ -267,7 +267,20 @@ bool decodePDFTextString(const CEDLString& bytes, CEDLWString& text, bool allowU
     return false;
 }
 
-CEDLWString repairPDFTextString(const CEDLString& bytes, bool allowUtf8) {
+// Forms made with TeX have the defaults of their choice fields encoded twice: a second byte-order mark follows the
+// first, and most characters have a third byte, another zero before them.
+static CEDLString undoSecondEncoding(const CEDLString& bytes) {
+    CEDLString once(bytes, 0, 2);
+    for (size_t i = 4; i + 1 < bytes.size(); i += 2) {
+        if (bytes[i] == 0 && bytes[i + 1] == 0 && i + 2 < bytes.size())
+            ++i;
+        once.append(bytes, i, 2);
+    }
+    return once;
+}
+
+CEDLWString repairPDFTextString(const CEDLString& given, bool allowUtf8) {
+    const CEDLString bytes = startsWith(given, "\xfe\xff\xfe\xff") ? undoSecondEncoding(given) : given;
     CEDLWString text;
     if (!decodePDFTextString(bytes, text, allowUtf8)) {
         if (startsWith(bytes, "\xef\xbb\xbf")) {

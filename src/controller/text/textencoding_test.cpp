@@ -119,6 +119,8 @@ TEST(TextEncoding, damagedPdfTextKeepsWhatCanBeRead) {
         {"\xEF\xBB\xBF\x61\xE2\x82\x62\xFF", u"a\uFFFDb\uFFFD"},
         {"\xFE\xFF\0A\0\0\xD8\x3D"s, u"A\0\uFFFD"s},
         {"plain", u"plain"},
+        {"\xFE\xFF\xFE\xFF\0\0G\0\0r\0\xFC\0\0n\0 \0\x28\0\0001"s, u"Gr\u00FCn (1"}, // encoded twice
+        {"\xFE\xFF\xFE\xFF\x04\x14\x04\x30\0\0"s, u"\u0414\u0430\0"s},
     };
     for (const auto& c : cases)
         EXPECT_EQ(repairPDFTextString(c.bytes, true), c.text) << c.bytes;

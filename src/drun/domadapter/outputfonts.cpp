@@ -218,10 +218,8 @@ private:
             code = findUsualCode(ps_name_chars(m_ctx, name)).value_or(*findFreeCode());
         CFontDictionary& dictionary = m_dictionaries.back();
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
-        // Readers would take such a code for a control character. Some of them know names with numbers.
-        constexpr size_t firstPrintable = 32;
-        const bool misleads = code < firstPrintable && code != added.ownCode && name != ".notdef"_n &&
-                              !hasDigits(ps_name_chars(m_ctx, name));
+        // Readers would take the new code for a character. Some of them know names with numbers.
+        const bool misleads = code != added.ownCode && name != ".notdef"_n && !hasDigits(ps_name_chars(m_ctx, name));
         dictionary.setText(name, isUnknown && (misleads || glyph.characters == unknownText) ? unknownText : text);
         dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};
@@ -465,8 +463,8 @@ private:
         return m_collection->has(cid) ? 0 : cid;
     }
 
-    // Without a text, some readers take the CID itself for a character. With `isUnknown` the document says that it is
-    // none.
+    // Without a text, some readers take the CID itself for a character, which tells nothing where it is a new one. With
+    // `isUnknown` the document says that it is none.
     CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text, bool isUnknown) {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph);
         CEntry entry{&m_identity, findInCollection(glyph, added.ownCode), added.advance, added.stretch};
@@ -481,10 +479,11 @@ private:
             if (m_identity.has(entry.cid)) // There is no CID left, so the glyph keeps the text that it had first.
                 return {&m_identity, glyph, added.advance, added.stretch};
         }
+        const bool misleads = text.empty() && entry.set == &m_identity && entry.cid != added.ownCode;
         const ps_value cid = ps_value::of_int(entry.cid);
         entry.set->glyphs.put(cid, ps_value::of_int(added.number));
         for (CFontDictionary* dictionary : {&entry.set->horizontal, &entry.set->vertical}) {
-            dictionary->setText(cid, isUnknown ? unknownText : text);
+            dictionary->setText(cid, isUnknown || misleads ? unknownText : text);
             dictionary->setWidth(cid, added.advance);
         }
         return entry;

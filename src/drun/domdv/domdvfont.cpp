@@ -29,7 +29,6 @@
 #include "drun/domdv/domdvpath.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace DrunVexa {
 
@@ -314,17 +313,26 @@ void CDomDvFont::setCharacters(size_t code, ps_value name) {
         m_ligatures[uint32_t(code)] = text;
 }
 
-// Beside the glyph list, names such as a65 and G0041 tell the character by its number; that is often the code. Where
-// the name tells nothing, the font program's own name for the glyph may.
+static bool isControl(size_t code) { return code < ' ' || (code >= 0x7f && code < 0xa0); }
+
+// Tells whether the name is the code in decimal or hexadecimal digits, as a65, skt049 and G41 are.
+static bool isNumberedAs(std::string_view name, size_t code) {
+    constexpr size_t longestPrefix = 3; // such as that of skt049
+    const size_t digits = name.find_first_of("0123456789");
+    if (digits <= longestPrefix &&
+        name.substr(std::min(name.find_first_not_of('0', digits), name.size())) == std::to_string(code))
+        return true;
+    constexpr char hexadecimal[] = "0123456789ABCDEF";
+    return name.size() == 3 && name[1] == hexadecimal[code >> 4] && name[2] == hexadecimal[code & 15];
+}
+
+// Beside the glyph list, the number in a name tells the character; that is often the code. Where the name tells
+// nothing, the font program's own name for the glyph may.
 void CDomDvFont::nameCode(size_t code, ps_value name, char32_t ofProgram) {
     setCharacters(code, name);
     if (!m_characters[code] && !m_ligatures.contains(uint32_t(code)))
         m_characters[code] = ofProgram;
-    constexpr size_t longestPrefix = 3; // such as that of skt049
-    const std::string_view text = rip::ps_name_chars(m_context, name);
-    const size_t digits = text.find_first_of("0123456789");
-    if (!m_characters[code] && digits <= longestPrefix && code >= ' ' &&
-        text.substr(std::min(text.find_first_not_of('0', digits), text.size())) == std::to_string(code))
+    if (!m_characters[code] && !isControl(code) && isNumberedAs(rip::ps_name_chars(m_context, name), code))
         m_characters[code] = char32_t(code);
 }
 
@@ -358,8 +366,8 @@ void CDomDvFont::readEncoding(CDomDevice& device, const rip::pdf_font_data& font
     // Fonts that are drawn may call their glyphs anything: then the codes are the text, and tell the names.
     m_codesNameGlyphs = font.type3 && m_ligatures.empty() &&
                         std::ranges::all_of(m_characters, [](char32_t c) { return c == 0 || c == U'Æ' || c == U'æ'; });
-    if (m_codesNameGlyphs)
-        std::iota(m_characters.begin(), m_characters.end(), char32_t(0));
+    for (size_t code = 0; m_codesNameGlyphs && code < m_characters.size(); ++code)
+        m_characters[code] = isControl(code) ? 0 : char32_t(code);
 }
 
 void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encoding, const Characters& ofProgram) {

@@ -53,9 +53,12 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
                           "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</BaseFont/ABCDEF+Some/CIDSystemInfo"
                           "<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>]";
     const std::string type1 = platform::read_bytes("/usr/share/fonts/type1/urw-base35/C059-Bold.t1");
-    std::string halfEm = type1; // Its em has 500 units.
-    for (size_t at = 0; (at = halfEm.find("0.001", at)) < halfEm.find("eexec");)
-        halfEm[at + 4] = '2';
+    const auto withScale = [&type1](const char* scale) {
+        std::string changed = type1;
+        for (size_t at = 0; (at = changed.find("0.001", at)) < changed.find("eexec");)
+            changed.replace(at, 5, scale);
+        return changed;
+    };
     const struct {
         const char* name;
         std::string dictionary, program;
@@ -64,7 +67,8 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         bool hasNames, hasCIDMap, hasDescriptor;
     } cases[] = {
         {"Type 1", simple, type1, "(R)", 'R', true, false, true},
-        {"Type 1 with another em", simple, halfEm, "(R)", 'R', true, false, true},
+        {"Type 1 with an em of 500 units", simple, withScale("0.002"), "(R)", 'R', true, false, true},
+        {"Type 1 with an em of one unit", simple, withScale("1.000"), "(R)", 'R', true, false, true},
         {"OpenType", simple, platform::read_bytes("/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"), "(R)", 'R',
          true, false, true},
         {"TrueType", simple, platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R',
@@ -105,7 +109,7 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
         EXPECT_EQ(written.bounds, shown.bounds);
         EXPECT_NEAR(written.nominalAdvance, shown.nominalAdvance, 1e-3);
         if (file->getFontOpenTypeTableAccessor(0)->hasTable(Font::tagOf("CFF ")))
-            EXPECT_EQ(library->getUnitsPerEm(file, 0), 1000U);
+            EXPECT_EQ(library->getUnitsPerEm(file, 0), shown.bounds.height < 10 ? 1000U : 16U);
 
         const platform::scoped_environment setting("VEXA_DONT_GENERATE_OTF_CIDMAP", "1");
         EXPECT_FALSE(dynamicCast<IDOMFontOpenType>(runsOf(*draw(c))[0]->getFont())->getCIDMap());
@@ -152,6 +156,22 @@ TEST_F(DOMDeviceFontTest, namesThatTellNothingLeaveTheProgramsOwn) {
         for (const IDOMGlyph::Data& glyph : run->getGlyphData())
             text.append(glyph.characters.begin(), glyph.characters.end());
     EXPECT_EQ(text, U"ABC");
+}
+
+TEST_F(DOMDeviceFontTest, namesThatRepeatTheCodeTellTheCharacter) {
+    const shared_ptr<IDOMFixedPage> page = drawPdf(
+        "BT /F 10 Tf (ABCD\\202) Tj ET",
+        {"<</Font<</F 6 0 R>>>>",
+         "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0.1 0 0 0.1 0 0]/FirstChar 65/Widths[10 10 10 10]"
+         "/Encoding<</Differences[65/G41/g0066/G67/G99 130/a130]>>"
+         "/CharProcs<</G41 7 0 R/g0066 7 0 R/G67 7 0 R/G99 7 0 R/a130 7 0 R>>/Resources<<>>>>",
+         "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f"});
+    ASSERT_TRUE(page) << m_messages;
+    CEDLU32String text;
+    for (const auto& run : runsOf(*page))
+        for (const IDOMGlyph::Data& glyph : run->getGlyphData())
+            text += glyph.characters;
+    EXPECT_EQ(text, U"ABC  ");
 }
 
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.

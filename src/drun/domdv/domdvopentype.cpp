@@ -41,6 +41,19 @@ CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph, float scal
     return extent;
 }
 
+// Glyphs may be hundreds of ems large, where the font's matrix is 1 and its runs are tiny.
+bool fitsUnits(rip::face_program& program, float unitsPerEm) {
+    constexpr float largest = 32767;
+    const float scale = unitsPerEm / program.units_per_em();
+    const auto fits = [&](const rip::device_point& p) {
+        return std::max(std::abs(p.x), std::abs(p.y)) * scale <= largest;
+    };
+    for (uint32_t glyph = 0; glyph < program.glyph_count(); ++glyph)
+        if (const rip::glyph_shape* shape = program.outline(glyph); shape && !std::ranges::all_of(shape->points, fits))
+            return false;
+    return true;
+}
+
 // A subset may have more glyphs than the first encoding reaches. Their names tell their characters.
 void addNamedCharacters(rip::face_program& program, std::map<uint32_t, uint16_t>& characters) {
     for (uint32_t glyph = 1; program.has_glyph_names() && glyph < program.glyph_count(); ++glyph)
@@ -107,10 +120,12 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     addNamedCharacters(*program, parts.characters);
     // Some readers only know this em for PostScript outlines. In XPS, runs make up for another one by their size, and
     // readers that judge gaps by that would tear words apart.
-    constexpr float usualUnits = 1000;
+    constexpr float usualUnits = 1000, fewestUnits = 16;
     const bool isRescaled =
         !program->truetype() && !program->tables() && !program->is_cid_keyed() && program->units_per_em() != usualUnits;
-    const float units = isRescaled ? usualUnits : program->units_per_em();
+    float units = program->units_per_em();
+    if (isRescaled)
+        units = fitsUnits(*program, usualUnits) ? usualUnits : fewestUnits;
     parts.unitsPerEm = uint16_t(units);
     for (uint32_t glyph = 0; glyph < program->glyph_count(); ++glyph) {
         parts.glyphs.push_back(measureGlyph(*program, glyph, units / program->units_per_em()));

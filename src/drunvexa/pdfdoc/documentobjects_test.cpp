@@ -66,6 +66,15 @@ TEST_F(DocumentObjects, fileSpecificationsAreCompleted) {
     EXPECT_EQ(completed->getRelationship(), IFileSpecAsEmbeddedData::relationshipUnspecified);
 }
 
+TEST_F(DocumentObjects, labelsOfAFileCanBeChanged) {
+    const auto labels = IPageLabels::create(factory, storeOf("<< /Nums [0 << /S /r >> 4 << /S /D >>] >>"));
+    const shared_ptr<IPageLabel> label = IPageLabel::create();
+    label->setPrefix("A");
+    labels->setPageLabel(9, label);
+    EXPECT_EQ(labels->getPageLabelsDictionary()->hash(),
+              parse("<< /Nums [0 << /S /r >> 4 << /S /D >> 9 << /P (A) >>] >>")->hash());
+}
+
 TEST_F(DocumentObjects, labelsAreWrittenInAsFewRangesAsTheyNeed) {
     struct {
         struct {

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 using namespace DIZ;
 
@@ -28,18 +29,12 @@ public:
     void setPageLabel(uint32_t page, const shared_ptr<IPageLabel>& label) override {
         if (!label)
             throwError(errBadArguments);
+        load();
         m_labels[page] = label;
     }
 
     shared_ptr<IPageLabel> getPageLabel(uint32_t page) override {
-        if (!m_loaded) {
-            m_labels.clear();
-            walkNumberTree(getDictionary(), [this](int32_t first, const shared_ptr<IPDFObject>& value) {
-                if (first >= 0)
-                    addPageLabel(uint32_t(first), asDictionary(value));
-            });
-            m_loaded = true;
-        }
+        load();
         auto next = m_labels.upper_bound(page);
         if (next == m_labels.begin())
             return nullptr;
@@ -50,6 +45,7 @@ public:
     }
 
     shared_ptr<IPDFDictionary> getPageLabelsDictionary() override {
+        load();
         if (m_labels.empty())
             return nullptr;
         if (!m_labels.contains(0)) {
@@ -76,6 +72,14 @@ public:
     }
 
 private:
+    void load() {
+        if (std::exchange(m_loaded, true))
+            return;
+        walkNumberTree(getDictionary(), [this](int32_t first, const shared_ptr<IPDFObject>& value) {
+            if (first >= 0)
+                addPageLabel(uint32_t(first), asDictionary(value));
+        });
+    }
     // A label that no viewer could show is left out.
     void addPageLabel(uint32_t page, const shared_ptr<IPDFDictionary>& dictionary) {
         if (!dictionary)

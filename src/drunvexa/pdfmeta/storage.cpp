@@ -191,13 +191,12 @@ CPDFDocumentStorage::Reference CPDFDocumentStorage::nextOutlineItem(const Refere
         return nullptr;
 
     Reference next;
-    const auto count = get<IPDFInteger>(*item, "Count");
     if (!current) {
         m_walkedOutlineItems.clear();
         next = linkOf(*outlines, "First");
-    } else if (count && count->getValue() != 0) {
+    } else if (const Reference first = linkOf(*item, "First")) {
         ++level;
-        next = linkOf(*item, "First");
+        next = first;
     } else {
         std::set<const IPDFDictionary*> climbed;
         for (next = linkOf(*item, "Next"); !next; next = linkOf(*item, "Next")) {

@@ -50,7 +50,7 @@ TEST_F(Storage, bookmarksAreWalkedInOrderAndOnce) {
     storage->setCatalogEntry("Outlines", object(1));
     set(1, "<< /First 2 0 R >>");
     set(2, "<< /Parent 1 0 R /Count -2 /First 3 0 R /Next 5 0 R >>");
-    set(3, "<< /Parent 2 0 R /Next 4 0 R >>");
+    set(3, "<< /Parent 2 0 R /Count 1 /Next 4 0 R >>");
     set(4, "<< /Parent 2 0 R >>");
     for (const char* last : {"<< /Parent 1 0 R >>", "<< /Next 2 0 R >>", "<< /Parent 5 0 R >>"}) {
         set(5, last);

@@ -138,6 +138,10 @@ public:
                 skipRows.insert(skipRows.end(), {{"Rotate"}, {"MK"}});
             else if (place.quarterTurns)
                 turnText(*annotation, *dictionary, place.quarterTurns);
+            if (const auto measure = m_storage->get<IPDFDictionary>(*dictionary, "Measure"))
+                dictionary->put("Measure", moveMeasure(*measure, page.fromSource, [this](const auto& value) {
+                                    return m_storage->resolve(value);
+                                }));
             m_fields.serializeDictionary(dictionary, skipRows);
             m_xml.endElement();
             writeAppearances(*annotation, place);

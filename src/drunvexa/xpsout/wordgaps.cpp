@@ -79,8 +79,11 @@ shared_ptr<IGlyphsClusters> fillWordGaps(IFontLibrary& library, const IDOMGlyphs
         filled->appendCluster(clusters->getCluster(i));
         if (i + 1 == count || gaps[i] < narrowest)
             continue;
-        if (!blank) { // The next word's first glyph stands for the space, too.
-            clusters->getCluster(i + 1).codePoints.insert(0, 1, U' ');
+        if (!blank) { // The next word's first glyph stands for the space, too, and so has to be named.
+            CGlyphsCluster& next = clusters->getCluster(i + 1);
+            if (std::optional<uint16_t>& glyph = next.glyphs[0].index; !glyph)
+                glyph = library.getGlyphForUnicode(run.getFont(), run.getFontFaceIndex(), next.codePoints[0]);
+            next.codePoints.insert(0, 1, U' ');
             continue;
         }
         std::optional<float>& advance = filled->getCluster(filled->getCount() - 1).glyphs.back().advance;

@@ -347,6 +347,18 @@ TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
         }
 }
 
+// The subset of the font has no blank glyph, and the text doesn't name its glyphs.
+TEST_F(XPSOutput, wordsPartedByGapsNeedNoGlyphNumbers) {
+    TestPackage package = TestPackage::ofPage("<Glyphs FontUri='/font.otf' FontRenderingEmSize='12' OriginX='3' "
+                                              "OriginY='30' UnicodeString='abc' Indices=',60;,150;,60' Fill='#000000'/>");
+    package.parts["/font.otf"] = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    package.relate("/1/1.fpage", package.flavour.requiredResource->text, "/font.otf");
+    const Assembly source = open(package);
+    const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
+    EXPECT_EQ(extractTextRuns(root.get(), pageOf(written)->getContent()).at(0)->getText(), u"ab c");
+    EXPECT_EQ(countDifferences(source, written, 12), 0u);
+}
+
 TEST_F(XPSOutput, nothingFillsStrokedText) {
     const Assembly source = openPDF({
         {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
@@ -708,6 +720,25 @@ TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
             EXPECT_EQ(text, expected) << view;
         }
     }
+}
+
+TEST_F(XPSOutput, measuresFollowPagesWithAUnitOfTheirOwn) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/UserUnit 2/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Line/Rect[9 9 36 18]/L[9 9 36 18]/Measure<</O[5 10]/X[<</C 5/U(m)>>]>>>>"},
+    });
+    const Assembly written = read(write(source, {{"generateannotations", "true"}}));
+    const auto store = pageOf(written)->getAnnotations().at(0)->getObjectStore();
+    const auto get = [&](const shared_ptr<IPDFObject>& holder, const char* key) {
+        return store->resolve(dynamicCast<IPDFDictionary>(store->resolve(holder))->get(key));
+    };
+    const shared_ptr<IPDFObject> measure = get(store->getRoot(), "Measure");
+    CEDLVector<double> origin;
+    dynamicCast<IPDFArray>(get(measure, "O"))->getNumbers(origin);
+    EXPECT_EQ(origin, (CEDLVector<double>{10, 20}));
+    double factor = 0;
+    get(dynamicCast<IPDFArray>(get(measure, "X"))->get(0), "C")->getDouble(factor);
+    EXPECT_EQ(factor, 2.5);
 }
 
 // A package holds them as WAV files, or as they are when WAV knows no such samples.

@@ -500,6 +500,12 @@ rip_status dl_player::read_path_of(const dl_mark* mark, rip_path*& path) {
 
 // The mark as a region within the cell, then that region in all cells.
 rip_status dl_player::play_in_tiles(const dl_mark* mark) {
+    const dl_position at{block, offset - mark->size};
+    if (region* const known = store.known_pixels(at)) {
+        ps_ref(known);
+        const ps_holder held(ctx, known);
+        return tiles->fill(ctx, known, node);
+    }
     region* const limit = tile_clip ? tile_clip : tiles->cell;
     region* shape = nullptr;
     rip_status status = rip_status::ok;
@@ -531,7 +537,11 @@ rip_status dl_player::play_in_tiles(const dl_mark* mark) {
         return tiles->fill_turned(ctx, shape, turned_clip, node);
     region* inside = region_intersect(ctx, shape, limit, region_result::owned);
     ps_holder held_inside(ctx, inside);
-    return inside ? tiles->fill(ctx, inside, node) : rip_status::VMerror;
+    if (!inside)
+        return rip_status::VMerror;
+    if (tiles->is_upright())
+        store.keep_pixels(at, inside);
+    return tiles->fill(ctx, inside, node);
 }
 
 rip_status dl_player::play_path(rip_path* path, const dl_mark* mark) {

@@ -17,6 +17,12 @@ std::string file_name(const std::string& prefix, int store, int kind) {
     return prefix + std::to_string(store * 5 + kind) + ".0";
 }
 
+uint64_t pixels_key(dl_position mark) { return uint64_t{mark.block} << 32 | mark.offset; }
+
+size_t bytes_of(const region& r) {
+    return sizeof r + static_cast<size_t>(r.row_count) * sizeof *r.rows + static_cast<size_t>(r.x_count) * sizeof *r.xs;
+}
+
 } // namespace
 
 dl_store::dl_store(rip_context* context, int id, const std::string& prefix)
@@ -36,10 +42,38 @@ void dl_store::keep(ps_object* object) {
         ps_ref(object);
 }
 
+region* dl_store::known_pixels(dl_position mark) const {
+    const auto found = mark_pixels.find(pixels_key(mark));
+    return found == mark_pixels.end() ? nullptr : found->second;
+}
+
+void dl_store::keep_pixels(dl_position mark, region* pixels) {
+    constexpr size_t most_bytes = 16 << 20; // of all lists together
+    const size_t size = bytes_of(*pixels);
+    if (size > most_bytes / 4)
+        return;
+    size_t& used = ctx->lists->mark_pixel_bytes;
+    if (used + size > most_bytes)
+        for (display_list* list = ctx->lists->newest; list; list = list->older)
+            list->store->forget_pixels();
+    if (mark_pixels.emplace(pixels_key(mark), pixels).second) {
+        ps_ref(pixels);
+        used += size;
+    }
+}
+
+void dl_store::forget_pixels() {
+    for (const auto& [mark, pixels] : std::exchange(mark_pixels, {})) {
+        ctx->lists->mark_pixel_bytes -= bytes_of(*pixels);
+        ps_unref(ctx, pixels);
+    }
+}
+
 void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
     dot_styles.clear();
+    forget_pixels();
     records.clear(ctx, all);
     samples.clear(ctx, true);
     last_samples.clear();

@@ -11,6 +11,7 @@
 #include <memory>
 #include <string>
 #include <tuple>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -24,7 +25,8 @@ struct display_list_globals {
     dl_budget memory;       // All lists together may take half of the instance's memory. The rest is for jobs.
     uint32_t store_ids = 0; // Bit i is set while a store has the number i.
     uint32_t unnumbered = 0;
-    band_frame* band = nullptr; // This is the loop of the page that is being rendered.
+    size_t mark_pixel_bytes = 0; // This is what all lists keep in dl_store::mark_pixels.
+    band_frame* band = nullptr;  // This is the loop of the page that is being rendered.
 
     struct cache_entry {
         ps_object* key; // The key is a form_record or a pattern_record, and isn't counted.
@@ -105,6 +107,9 @@ struct dl_store {
         dot_style style;
     };
     std::vector<known_style> dot_styles;
+    // The pixels of a cell's marks are found once for all that is painted with the pattern. They are counted, and
+    // belong to the mark in this place of `records`.
+    std::unordered_map<uint64_t, region*> mark_pixels;
 
     // Objects that records name are counted until the list is cleared.
     std::unordered_set<ps_object*> kept;
@@ -121,6 +126,9 @@ struct dl_store {
         if (value.is_object())
             keep(value.object());
     }
+    region* known_pixels(dl_position mark) const; // Returns null if there are none.
+    void keep_pixels(dl_position mark, region* pixels);
+    void forget_pixels();
     int64_t bytes() const { return static_cast<int64_t>(budget.used); }
 };
 

@@ -77,6 +77,8 @@ namespace {
 // A font's matrix: how many units an em has, and what else it does to outlines.
 float units_of(const rip_matrix& m) {
     const float height = std::abs(m.d) > 0 ? std::abs(m.d) : std::abs(m.a);
+    if (height > 1) // Less than one unit makes an em.
+        return 1 / height;
     return height > 1e-6F ? std::round(1 / height) : 1000;
 }
 bool is_given(const rip_matrix& m) { return !(m == rip_matrix{0, 0, 0, 0, 0, 0}); }
@@ -512,6 +514,9 @@ void scale_top(cff_record& top, float factor) {
     scale_list(values.stem_snap_v);
     values.std_hw = scaler.scaled(values.std_hw);
     values.std_vw = scaler.scaled(values.std_vw);
+    values.blue_shift = scaler.scaled(values.blue_shift);
+    values.blue_fuzz = scaler.scaled(values.blue_fuzz);
+    values.blue_scale /= factor; // This one counts pixels for a unit.
     for (float* length :
          {&values.default_width, &values.nominal_width, &top.underline_position, &top.underline_thickness,
           &top.stroke_width, &top.bbox[0], &top.bbox[1], &top.bbox[2], &top.bbox[3]})

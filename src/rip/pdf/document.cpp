@@ -266,6 +266,54 @@ static bool find_object(rip_context* ctx, ps_file* file, int64_t offset, int32_t
            take_word(ctx, file, "obj");
 }
 
+// Leaves the file where an object begins whose header is damaged: behind the word `obj` or, without it, at the first
+// bracket.
+static bool skip_damaged_header(rip_context* ctx, ps_file* file, int64_t offset) {
+    constexpr int longest = 64;
+    if (failed(ps_file_seek(ctx, file, offset)))
+        return false;
+    std::string header;
+    for (int c; header.size() < longest && (c = peek(ctx, file)) >= 0 && !strchr("<[(/", c);) {
+        header += static_cast<char>(ps_file_getc(ctx, file));
+        if (header.ends_with("obj"))
+            return true;
+    }
+    return header.size() < longest;
+}
+
+// A table that is right about most of the objects that a repair has found knows the others, too: their headers are
+// damaged.
+static void correct_found_table(rip_context* ctx, const pdf_document* doc, std::vector<xref_entry>& found) {
+    ps_file* file = ps_as_file(doc->file);
+    std::vector<xref_entry> old = doc->xref;
+    found.resize(std::max(found.size(), old.size()));
+    std::unordered_set<int64_t> places;
+    size_t objects = 0, agreed = 0;
+    for (size_t i = 0; i < old.size(); ++i) {
+        char text[20];
+        if (old[i].offset >= 0 && old[i].generation == -1 &&
+            (ps_file_seek_read(ctx, file, old[i].offset, text, sizeof text) != rip_status::ok ||
+             !parse_entry(text, old[i])))
+            old[i] = {};
+        objects += found[i].offset >= 0;
+        if (found[i].offset < 0 || found[i].type != old[i].type || found[i].offset != old[i].offset)
+            continue;
+        ++agreed;
+        if (found[i].type == xref_type::offset)
+            places.insert(found[i].offset);
+    }
+    if (agreed * 2 < objects)
+        return;
+    for (size_t i = 0; i < old.size(); ++i) {
+        int64_t generation;
+        const bool is_offset = old[i].type == xref_type::offset && old[i].offset > 0;
+        if (found[i].offset < 0 ? old[i].type == xref_type::compressed || (is_offset && !places.contains(old[i].offset))
+                                : is_offset && old[i].offset != found[i].offset &&
+                                      find_object(ctx, file, old[i].offset, static_cast<int32_t>(i), generation))
+            found[i] = old[i];
+    }
+}
+
 // The cross-references lead to the wrong places. Only once for a document.
 static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
     if (!ctx->params.repair_broken_pdf || doc->flags & pdf_repaired)
@@ -279,6 +327,7 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
     if (failed(pdf_xref_rebuild(ctx, ps_as_file(doc->file), result, name, doc->security.certificate)))
         return false;
     ps_unref(ctx, result.trailer);
+    correct_found_table(ctx, doc, result.table);
     doc->xref = std::move(result.table);
     return true;
 }
@@ -327,7 +376,7 @@ ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, in
     if (!find_object(ctx, file, entry.offset, number, found)) {
         if (rebuild_table(ctx, doc))
             return pdf_object_read(ctx, doc, number, generation);
-        if (failed(ps_file_seek(ctx, file, entry.offset)) || !skip_past(ctx, file, "obj"))
+        if (!skip_damaged_header(ctx, file, entry.offset))
             return ps_no_value;
     }
     const ps_value value =

@@ -51,6 +51,7 @@ public:
             return status;
         add_compressed(doc);
         restore_pages(doc);
+        place_stray_nodes(doc);
         check_root(doc);
         result.table = std::move(doc->xref);
         result.trailer = std::exchange(trailer, rip_status::ok);
@@ -178,7 +179,7 @@ private:
                 else if (pdf_is_stream(object) && (type == "XRef"_n || is_trailer(dict)))
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
-                    catalog = {static_cast<int32_t>(number), static_cast<int32_t>(generation), offset};
+                    catalog = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
                 else if (pdf_is_encryption(dict))
                     ps_replace(ctx, encryption,
                                pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
@@ -208,14 +209,21 @@ private:
         between_objects = false;
         if (failed(ps_file_seek(ctx, file, start)))
             return;
-        const ps_holder found(ctx, read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
-        if (!ps_is_dict(found.get()))
+        ps_value scanned = read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); });
+        if (!ps_is_dict(scanned) && !failed(ps_file_seek(ctx, file, start))) // A stream may have the trailer's entries.
+            ps_replace(ctx, scanned, read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, true); }));
+        const ps_holder found(ctx, scanned);
+        const ps_dict* dict = pdf_dict_of(scanned);
+        if (!dict)
             return;
-        const auto* dict = found.get().as<ps_dict>();
         if (is_trailer(dict))
-            found_trailer(ps_ref(found.get()));
+            found_trailer(ps_ref(ps_value(dict)));
         else if (pdf_is_encryption(dict))
-            ps_replace(ctx, encryption, ps_ref(found.get()));
+            ps_replace(ctx, encryption, ps_ref(ps_value(dict)));
+        else if (const ps_value kind = kind_of_node(found.get()); kind == "Catalog"_n)
+            catalog = {start};
+        else if (kind != ps_no_value)
+            stray_nodes.push_back(start);
     }
 
     // The file's identifier is part of its keys. All trailers of a file have the same.
@@ -242,12 +250,12 @@ private:
     rip_status choose_trailer() {
         if (ps_is_dict(trailer))
             return rip_status::ok;
-        if (catalog.number < 0)
+        if (catalog.offset < 0)
             return rip_status::ioerror;
         trailer = ps_dict_new(ctx, 4, ctx->vm_mode);
         if (!trailer)
             return rip_status::VMerror;
-        return set_root();
+        return catalog.number < 0 ? rip_status::ok : set_root();
     }
 
     // Without its encryption an encrypted file would be read as garbage. But a file that was decrypted may still have
@@ -256,18 +264,18 @@ private:
         auto* dict = trailer.as<ps_dict>();
         const bool whole = is_trailer(dict);
         const ps_value encrypt = ps_dict_get(dict, "Encrypt"_n);
-        if (is_lost(encrypt) || (encrypt == ps_no_value && !whole))
+        if (is_lost(result.table, encrypt) || (encrypt == ps_no_value && !whole))
             RETURN_IF_FAILED(give(dict, "Encrypt"_n, encryption));
         if (ps_dict_get(dict, "ID"_n) == ps_no_value && !whole)
             RETURN_IF_FAILED(give(dict, "ID"_n, file_id));
         return rip_status::ok;
     }
 
-    bool is_lost(ps_value reference) const {
+    static bool is_lost(const std::vector<xref_entry>& table, ps_value reference) {
         if (!pdf_is_ref(reference))
             return false;
         const auto number = static_cast<size_t>(pdf_ref_number(reference));
-        return number >= result.table.size() || result.table[number].offset < 0;
+        return number <= highest_number && (number >= table.size() || table[number].offset < 0);
     }
 
     rip_status give(ps_dict* dict, ps_value key, ps_value& value) {
@@ -388,15 +396,63 @@ private:
         return std::any_of(array->items, array->items + array->length, leads_here);
     }
 
+    // A node whose header can't be read gets the number that its children or its parent know it by.
+    void place_stray_nodes(pdf_document* doc) {
+        bool placed = true;
+        while (std::exchange(placed, false)) { // A node may have to wait for its parent.
+            for (int64_t& offset : stray_nodes) {
+                if (work >= most_work() || failed(ps_file_seek(ctx, file, offset)))
+                    return;
+                const ps_holder node(ctx, read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
+                work += ps_file_tell(file) - offset;
+                const int32_t number = ps_is_dict(node.get()) ? find_number(doc, node.get().as<ps_dict>()) : -1;
+                if (number < 0)
+                    continue;
+                const auto index = static_cast<size_t>(number);
+                doc->xref.resize(std::max(doc->xref.size(), index + 1));
+                doc->xref[index] = {std::exchange(offset, -1), 0, xref_type::offset};
+                placed = true;
+            }
+            std::erase(stray_nodes, -1);
+        }
+    }
+
+    // Returns the number of an object that the file lacks and that must be this node, or -1.
+    int32_t find_number(pdf_document* doc, const ps_dict* node) {
+        const auto lost_number = [doc](ps_value value) {
+            return is_lost(doc->xref, value) ? pdf_ref_number(value) : -1;
+        };
+        const auto get = [&](const ps_dict* dict, ps_value key) {
+            return read([&] { return pdf_dict_get_resolved(ctx, doc, dict, key); });
+        };
+        if (const ps_holder kids(ctx, get(node, "Kids"_n)); ps_is_array(kids.get())) {
+            const auto* array = kids.get().as<ps_array>();
+            for (uint32_t i = 0; i < array->length; ++i) {
+                const ps_holder kid(ctx, read([&] { return pdf_resolve(ctx, doc, array->items[i]); }));
+                if (ps_is_dict(kid.get()))
+                    return lost_number(ps_dict_get(kid.get().as<ps_dict>(), "Parent"_n));
+            }
+        }
+        const ps_holder parent(ctx, get(node, "Parent"_n));
+        const ps_holder siblings(ctx, ps_is_dict(parent.get()) ? get(parent.get().as<ps_dict>(), "Kids"_n) : ps_null);
+        if (!ps_is_array(siblings.get()))
+            return -1;
+        const auto* array = siblings.get().as<ps_array>();
+        ps_value* const end = array->items + array->length;
+        const ps_value* const lost =
+            std::find_if(array->items, end, [doc](ps_value kid) { return is_lost(doc->xref, kid); });
+        return lost == end ? -1 : pdf_ref_number(*lost);
+    }
+
     // A trailer may be older than the catalog that the file has.
     void check_root(pdf_document* doc) {
         const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
         const bool leads_to_pages =
             ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
-        if (leads_to_pages || catalog.number < 0)
+        if (leads_to_pages || catalog.offset < 0)
             return;
         // If its own number was damaged, another object may have that one. The catalog then gets a new number.
-        if (doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
+        if (catalog.number < 0 || doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
             catalog.number = static_cast<int32_t>(doc->xref.size());
             doc->xref.push_back({catalog.offset, catalog.generation, xref_type::offset});
         }
@@ -408,17 +464,19 @@ private:
     pdf_xref_result& result;
     int64_t length;
     int64_t work = 0; // This many bytes were read to classify objects.
-    bool between_objects = false;
+    bool between_objects = true;
     ps_value trailer{rip_status::ok};
     ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.
     ps_value file_id{rip_status::ok};
     std::vector<int32_t> streams;
     // These objects have the number and the generation of a later one.
     std::vector<std::pair<int32_t, xref_entry>> replaced;
+    // Without a readable header the number is -1, and the offset is that of the dictionary.
     struct {
-        int32_t number = -1, generation = 0;
         int64_t offset = -1;
+        int32_t number = -1, generation = 0;
     } catalog;
+    std::vector<int64_t> stray_nodes; // These dictionaries of the page tree have no readable header.
 };
 
 } // namespace

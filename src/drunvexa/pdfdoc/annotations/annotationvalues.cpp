@@ -44,6 +44,30 @@ shared_ptr<IPDFArray> makeRectArray(const Rect& rect) {
     return makeRealArray({{rect.x, rect.y, rect.x + rect.width, rect.y + rect.height}});
 }
 
+shared_ptr<IPDFDictionary> moveMeasure(IPDFDictionary& measure, const Matrix& matrix, const PDFResolver& resolve) {
+    const auto moved = dynamicCast<IPDFDictionary>(measure.clone());
+    if (const auto origin = readNumbers(measure.get("O"), resolve); origin && origin->size() == 2) {
+        const Point place = matrix.map({(*origin)[0], (*origin)[1]});
+        moved->put("O", makeRealArray({{place.x, place.y}}));
+    }
+    const std::pair<const char*, double> scales[] = {{"X", std::hypot(matrix.a, matrix.b)},
+                                                     {"Y", std::hypot(matrix.c, matrix.d)}};
+    for (const auto& [key, scale] : scales) {
+        const auto formats = dynamicCast<IPDFArray>(resolve(measure.get(key)));
+        const auto first = formats && formats->getLength() > 0 ? dynamicCast<IPDFDictionary>(resolve(formats->get(0)))
+                                                               : shared_ptr<IPDFDictionary>();
+        const std::optional<double> factor = first ? readNumber(first->get("C"), resolve) : std::nullopt;
+        if (!factor)
+            continue;
+        const auto scaled = dynamicCast<IPDFDictionary>(first->clone());
+        scaled->put("C", IPDFReal::create(*factor / scale));
+        const auto list = dynamicCast<IPDFArray>(formats->clone());
+        list->set(0, scaled);
+        moved->put(key, list);
+    }
+    return moved;
+}
+
 CPDFPageSpace CPDFPageSpace::ofBoxInPoints(const Rect& box, double userUnit) {
     if (!(userUnit > 0))
         throwError(errBadArguments);

@@ -20,6 +20,10 @@ shared_ptr<IPDFArray> makeRealArray(std::span<const double> numbers);
 // The rectangle is already in the page's user space.
 shared_ptr<IPDFArray> makeRectArray(const DIZ::Rect& rect);
 
+// The measures of a plan count from a point on the page, and its scales say what a unit of the page means. Returns a
+// copy that says the same where the matrix leads.
+shared_ptr<IPDFDictionary> moveMeasure(IPDFDictionary& measure, const DIZ::Matrix& matrix, const PDFResolver& resolve);
+
 // One, three or four components give a grey, RGB or CMYK colour. Any other count gives null.
 shared_ptr<DIZ::IDOMColor> createDeviceColor(DIZ::IEDLClassFactory* factory, std::span<const double> components);
 shared_ptr<DIZ::IDOMColor> readColor(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value,

@@ -113,15 +113,14 @@ private:
     void packScannedLinks();
     bool isForeign(const CPageLevelMetadata& page) const;
     void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page);
-    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page);
+    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page,
+                  const shared_ptr<IPDFObject>& object);
     void aimNamedLinks();
     void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
     void checkOpenAction();
     void packBeads();
-    shared_ptr<IPDFDictionary> moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
-                                           const CPDFPageSpace& to) const;
     void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
     void moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
 
@@ -162,7 +161,11 @@ private:
     std::vector<CNamedLink> m_namedLinks;
 
     // These follow the pages that are moved or scaled. Links may share one.
-    std::map<const IPDFArray*, shared_ptr<IPDFArray>> m_destinations;
+    struct CLinkDestination {
+        shared_ptr<IPDFArray> array;
+        shared_ptr<IPDFObject> object; // An update writes the object that holds the array. It is null for a page's own.
+    };
+    std::map<const IPDFArray*, CLinkDestination> m_destinations;
     std::map<CPDFReference, CPDFPageSpace> m_sourceSpaces; // Only pages that have moved are here.
     std::set<CPDFFarReference> m_packedElements;           // These elements of the structure are in the output.
 };

@@ -77,34 +77,42 @@ bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
 void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
     if (!isForeign(page) && !m_options.movesPages)
         return;
-    noteLink(holder, "Dest", page);
-    std::vector<shared_ptr<IPDFObject>> waiting{holder->get("A")};
+    noteLink(holder, "Dest", page, nullptr);
+    // Each action comes with the object that holds it.
+    std::vector<std::pair<shared_ptr<IPDFObject>, shared_ptr<IPDFObject>>> waiting;
+    const auto wait = [&waiting](const shared_ptr<IPDFObject>& value, const shared_ptr<IPDFObject>& object) {
+        if (value)
+            waiting.emplace_back(value, value->getType() == ePDFReference ? value : object);
+    };
+    wait(holder->get("A"), nullptr);
     if (const auto triggers = m_storage->get<IPDFDictionary>(*holder, "AA"))
         for (uint32_t i = 0; i < triggers->getLength(); ++i)
-            waiting.push_back(triggers->getValueAt(i));
+            wait(triggers->getValueAt(i), holder->get("AA"));
     std::set<const IPDFObject*> seen; // A chain may lead back to where it was.
     while (!waiting.empty() && seen.size() < longestActionChain) {
-        const shared_ptr<IPDFObject> next = m_storage->resolve(waiting.back());
+        const auto [value, object] = std::move(waiting.back());
         waiting.pop_back();
+        const shared_ptr<IPDFObject> next = m_storage->resolve(value);
         if (!next || !seen.insert(next.get()).second)
             continue;
         if (const auto actions = dynamicCast<IPDFArray>(next)) {
             for (uint32_t i = 0; i < actions->getLength(); ++i)
-                waiting.push_back(actions->get(i));
+                wait(actions->get(i), object);
         } else if (const auto action = dynamicCast<IPDFDictionary>(next)) {
             const auto type = m_storage->get<IPDFName>(*action, "S");
             if (type && type->getValue() == "GoTo")
-                noteLink(action, "D", page);
-            waiting.push_back(action->get("Next"));
+                noteLink(action, "D", page, object);
+            wait(action->get("Next"), object);
         }
     }
 }
 
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
-                               const CPageLevelMetadata& page) {
+                               const CPageLevelMetadata& page, const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
     if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
-        m_destinations.emplace(destination.get(), destination);
+        m_destinations.try_emplace(destination.get(), destination,
+                                   holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);
     const auto symbol = dynamicCast<IPDFName>(value);
     if ((!text && !symbol) || !isForeign(page))
@@ -131,7 +139,8 @@ void CMetadataPacker::aimNamedLinks() {
 }
 
 void CMetadataPacker::moveDestinations() {
-    for (const auto& [address, destination] : m_destinations) {
+    for (const auto& [address, link] : m_destinations) {
+        const auto& [destination, object] = link;
         if (destination->getLength() < 2)
             continue;
         const auto page = dynamicCast<IPDFReference>(destination->get(0));
@@ -149,6 +158,7 @@ void CMetadataPacker::moveDestinations() {
                 destination->set(index,
                                  IPDFReal::create(space.toPdfPoint(source->second.fromPdfPoint({edge, edge})).*axis));
         };
+        m_storage->markChanged(object);
         moveEdge(fit->left, &Point::x);
         moveEdge(fit->top, &Point::y);
         moveEdge(fit->right, &Point::x);
@@ -272,17 +282,20 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
 
 // An opening action that leads to a page which isn't in the output goes.
 void CMetadataPacker::checkOpenAction() {
-    shared_ptr<IPDFObject> destination = m_storage->get(*m_storage->getCatalog(), "OpenAction");
+    shared_ptr<IPDFObject> object = m_storage->getCatalog()->get("OpenAction");
+    shared_ptr<IPDFObject> destination = m_storage->resolve(object);
     if (const auto action = dynamicCast<IPDFDictionary>(destination)) {
         const auto type = m_storage->get<IPDFName>(*action, "S");
         destination = type && type->getValue() == "GoTo" ? m_storage->get(*action, "D") : nullptr;
+        if (destination && action->get("D")->getType() == ePDFReference)
+            object = action->get("D");
     }
     const auto array = dynamicCast<IPDFArray>(destination);
     const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
     if (page && !m_storage->findPage(page->getValue()))
         m_storage->setCatalogEntry("OpenAction", nullptr);
     else if (page)
-        m_destinations.emplace(array.get(), array);
+        m_destinations.try_emplace(array.get(), array, object);
 }
 
 void CMetadataPacker::moveRect(IPDFDictionary& holder, const char* key, const CPDFPageSpace& from,
@@ -294,39 +307,16 @@ void CMetadataPacker::moveRect(IPDFDictionary& holder, const char* key, const CP
         holder.put(key, to.makeRectArray(from.makeRect(std::span<const double, 4>(*corners))));
 }
 
-// The measures of a plan count from a point on the page, and its scales say what a unit of the page means.
-shared_ptr<IPDFDictionary> CMetadataPacker::moveMeasure(IPDFDictionary& measure, const CPDFPageSpace& from,
-                                                        const CPDFPageSpace& to) const {
-    const auto moved = dynamicCast<IPDFDictionary>(measure.clone());
-    const auto resolve = [this](const auto& object) { return m_storage->resolve(object); };
-    const auto move = [&](double x, double y) { return to.toPdfPoint(from.fromPdfPoint(Point{x, y})); };
-    if (const auto origin = readNumbers(m_storage->get(measure, "O"), resolve); origin && origin->size() == 2) {
-        const Point place = move((*origin)[0], (*origin)[1]);
-        moved->put("O", IPDFArray::create({IPDFReal::create(place.x), IPDFReal::create(place.y)}));
-    }
-    for (const char* key : {"X", "Y"}) {
-        const auto formats = m_storage->get<IPDFArray>(measure, key);
-        const auto first = formats && formats->getLength() > 0
-                               ? dynamicCast<IPDFDictionary>(m_storage->resolve(formats->get(0)))
-                               : shared_ptr<IPDFDictionary>();
-        double factor;
-        if (const auto value = first ? m_storage->get(*first, "C") : nullptr; value && value->getDouble(factor)) {
-            const auto scaled = dynamicCast<IPDFDictionary>(first->clone());
-            scaled->put("C", IPDFReal::create(factor / (move(1, 0).x - move(0, 0).x)));
-            const auto list = dynamicCast<IPDFArray>(formats->clone());
-            list->set(0, scaled);
-            moved->put(key, list);
-        }
-    }
-    return moved;
-}
-
 // Viewports are the parts of a page that can be measured, and annotations show what was. Pages may share viewports and
 // measures, so each gets its own.
 void CMetadataPacker::moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const {
+    const auto move = [&](const Point& point) { return to.toPdfPoint(from.fromPdfPoint(point)); };
+    const Point origin = move({0, 0}), right = move({1, 0}), up = move({0, 1});
+    const Matrix matrix{right.x - origin.x, right.y - origin.y, up.x - origin.x, up.y - origin.y, origin.x, origin.y};
     const auto moveMeasureOf = [&](IPDFDictionary& holder) {
         if (const auto measure = m_storage->get<IPDFDictionary>(holder, "Measure"))
-            holder.put("Measure", moveMeasure(*measure, from, to));
+            holder.put("Measure", moveMeasure(*measure, matrix,
+                                              [this](const auto& object) { return m_storage->resolve(object); }));
     };
     const auto annotations = m_storage->get<IPDFArray>(page, "Annots");
     for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i)
@@ -370,8 +360,10 @@ void CMetadataPacker::packBeads() {
             else
                 beads.emplace_back(next, bead);
             if (const auto source = page ? m_sourceSpaces.find(page->getValue()) : m_sourceSpaces.end();
-                source != m_sourceSpaces.end())
+                source != m_sourceSpaces.end()) {
                 moveRect(*bead, "R", source->second, m_storage->findPage(page->getValue())->getSpace());
+                m_storage->markChanged(next);
+            }
             next = dynamicCast<IPDFReference>(bead->get("N"));
         }
         if (hasLost && !beads.empty()) {
