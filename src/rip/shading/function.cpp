@@ -178,6 +178,7 @@ constexpr int deepest_function = 32;
 // would otherwise make a tree that no memory holds.
 struct function_allowance {
     size_t functions = size_t{1} << 17;
+    size_t parts = size_t{1} << 20; // of stitching functions, which may share them
     size_t samples = size_t{1} << 28;
 };
 
@@ -365,10 +366,15 @@ rip_status function_reader::stitching(stitching_function& f, int depth) const {
         return rip_status::limitcheck;
     if (k == 0)
         return rip_status::typecheck;
-    std::map<const ps_dict*, std::shared_ptr<const function>> known; // Gradients that repeat have few different parts.
+    if (k > left.parts)
+        return rip_status::limitcheck;
+    left.parts -= k;
+    // Gradients that repeat have few different parts. Those that have parts themselves aren't shared: what walks
+    // through a function would meet them too often.
+    std::map<const ps_dict*, std::shared_ptr<const function>> known;
     for (ps_value v : *functions.as<ps_array>()) {
         std::shared_ptr<const function>& part = known[dictionary_of_function(v)];
-        if (!part)
+        if (!part || dynamic_cast<const stitching_function*>(part.get()))
             RETURN_IF_FAILED(function_reader{ctx, v, left}.read(part, depth + 1));
         if (part->inputs() != 1 || (!f.parts.empty() && part->outputs != f.outputs))
             return rip_status::typecheck;
