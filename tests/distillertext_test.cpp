@@ -101,6 +101,13 @@ TEST(DistillerText, cidFontsOfType1CharstringsAreEmbedded) {
     const PDFFile file = distil(job);
     EXPECT_EQ(file.complaints() + fontsOf(file), "F-Identity-H CID Type 0C yes no;");
     EXPECT_PRED_FORMAT2(IsSubstring, "..##########..##########..", file.picture());
+
+    // Readers that take the em for another one see gaps within words.
+    std::string smaller = job;
+    smaller.replace(smaller.find("[.001 0 0 .001"), 14, "[.0005 0 0 .0005");
+    const std::string firstBox = "mutool draw -q -F stext $F 2>/dev/null | grep -m 1 quad= | cut -d ' ' -f 2,4";
+    EXPECT_EQ(file.run(firstBox), "quad=\"2 14\n");
+    EXPECT_EQ(distil(smaller).run(firstBox), "quad=\"2 8\n");
 }
 
 TEST(DistillerText, parametersDecideWhatIsEmbedded) {

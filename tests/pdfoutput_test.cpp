@@ -229,6 +229,36 @@ TEST_F(PDFOutput, placesMoveWithTheirPages) {
     EXPECT_HAS(text, "/BBox [ 0 2 4 8 ]");
 }
 
+TEST_F(PDFOutput, laterDocumentsKeepTheirFormFields) {
+    const auto form = [](const std::string& value, const std::string& size) {
+        return Source{
+            .page = "/Annots [8 0 R 9 0 R]",
+            .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /CO [9 0 R] /DA (/F " + size + " Tf) /DR << /Font << /F" +
+                       size + " 5 0 R >> >> >>",
+            .objects = {"<< /T (Group) /Kids [8 0 R] >>", "<< /T (Sum) /FT /Tx /Kids [9 0 R] >>",
+                        "<< /Subtype /Widget /FT /Tx /Parent 6 0 R /T (Part) /V (" + value + ") /Rect [0 0 2 2] >>",
+                        "<< /Subtype /Widget /Parent 7 0 R /Rect [0 0 2 2] >>"}}
+            .bytes();
+    };
+    for (const bool firstHasForm : {true, false}) {
+        const shared_ptr<IDocumentAssembly> assembly = open(firstHasForm ? form("one", "3") : Source{}.bytes());
+        assembly->appendDocument(open(form("two", "4"))->getDocument(0));
+        const shared_ptr<IDocument> written = open(write(assembly).bytes)->getDocument(0);
+        const IForm::Fields fields = written->getForm()->getFields();
+        ASSERT_EQ(fields.size(), firstHasForm ? 4U : 2U);
+        const shared_ptr<IFormField>& group = fields[fields.size() - 2];
+        // Another value needs another name.
+        EXPECT_EQ(group->getPartialName() == "Group", !firstHasForm);
+        const shared_ptr<IPage> page = written->getPage(1);
+        const auto part = dynamicCast<IWidgetAnnotation>(page->getAnnotations().at(0));
+        EXPECT_EQ(written->getForm()->getValue(part).at(0), "two");
+        EXPECT_EQ(written->getForm()->getParentFields(part->getReference()).at(0)->getUniqueId(), group->getUniqueId());
+        EXPECT_EQ(written->getForm()->getDefaultAppearance(part), "/F 4 Tf");
+        const auto dictionary = dynamicCast<IPDFDictionary>(written->getForm()->getObjectStore()->getRoot());
+        EXPECT_EQ(dynamicCast<IPDFArray>(dictionary->get("CO"))->getLength(), fields.size() / 2);
+    }
+}
+
 TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {
     const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
     std::string expected;

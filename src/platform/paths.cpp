@@ -93,7 +93,7 @@ std::string runtime_folder(bool make) {
 }
 
 std::vector<std::string> font_folders() {
-    return existing({"/usr/share/fonts", "/usr/local/share/fonts", data_folder() + "/fonts"});
+    return existing({"/usr/share/fonts", "/usr/local/share/fonts", data_folder() + "/fonts", below_home("/.fonts")});
 }
 
 std::vector<std::string> profile_folders() {

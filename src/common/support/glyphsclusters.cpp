@@ -6,10 +6,18 @@
 #include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace DIZ {
+
+bool isIdeographic(char32_t character) {
+    constexpr std::pair<char32_t, char32_t> ranges[] = {
+        {0x2e80, 0x9fff}, {0xf900, 0xfaff}, {0xfe30, 0xfe4f}, {0xff00, 0xffef}, {0x20000, 0x3ffff}};
+    return std::ranges::any_of(ranges, [&](const auto& r) { return character >= r.first && character <= r.second; });
+}
 
 uint32_t CGlyphsCluster::countUnits() const {
     uint32_t units = 0;

@@ -25,6 +25,9 @@ struct CGlyphsCluster {
     uint32_t countUnits() const; // Returns the length of the characters in UTF-16.
 };
 
+// Ideographs, kana and their punctuation stand without blanks.
+bool isIdeographic(char32_t character);
+
 // Clusters are built from the two strings of a run, such as "fi" and "(2:1)36,50", and can be written back to them. The
 // object has no lock.
 class IGlyphsClusters : public IRCObject {

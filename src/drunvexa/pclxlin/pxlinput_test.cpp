@@ -295,6 +295,17 @@ TEST_F(PxlInput, rasterOperationsEqualAModelOfEachPixel) {
             }
 }
 
+TEST_F(PxlInput, damagedImagesTakePartInRasterOperationsAsFarAsTheyGo) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    expectPictures(
+        {{"a row is missing",
+          brush(red) + fill(0, 0, 9, 9) + op(ePOSetROP, u8(ROP3, 204)) + op(ePOSetSourceTxMode, u8(TxMode, 1)) +
+              image(raster(2, 2), op(ePOReadImage, rows(0, 2, 0), rgb(blue) + rgb(green))),
+          "bgr/rrr"}});
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 image is damaged and was drawn in part"});
+}
+
 // Lines take part only in operations that need no source.
 TEST_F(PxlInput, fewRasterOperationsApplyToLines) {
     const std::string pen = op(ePOSetPenSource, array(RGBColor, rgb(green))) + op(ePOSetPenWidth, u8(PenWidth, 2));

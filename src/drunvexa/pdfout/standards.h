@@ -14,6 +14,7 @@ class IXmp;
 namespace DrunVexa {
 
 class CMetadataPacker;
+class IForm;
 class ITransformChain;
 
 // The rules serve one file. The methods are listed in the order in which the writer calls them.
@@ -34,6 +35,8 @@ public:
     virtual void prepareForDocument(IDocument& document) = 0; // This is called for each document.
     // The metadata is the writer's copy of the first document's. Its store has the catalog as its root.
     virtual void applyDocumentRules(CDocumentLevelMetadata& metadata) = 0;
+
+    virtual void applyFormRules(IForm& form) = 0; // The form is the writer's copy of a later document's.
 
     // Pages are the writer's copies. Several may be scanned before the first of them is written.
     virtual void scanPage(const shared_ptr<IPage>& page) = 0;

@@ -207,6 +207,8 @@ void CStandardRules::applyCommonPageRules(const shared_ptr<CPage>& page) {
     m_files->applyToPage(page);
 }
 
+void CStandardRules::applyFormRules(IForm& form) { removeFormFieldActions(form); }
+
 void CStandardRules::endPages(CMetadataPacker& packer) {
     if (const shared_ptr<IPDFObjectStore> files = m_files->getAssociatedFiles())
         packer.setAssociatedFilesStore(files);

@@ -23,6 +23,7 @@ public:
     void extendChain(ITransformChain& chain) override;
     shared_ptr<DIZ::IDOMColorSpace> getGraySubstitute() const override { return m_graySubstitute; }
     void prepareForDocument(IDocument& document) override;
+    void applyFormRules(IForm& form) override;
     void scanPage(const shared_ptr<IPage>& page) override;
     void applyTransforms(const shared_ptr<IPage>& page) override;
     void endPages(CMetadataPacker& packer) override;

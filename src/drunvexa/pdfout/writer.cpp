@@ -111,6 +111,7 @@ private:
     void requireState(bool inDocument) const;
     template<class F> void closeOnError(F&& action);
     void setUpDocument(const shared_ptr<IDocument>& document);
+    void addDocument(IDocument& document);
     void prepareCatalog(CDocumentLevelMetadata& metadata) const;
     void takePage(const CPendingPage& page);
     void gatherPage(const CPendingPage& page);
@@ -208,8 +209,8 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
     requireState(false);
     throwIfAborted(m_monitor);
     closeOnError([&] {
-        // Later documents bring only their pages and bookmarks, so their layers have to be settled like those of an
-        // early version.
+        // Later documents bring only their pages, form fields and bookmarks, so their layers have to be settled like
+        // those of an early version.
         const bool isFirst = !m_packer.getStorage();
         const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
         if (layers || m_layerFixer || m_standard)
@@ -225,10 +226,20 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         if (isFirst)
             setUpDocument(document);
         else
-            m_packer.addOutline(document->getOutline());
+            addDocument(*document);
     });
     m_inDocument = true;
     throwIfAborted(m_monitor);
+}
+
+void CPDFOutputWriter::addDocument(IDocument& document) {
+    m_packer.addOutline(document.getOutline());
+    shared_ptr<IForm> form = document.getForm();
+    if (form && m_standard) {
+        form = form->clone();
+        m_standard->applyFormRules(*form);
+    }
+    m_packer.addForm(form);
 }
 
 void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {

@@ -1,6 +1,7 @@
 #include "drunvexa/xpsout/wordgaps.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "common/support/glyphsclusters.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/resources/domfont.h"
 
@@ -29,10 +30,9 @@ std::optional<uint16_t> findBlank(IFontLibrary& library, const shared_ptr<IDOMFo
 // Ideographs have no gaps between words, only around other scripts. Leaders are rows of full stops.
 bool canPartWords(const CEDLU32String& before, const CEDLU32String& after) {
     const auto isOfWord = [](const CEDLU32String& text) {
-        constexpr char32_t firstIdeographic = 0x2e80, firstHangul = 0xac00, lastHangul = 0xd7a3, noBreakSpace = 0xa0;
-        return !text.empty() && std::ranges::all_of(text, [](char32_t c) {
-            return c > ' ' && c != noBreakSpace && (c < firstIdeographic || (c >= firstHangul && c <= lastHangul));
-        });
+        constexpr char32_t noBreakSpace = 0xa0;
+        return !text.empty() &&
+               std::ranges::all_of(text, [](char32_t c) { return c > ' ' && c != noBreakSpace && !isIdeographic(c); });
     };
     return isOfWord(before) && isOfWord(after) && !(before == U"." && after == U".");
 }

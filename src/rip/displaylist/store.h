@@ -26,6 +26,7 @@ struct display_list_globals {
     uint32_t store_ids = 0; // Bit i is set while a store has the number i.
     uint32_t unnumbered = 0;
     size_t mark_pixel_bytes = 0; // This is what all lists keep in dl_store::mark_pixels.
+    size_t ramp_bytes = 0;       // This is what the shadings keep in shading_record::ramp.
     band_frame* band = nullptr;  // This is the loop of the page that is being rendered.
 
     struct cache_entry {

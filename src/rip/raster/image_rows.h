@@ -115,6 +115,13 @@ struct sample_walk {
                                              static_cast<uint64_t>(step) * static_cast<uint64_t>(int64_t{x}));
         return std::clamp(static_cast<int32_t>(at >> 32), 0, last);
     }
+    // If each pixel from x0 up to x1 shows the sample after that of the pixel before, returns the first one, else -1.
+    int32_t first_of_run(int32_t x0, int32_t x1) const {
+        if (step != int64_t{1} << 32)
+            return -1;
+        const int64_t first = (base >> 32) + x0;
+        return first >= 0 && first + (x1 - x0) <= int64_t{last} + 1 ? static_cast<int32_t>(first) : -1;
+    }
 };
 
 // In an image that lies along the axes, a sample often ends just at the centre of a pixel, and rounding errors would
@@ -184,8 +191,12 @@ void paint_image_row(const band_writer& w, const region& clip, const image_row_p
     const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
     walk_image_row(clip, place, count, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
         pixel* line = line_of(y1 - 1);
-        for (int32_t x = x0; x < x1; ++x)
-            put(line + x, value(walk(x)));
+        if (const int32_t first = walk.first_of_run(x0, x1); first >= 0)
+            for (int32_t i = 0; i < x1 - x0; ++i)
+                put(line + x0 + i, value(first + i));
+        else
+            for (int32_t x = x0; x < x1; ++x)
+                put(line + x, value(walk(x)));
         for (int32_t y = y1 - 2; y >= y0; --y) {
             pixel* next = line_of(y);
             if constexpr (plain)

@@ -95,7 +95,7 @@ private:
             const float_range parameters = shading_inputs(shading)[0];
             low = parameters.lo;
             high = parameters.hi;
-            RETURN_IF_FAILED(ramp.make(maker, low, high, 4096));
+            RETURN_IF_FAILED(shading_ramp(ctx, maker, low, high, 4096, ramp));
         } else if (shading.colour.flags & cspace_indexed) {
             if (const rip_status status = indexed_lookup_read(ctx, shading.colour, lookup); status != rip_status::ok)
                 return status;
@@ -446,7 +446,7 @@ private:
                 for (size_t i = 0; i < n; ++i)
                     shown[i] = std::clamp(in_row[i] + px * by_x[i], low_v[i], high_v[i]);
                 if (by_function)
-                    std::memcpy(out, ramp.at(shown[0]), size);
+                    std::memcpy(out, ramp->at(shown[0]), size);
                 else
                     maker.put(shown.data(), out);
             }
@@ -457,7 +457,7 @@ private:
     bool by_function = false;
     int values = 0;
     float low = 0, high = 1;
-    colour_ramp ramp;
+    std::shared_ptr<colour_ramp> ramp;
     std::vector<float> lookup; // An Indexed space has the components of its base here.
 
     int32_t strip_rows = 1, strip_start = 0, strip_end = INT32_MIN;

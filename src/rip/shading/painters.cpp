@@ -1,5 +1,7 @@
 // Shadings made of functions: by position, along an axis, between two circles.
+#include "platform/vectorclones.h"
 #include "rip/colour/blend.h"
+#include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/losses.h"
@@ -8,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <utility>
 
 namespace rip {
@@ -43,32 +46,106 @@ rip_status shading_colour(const shading_record& s, const float* in, float* out) 
     return rip_status::ok;
 }
 
-rip_status colour_ramp::make(const sample_maker& colours, float t0, float t1, int count, double from, double to) {
-    constexpr int most = 1 << 16; // More steps would take longer than the pixels that show a few of them.
-    maker = &colours;
-    size = colours.size();
+colour_ramp::colour_ramp(const sample_maker& maker, int count)
+    : size(maker.size()), last(last_of(count)), samples(static_cast<size_t>(is_kept() ? last + 1 : 1) * size) {}
+
+rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, double from, double to) {
     start = t0;
     length = t1 - t0;
-    last = std::max(count, 2) - 1;
-    values.resize(static_cast<size_t>(colours.comps));
+    std::vector<float> values(static_cast<size_t>(maker.comps));
+    const auto make_steps = [&](int first, int end, int stride) -> rip_status {
+        for (int i = first; i < end; i += stride)
+            RETURN_IF_FAILED(
+                evaluate(maker, i, values, samples.data() + (is_kept() ? static_cast<size_t>(i) * size : 0)));
+        return rip_status::ok;
+    };
     // Two more steps on both sides make up for rounding.
-    first = std::max(step_at(from) - 2, 0);
-    end = std::min(step_at(to) + 2, last) + 1;
-    if (end - first > most)
-        end = first;
-    samples.resize(static_cast<size_t>(std::max(end - first, 1)) * size);
-    // Some steps are made in any case: a function that fails does so in all bands of a page.
-    for (int i = 0; i <= 64; ++i)
-        RETURN_IF_FAILED(evaluate(static_cast<int>(int64_t{last} * i / 64), samples.data()));
-    for (int i = first; i < end; ++i)
-        RETURN_IF_FAILED(evaluate(i, samples.data() + static_cast<size_t>(i - first) * size));
+    const auto step_of = [&](double part) { return static_cast<int>(part > 0 ? std::min(part, 1.0) * last : 0); };
+    int first = std::max(step_of(from) - 2, 0), end = std::min(step_of(to) + 2, last) + 1;
+    if (made_from > made_to) {
+        // Some steps are made in any case: a function that fails does so in all bands of a page.
+        RETURN_IF_FAILED(make_steps(0, last, std::max(last / 64, 1)));
+        RETURN_IF_FAILED(make_steps(last, last + 1, 1));
+        if (!is_kept())
+            return rip_status::ok;
+        RETURN_IF_FAILED(make_steps(first, end, 1));
+    } else {
+        RETURN_IF_FAILED(make_steps(first, made_from, 1));
+        RETURN_IF_FAILED(make_steps(made_to + 1, end, 1));
+        first = std::min(first, made_from);
+        end = std::max(end, made_to + 1);
+    }
+    made_from = first;
+    made_to = end - 1;
     return rip_status::ok;
 }
 
-rip_status colour_ramp::evaluate(int step, uint8_t* to) const {
-    const auto t = static_cast<float>(start + static_cast<double>(length) * step / last);
-    RETURN_IF_FAILED(shading_colour(maker->shading, &t, values.data()));
-    maker->put(values.data(), to);
+rip_status colour_ramp::evaluate(const sample_maker& maker, int step, std::vector<float>& values, uint8_t* to) const {
+    const float t = start + length * static_cast<float>(step) / static_cast<float>(last);
+    RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
+    maker.put(values.data(), to);
+    return rip_status::ok;
+}
+
+rip_status colour_ramp::put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const {
+    if (is_kept()) {
+        copy(steps, count, to);
+        return rip_status::ok;
+    }
+    std::vector<float> values(static_cast<size_t>(maker.comps));
+    for (int32_t i = 0; i < count; ++i, to += size)
+        if (i > 0 && steps[i] == steps[i - 1])
+            std::memcpy(to, to - size, size);
+        else
+            RETURN_IF_FAILED(evaluate(maker, steps[i], values, to));
+    return rip_status::ok;
+}
+
+namespace {
+
+template<size_t Size>
+void copy_samples(const uint8_t* samples, const int32_t* steps, int32_t count, uint8_t* __restrict to) {
+    for (int32_t i = 0; i < count; ++i, to += Size)
+        std::memcpy(to, samples + static_cast<size_t>(steps[i]) * Size, Size);
+}
+
+} // namespace
+
+void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
+    switch (size) { // The compiler knows how to copy few bytes, if it is told how many.
+    case 1:
+        return copy_samples<1>(samples.data(), steps, count, to);
+    case 2:
+        return copy_samples<2>(samples.data(), steps, count, to);
+    case 3:
+        return copy_samples<3>(samples.data(), steps, count, to);
+    case 4:
+        return copy_samples<4>(samples.data(), steps, count, to);
+    case 6:
+        return copy_samples<6>(samples.data(), steps, count, to);
+    case 8:
+        return copy_samples<8>(samples.data(), steps, count, to);
+    default:
+        for (int32_t i = 0; i < count; ++i, to += size)
+            std::memcpy(to, samples.data() + static_cast<size_t>(steps[i]) * size, size);
+    }
+}
+
+rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
+                        std::shared_ptr<colour_ramp>& ramp, double from, double to) {
+    constexpr size_t most_bytes = size_t{32} << 20; // of all shadings together
+    const shading_record& s = maker.shading;
+    ramp = s.ramp;
+    if (!ramp || !ramp->has(maker, count)) {
+        ramp = std::make_shared<colour_ramp>(maker, count);
+        shading_forget_ramp(ctx, s);
+    }
+    RETURN_IF_FAILED(ramp->make(maker, t0, t1, from, to));
+    size_t& kept = ctx->lists->ramp_bytes;
+    if (!s.ramp && kept + ramp->bytes() <= most_bytes) {
+        s.ramp = ramp;
+        kept += ramp->bytes();
+    }
     return rip_status::ok;
 }
 
@@ -227,11 +304,12 @@ bool invert(const rip_matrix& m, rip_matrix& inverse) {
     return true;
 }
 
-// Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump. Some
-// programs let a gradient repeat thousands of times, far beyond the page.
+// Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump.
 int ramp_length(double pixels) {
-    constexpr double least = 256, most = 1 << 26;
-    return static_cast<int>(pixels * 2 > least ? std::min(pixels * 2, most) : least);
+    constexpr double least = 256, most = colour_ramp::most_kept, widest = 4; // pixels that one step may cover
+    constexpr double longest = 1 << 24;                                      // A float counts no further.
+    return static_cast<int>(pixels > most * widest ? std::min(pixels * 2, longest)
+                                                   : std::clamp(pixels * 2, least, most));
 }
 
 // MaxBlendSteps has this value unless somebody wants fewer steps. It doesn't limit a ramp then: more steps can't be
@@ -307,6 +385,12 @@ private:
 
 // ----- type 2
 
+VEXA_VECTOR_CLONES void steps_along_row(double first, double by_x, int32_t x0, int32_t count, int32_t last_step,
+                                        int32_t* __restrict steps) {
+    for (int32_t i = 0; i < count; ++i)
+        steps[i] = colour_ramp::step_at(static_cast<float>(first + (x0 + i) * by_x), last_step);
+}
+
 class axial_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
@@ -332,7 +416,7 @@ public:
         // The visible pixels need only a part of the ramp, which lies between two of their corners.
         const auto [from, to] = std::minmax({part_at(visible.x0, visible.y0), part_at(visible.x1, visible.y0),
                                              part_at(visible.x0, visible.y1), part_at(visible.x1, visible.y1)});
-        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], steps, from, to);
+        return shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], steps, ramp, from, to);
     }
 
 private:
@@ -365,123 +449,138 @@ private:
             paint_run(mask, from - visible.x0, end - visible.x0);
         to += static_cast<size_t>(from - visible.x0) * size;
         if (by_x == 0) {
-            RETURN_IF_FAILED(ramp.put(first, to));
+            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
+            RETURN_IF_FAILED(ramp->put(maker, &step, 1, to));
             repeat(to, to, end - from);
             return rip_status::ok;
         }
-        for (int32_t x = from; x < end; ++x, to += size)
-            RETURN_IF_FAILED(ramp.put(first + x * by_x, to));
-        return rip_status::ok;
+        steps.resize(static_cast<size_t>(end - from));
+        steps_along_row(first, by_x, from, end - from, ramp->last_step(), steps.data());
+        return ramp->put(maker, steps.data(), end - from, to);
     }
 
     double part_at(double x, double y) const { return start + x * by_x + y * by_y; }
 
     double by_x = 0, by_y = 0, start = 0;
-    colour_ramp ramp;
+    std::shared_ptr<colour_ramp> ramp;
+    std::vector<int32_t> steps; // the ramp's, for the pixels of a row
 };
 
 // ----- type 3
 
 // The circles between the two, and beyond them where they are extended, cover a point several times: the last one
 // shows.
+struct circle_family {
+    double r0, dr, cx, cy, a;
+    double first, last; // The circles between these parts of the way are painted.
+};
+
+constexpr int32_t no_step = -1;
+
+// Finds the ramp's step for each pixel of a row, or no_step where no circle is painted. The loops are so plain that the
+// compiler does several pixels at once. They keep apart what it would otherwise turn into branches.
+VEXA_VECTOR_CLONES [[gnu::flatten]] void steps_of_circles(const circle_family& family, const row_line& line, int32_t x0,
+                                                          int32_t count, int32_t last_step, int32_t* __restrict steps) {
+    constexpr int32_t run = 256;
+    constexpr double none = std::numeric_limits<double>::quiet_NaN();
+    const auto [r0, dr, cx, cy, a, first, last] = family;
+    const auto [line_x, line_y, dx, dy] = line;
+    const auto least = [](double v, double w) { return w < v ? w : v; };
+    // A circle is painted unless this is negative or a NaN.
+    const auto reserve = [=](double part) { return least(least(r0 + part * dr, part - first), last - part); };
+    const auto end = static_cast<float>(last_step);
+    double later[run], earlier[run], reserves[run]; // the two circles that go through a point
+    float parts[run];
+    for (int32_t done = 0; done < count; done += run) {
+        const int32_t n = std::min(count - done, run);
+        for (int32_t i = 0; i < n; ++i) {
+            const int32_t x = x0 + done + i;
+            const double px = line_x + x * dx, py = line_y + x * dy;
+            later[i] = px * cx + py * cy + r0 * dr;
+            earlier[i] = px * px + py * py - r0 * r0;
+        }
+        if (a == 0)
+            for (int32_t i = 0; i < n; ++i) {
+                const double part = earlier[i] / (2 * later[i]);
+                later[i] = earlier[i] = later[i] != 0 ? part : none;
+            }
+        else
+            for (int32_t i = 0; i < n; ++i) {
+                const double b = later[i], w = std::sqrt(b * b - a * earlier[i]); // a NaN where there is none
+                const double one = (b + w) / a, other = (b - w) / a;
+                later[i] = one < other ? other : one;
+                earlier[i] = one < other ? one : other;
+            }
+        for (int32_t i = 0; i < n; ++i) {
+            const double of_later = reserve(later[i]), of_earlier = reserve(earlier[i]);
+            later[i] = of_later >= 0 ? later[i] : earlier[i];
+            reserves[i] = of_later >= 0 ? of_later : of_earlier;
+        }
+        for (int32_t i = 0; i < n; ++i) {
+            const double part = std::min(std::max(later[i], 0.0), 1.0);
+            parts[i] = static_cast<float>(reserves[i] >= 0 ? part : -1);
+        }
+        for (int32_t i = 0; i < n; ++i) {
+            const auto step = static_cast<int32_t>(std::min(parts[i] * end + 0.5F, end));
+            steps[done + i] = parts[i] >= 0 ? step : no_step;
+        }
+    }
+}
+
 class radial_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
     rip_status make_ramp(const rip_matrix& to_shading, double scale) {
         inverse = to_shading;
         const shading_data& d = *shading.data;
-        r0 = d.coords[2];
-        double r1 = d.coords[5];
-        cx = d.coords[3] - d.coords[0];
-        cy = d.coords[4] - d.coords[1];
+        double r0 = d.coords[2], r1 = d.coords[5];
+        const double cx = d.coords[3] - d.coords[0], cy = d.coords[4] - d.coords[1];
         if (cx == 0 && cy == 0 && std::fabs(r1 - r0) * scale < 1) {
             // A ring thinner than a pixel would show only where it happens to meet the centres of pixels.
             const double inner = std::max(std::max(r0, r1) - 1 / scale, 0.0), outer = inner + 1 / scale;
             r1 = r0 < r1 ? outer : inner;
             r0 = r0 < r1 ? inner : outer;
         }
-        dr = r1 - r0;
-        a = cx * cx + cy * cy - dr * dr;
+        const double dr = r1 - r0;
+        double a = cx * cx + cy * cy - dr * dr;
         if (std::fabs(a) < 1e-9 * (cx * cx + cy * cy + dr * dr)) // one circle touches the other from inside
             a = 0;
+        constexpr double far = std::numeric_limits<double>::infinity();
+        circles = {r0, dr, cx, cy, a, d.extend[0] ? -far : 0, d.extend[1] ? far : 1};
         const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
-        const auto [from, to] = visible_parts(std::fabs(dr) - std::hypot(cx, cy));
-        return ramp.make(maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), from, to);
+        return shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp);
     }
 
     int32_t noise = 0; // This is the most that dithering changes a sample by.
 
 private:
-    // Where one circle lies within the other, the circles are at least `gap` apart from one end of the way to the
-    // other. So the parts that show in a box can't lie further from that in its middle than the box allows.
-    std::pair<double, double> visible_parts(double gap) const {
-        const auto place_of = [&](double x, double y) {
-            return std::pair{x * inverse.a + y * inverse.c + inverse.tx - shading.data->coords[0],
-                             x * inverse.b + y * inverse.d + inverse.ty - shading.data->coords[1]};
-        };
-        const auto [x, y] = place_of((visible.x0 + visible.x1) / 2.0, (visible.y0 + visible.y1) / 2.0);
-        double reach = 0;
-        for (const int32_t column : {visible.x0, visible.x1}) {
-            const auto [corner_x, corner_y] = place_of(column, visible.y0);
-            reach = std::max(reach, std::hypot(corner_x - x, corner_y - y));
-        }
-        const double middle = part_at(x, y);
-        if (!(gap > 0) || std::isnan(middle))
-            return {0, 1};
-        return {middle - reach / gap, middle + reach / gap};
-    }
-
-    // The largest part of the way whose circle goes through the point, and is painted; NaN: none.
-    double part_at(double px, double py) const {
-        const bool* extend = shading.data->extend;
-        const double b = px * cx + py * cy + r0 * dr, c = px * px + py * py - r0 * r0;
-        const auto painted = [&](double s) {
-            return (s >= 0 || extend[0]) && (s <= 1 || extend[1]) && r0 + s * dr >= 0;
-        };
-        constexpr double none = std::numeric_limits<double>::quiet_NaN();
-        if (a == 0) {
-            const double s = c / (2 * b);
-            return b != 0 && painted(s) ? s : none;
-        }
-        const double root = b * b - a * c;
-        if (root < 0)
-            return none;
-        const double w = std::sqrt(root), s1 = (b + w) / a, s2 = (b - w) / a, high = std::max(s1, s2);
-        if (painted(high))
-            return high;
-        const double low = std::min(s1, s2);
-        return painted(low) ? low : none;
-    }
-
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const size_t size = maker.size();
         row_line p = line_of(inverse, 0, y);
         p.x -= shading.data->coords[0];
         p.y -= shading.data->coords[1];
-        int32_t run = -1;
         const int32_t width = visible.x1 - visible.x0;
-        for (int32_t x = 0; x < width; ++x, to += size) {
-            const int32_t column = visible.x0 + x;
-            const double s = part_at(p.x + column * p.dx, p.y + column * p.dy);
-            if (!std::isnan(s)) {
-                RETURN_IF_FAILED(ramp.put(s, to));
-                if (run < 0)
-                    run = x;
-            } else if (run >= 0) {
-                paint_run(mask, std::exchange(run, -1), x);
-            }
+        steps.resize(static_cast<size_t>(width));
+        steps_of_circles(circles, p, visible.x0, width, ramp->last_step(), steps.data());
+        const auto end = steps.end();
+        for (auto from = steps.begin(); from != end;) {
+            from = std::find_if(from, end, [](int32_t step) { return step != no_step; });
+            const auto next = std::find(from, end, no_step);
+            const auto x0 = static_cast<int32_t>(from - steps.begin()), x1 = static_cast<int32_t>(next - steps.begin());
+            RETURN_IF_FAILED(ramp->put(maker, steps.data() + x0, x1 - x0, to + static_cast<size_t>(x0) * size));
+            paint_run(mask, x0, x1);
+            from = next;
         }
-        if (run >= 0)
-            paint_run(mask, run, width);
         if (noise)
-            blend_add_noise({to - static_cast<size_t>(width) * size, to}, maker.comps, maker.bytes * 8, visible.x0, y,
+            blend_add_noise({to, to + static_cast<size_t>(width) * size}, maker.comps, maker.bytes * 8, visible.x0, y,
                             noise);
         return rip_status::ok;
     }
 
     rip_matrix inverse;
-    double r0 = 0, dr = 0, cx = 0, cy = 0, a = 0;
-    colour_ramp ramp;
+    circle_family circles;
+    std::shared_ptr<colour_ramp> ramp;
+    std::vector<int32_t> steps; // the ramp's, for the pixels of a row
 };
 
 rip_status paint_function(rip_context* ctx, pattern_record* pattern, const pixel_box& visible, dev_node* node,

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -27,37 +26,51 @@ public:
     int comps, bytes;
 };
 
-// A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1.
+// A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. Some programs let a gradient
+// repeat thousands of times, far beyond the page. The ramp of such a one has too many steps to keep, and works out each
+// step that a pixel shows.
 class colour_ramp {
 public:
-    // The steps between `from` and `to` are kept, unless they are too many.
-    rip_status make(const sample_maker& maker, float t0, float t1, int count, double from = 0, double to = 1);
-    // Writes the sample for a part of the way, which runs from 0 to 1. What isn't kept is worked out once more.
-    rip_status put(double part, uint8_t* to) const {
-        const int step = step_at(part);
-        if (step < first || step >= end)
-            return evaluate(step, to);
-        std::memcpy(to, samples.data() + static_cast<size_t>(step - first) * size, size);
-        return rip_status::ok;
+    colour_ramp() = default;
+    colour_ramp(const sample_maker& maker, int count);
+
+    // Makes the steps between `from` and `to`, which are parts of the ramp, unless they are there already.
+    rip_status make(const sample_maker& maker, float t0, float t1, double from, double to);
+    bool has(const sample_maker& maker, int count) const { return size == maker.size() && last == last_of(count); }
+    size_t bytes() const { return samples.size(); }
+
+    // Returns the sample for a part of the ramp, which must be one that keeps its steps.
+    const uint8_t* at(float part) const { return samples.data() + static_cast<size_t>(step_at(part, last)) * size; }
+    // Returns the step for a part of the ramp, which runs from 0 to 1.
+    static int32_t step_at(float part, int32_t last_step) {
+        const auto end = static_cast<float>(last_step);
+        const float place = std::min(part * end + 0.5F, end);
+        return place > 0 ? static_cast<int32_t>(place) : 0;
     }
-    // Does the same without a copy, for a ramp that was made in one piece and isn't long.
-    const uint8_t* at(double part) const { return samples.data() + static_cast<size_t>(step_at(part)) * size; }
+    int32_t last_step() const { return last; }
+    // Writes the samples of so many steps, one after the other.
+    rip_status put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const;
+
+    static constexpr int most_kept = 8192; // steps
 
 private:
-    int step_at(double part) const {
-        const double place = part * last + 0.5;
-        return place > 0 ? static_cast<int>(std::min<double>(place, last)) : 0;
-    }
-    rip_status evaluate(int step, uint8_t* to) const;
+    static int last_of(int count) { return std::max(count, 2) - 1; }
+    bool is_kept() const { return last < most_kept; }
+    // Writes the sample of one step. The values are room for its colour.
+    rip_status evaluate(const sample_maker& maker, int step, std::vector<float>& values, uint8_t* to) const;
+    void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
 
-    const sample_maker* maker = nullptr;
     size_t size = 0;
-    float start = 0, length = 0;
     int last = 0;
-    int first = 0, end = 0; // of the steps that are kept
+    float start = 0, length = 0;
+    int made_from = 0, made_to = -1; // These steps have been made, the ends included.
     std::vector<uint8_t> samples;
-    mutable std::vector<float> values;
 };
+
+// Returns the ramp of a shading, in which the colours between `from` and `to` are right. A page is drawn in many bands,
+// so the ramp stays with the shading. Its other parameters must be the same each time.
+rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
+                        std::shared_ptr<colour_ramp>& ramp, double from = 0, double to = 1);
 
 // Evaluates the shading's functions at one point.
 rip_status shading_colour(const shading_record& shading, const float* in, float* out);

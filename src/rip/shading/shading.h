@@ -38,6 +38,7 @@ std::vector<float_range> shading_inputs(const shading_record& s);
 // pattern is ready when they have ended. After a failure, $error names the key.
 rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* shading, const rip_matrix& to_device);
 void shading_free(rip_context* ctx, shading_record* shading);
+void shading_forget_ramp(rip_context* ctx, const shading_record& shading);
 
 // Paints a shading of one type into the `visible` pixels through `node`, in samples of 8 or 16 bits.
 using shading_painter = rip_status(rip_context*, pattern_record*, const pixel_box& visible, dev_node* node, int bits);

@@ -3,6 +3,7 @@
 
 #include "rip/colour/cie.h"
 #include "rip/colour/colourinternal.h"
+#include "rip/displaylist/store.h"
 #include "rip/graphics/overprint.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/file.h"
@@ -10,6 +11,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/kernel/losses.h"
+#include "rip/shading/rows.h"
 
 #include <algorithm>
 #include <utility>
@@ -391,9 +393,16 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
     return status == rip_status::ok && told == rip_status::again ? told : status;
 }
 
+void shading_forget_ramp(rip_context* ctx, const shading_record& s) {
+    if (s.ramp)
+        ctx->lists->ramp_bytes -= s.ramp->bytes();
+    s.ramp.reset();
+}
+
 void shading_free(rip_context* ctx, shading_record* s) {
     if (!s)
         return;
+    shading_forget_ramp(ctx, *s);
     for (colour_record* c : {&s->colour, &s->start_colour, &s->base_colour})
         colour_release(ctx, *c);
     delete s->data;

@@ -26,6 +26,8 @@ struct CSourceFontInfo {
     COTFFont::CGlyphMap remap; // to the result's glyphs; empty for the font that the result began with
 };
 
+bool hasIdeograph(const CGlyphsCluster& cluster) { return std::ranges::any_of(cluster.codePoints, isIdeographic); }
+
 class CFontProcessorDeferred : public CRunSplitter<IFontProcessorDeferredTransform> {
 public:
     CFontProcessorDeferred(Ref<IDrunVexa> root, Ref<IAbort> abort)
@@ -130,30 +132,33 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
     m_unfinished.insert(source.result);
 
     CRemappedRun remapped{getClustersWithEntries(run), false, {}};
-    std::vector<uint16_t> glyphs;
-    for (uint32_t i = 0; i < remapped.clusters->getCount(); ++i) {
+    // Readers find what stays in one font. Ideographs don't, or else each new one would bring its line with it.
+    std::vector<CResultFontInfo::CNeededGlyph> phrase;
+    const uint32_t count = remapped.clusters->getCount();
+    for (uint32_t i = 0; i < count; ++i) {
         CGlyphsCluster& cluster = remapped.clusters->getCluster(i);
-        std::optional<char32_t> character;
-        glyphs.clear();
         for (CIndicesGlyph& entry : cluster.glyphs) {
             const uint16_t own = face.findGlyph(*m_library, cluster, entry);
             // Its number might mean another glyph after a merge.
             if (own >= source.glyphCount)
                 return {};
             const uint16_t glyph = source.remap.empty() ? own : source.remap.at(own);
-            glyphs.push_back(glyph);
+            CResultFontInfo::CNeededGlyph& needed = phrase.emplace_back(glyph);
             // A character that the font lacks has to stay missing, whatever is merged in.
             if (!entry.index && glyph != 0 &&
                 source.result->getModel().getGlyphForCode(cluster.codePoints[0]) == glyph) {
-                character = cluster.codePoints[0];
-                if (*character > 0xffff) // Not all readers tell which entry belongs to it without "(2:1)".
+                needed.character = cluster.codePoints[0];
+                if (*needed.character > 0xffff) // Not all readers tell which entry belongs to it without "(2:1)".
                     entry.index = glyph;
             } else if (entry.index != glyph) {
                 entry.index = glyph;
                 remapped.renumbered = true;
             }
         }
-        remapped.fonts.push_back(source.result->getSubsetFont(glyphs, character));
+        if (i + 1 == count || hasIdeograph(cluster) || hasIdeograph(remapped.clusters->getCluster(i + 1))) {
+            remapped.fonts.resize(i + 1, source.result->getSubsetFont(phrase));
+            phrase.clear();
+        }
     }
     return remapped;
 }

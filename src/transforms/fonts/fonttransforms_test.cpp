@@ -137,11 +137,12 @@ protected:
         return glyphs;
     }
     // With all that a transform could displace.
-    shared_ptr<IDOMGlyphs> dressedRun(const Font& font) {
+    shared_ptr<IDOMGlyphs> dressedRun(const Font& font, const char16_t* text = u"ABCA",
+                                      const char* indices = ",90;,,10,20;,60") {
         const auto stop = [&](float gray) {
             return IDOMGradientStop::create(factory, createDeviceGrayColor(factory, gray), gray);
         };
-        const auto glyphs = run(font, u"ABCA", ",90;,,10,20;,60");
+        const auto glyphs = run(font, text, indices);
         IDOMLinearGradientBrush::Data gradient;
         gradient.startPoint = {0, 10};
         gradient.endPoint = {0, 40};
@@ -221,11 +222,16 @@ TEST_F(FontTransforms, subsetsGrowUntilTheyAreFinalised) {
             EXPECT_EQ(runsOf(transformed(immediate, run(font, u"ABC"))).size(), 1u);
             continue;
         }
-        const Page split = transformed(immediate, dressedRun(font));
+        // Readers find a phrase where it stays in one piece. Between ideographs, as the letter E is here, there is
+        // none.
+        const Page whole = transformed(immediate, run(font, u"A CB"));
+        ASSERT_EQ(runsOf(whole).size(), 1u);
+        EXPECT_NE(fontOf(whole), frozen);
+        const Page split = transformed(immediate, dressedRun(font, u"AB\u4e00A", ",90;,,10,20;40,60"));
         ASSERT_EQ(runsOf(split).size(), 3u);
         EXPECT_EQ(fontOf(split, 0), frozen);
         EXPECT_NE(fontOf(split, 1), frozen);
-        EXPECT_EQ(runsOf(transformed(immediate, asClip(run(font, u"ADB")))).size(), 3u);
+        EXPECT_EQ(runsOf(transformed(immediate, asClip(run(font, u"A\u4e00B", ";41")))).size(), 3u);
     }
 }
 

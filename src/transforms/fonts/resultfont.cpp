@@ -36,22 +36,25 @@ bool savesTooLittle(IDOMFont& subset, IDOMFont& whole) {
 CResultFontInfo::CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<COTFFont>& model, bool subset)
     : m_root(root), m_model(model), m_subsetting(subset && model->countNonEmptyGlyphs() >= fewestGlyphsToSubset) {}
 
-bool CResultFontInfo::canShow(const CFontSubset& subset, std::span<const uint16_t> glyphs,
-                              std::optional<char32_t> character) const {
+bool CResultFontInfo::canShow(const CFontSubset& subset, std::span<const CNeededGlyph> glyphs) const {
     if (!subset.frozen)
         return true;
-    const auto has = [&](uint16_t glyph) { return glyph < subset.glyphs.size() && subset.glyphs[glyph]; };
-    // The character may have come with a font that was merged in after the subset was frozen.
-    return std::ranges::all_of(glyphs, has) &&
-           (!character ||
-            IFontLibrary::create(m_root.get())->getGlyphForUnicode(subset.font, 0, *character) == glyphs[0]);
+    const auto has = [&](const CNeededGlyph& needed) {
+        return needed.glyph < subset.glyphs.size() && subset.glyphs[needed.glyph];
+    };
+    if (!std::ranges::all_of(glyphs, has))
+        return false;
+    // A character may have come with a font that was merged in after the subset was frozen.
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
+    return std::ranges::all_of(glyphs, [&](const CNeededGlyph& needed) {
+        return !needed.character || library->getGlyphForUnicode(subset.font, 0, *needed.character) == needed.glyph;
+    });
 }
 
-shared_ptr<IDOMFontOpenType> CResultFontInfo::getSubsetFont(std::span<const uint16_t> glyphs,
-                                                            std::optional<char32_t> character) {
+shared_ptr<IDOMFontOpenType> CResultFontInfo::getSubsetFont(std::span<const CNeededGlyph> glyphs) {
     if (!m_subsetting)
         return m_model->getFontStream();
-    auto subset = std::ranges::find_if(m_subsets, [&](const CFontSubset& s) { return canShow(s, glyphs, character); });
+    auto subset = std::ranges::find_if(m_subsets, [&](const CFontSubset& s) { return canShow(s, glyphs); });
     if (subset == m_subsets.end()) {
         IDOMFontOpenType::Data data;
         data.embedded = true;
@@ -60,8 +63,8 @@ shared_ptr<IDOMFontOpenType> CResultFontInfo::getSubsetFont(std::span<const uint
     }
     if (!subset->frozen) {
         subset->glyphs.resize(m_model->getNumGlyphs());
-        for (uint16_t glyph : glyphs)
-            subset->glyphs.at(glyph) = true;
+        for (const CNeededGlyph& needed : glyphs)
+            subset->glyphs.at(needed.glyph) = true;
     }
     return subset->font;
 }

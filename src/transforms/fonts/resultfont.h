@@ -7,18 +7,20 @@
 
 namespace DrunVexa {
 
-// Runs get a subset's font object while it is still empty. `finalise` fills it and freezes the subset; a glyph that no
-// frozen subset has opens the next subset. Only one thread may use the object at a time.
+// Runs get a subset's font object while it is still empty. `finalise` fills it and freezes the subset; text that no
+// frozen subset can show opens the next subset. Only one thread may use the object at a time.
 class CResultFontInfo {
 public:
     CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::COTFFont>& model, bool subset);
 
     DIZ::COTFFont& getModel() const { return *m_model; }
 
-    // Returns the font that is to show the glyphs of one cluster. If a character is given, the font must map it to the
-    // glyph.
-    shared_ptr<DIZ::IDOMFontOpenType> getSubsetFont(std::span<const uint16_t> glyphs,
-                                                    std::optional<char32_t> character);
+    struct CNeededGlyph {
+        uint16_t glyph;
+        std::optional<char32_t> character; // If it is given, the font must map it to the glyph.
+    };
+    // Returns the font that is to show all the glyphs.
+    shared_ptr<DIZ::IDOMFontOpenType> getSubsetFont(std::span<const CNeededGlyph> glyphs);
     void finalise();
 
 private:
@@ -28,7 +30,7 @@ private:
         bool frozen = false;
     };
 
-    bool canShow(const CFontSubset& subset, std::span<const uint16_t> glyphs, std::optional<char32_t> character) const;
+    bool canShow(const CFontSubset& subset, std::span<const CNeededGlyph> glyphs) const;
     void freeze(CFontSubset& subset) const;
 
     const shared_ptr<IDrunVexa> m_root;

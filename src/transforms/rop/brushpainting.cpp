@@ -5,6 +5,8 @@
 #include "transforms/framework/transformstate.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
+#include "controller/losses.h"
 #include "controller/messages/progressmonitor.h"
 #include "controller/values/edlhash.h"
 #include "dom/domclone.h"
@@ -113,6 +115,11 @@ eRenderingIntent resolveIntent(eRenderingIntent intent, const IDOMColorSpace& sp
     return intent == eIntentNone ? space.getRenderingIntent() : intent;
 }
 
+void reportDamage(const CUnpackedImage& pixels, const IDOMImageBrush& brush) {
+    if (pixels.isDamaged())
+        reportLossOf(lossImageInPart, brush.getImageSource().get());
+}
+
 } // namespace
 
 void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, eRenderingIntent intent, const Matrix& matrix) {
@@ -155,11 +162,11 @@ CRopRenderer::Shape CRopRenderer::createImageShape(const Shape& shape, const IDO
     return createDeviceShape(IDOMPathGeometry::createFromRect(m_factory, brush.getViewport()), matrix, shape);
 }
 
-CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, eRenderingIntent intent) {
+CRopRenderer::CKeptImage* CRopRenderer::unpack(IDOMImageBrush& brush, eRenderingIntent intent) {
     const bool isMask = brush.getBrushType() == eMaskedBrush;
     CKeptImage& kept = isMask ? m_mask : m_image;
     if (kept.pixels && kept.brush.get() == &brush && kept.intent == intent)
-        return kept;
+        return &kept;
     const auto openFrame = [this, isMask, intent, image = brush.getImageSource()] {
         const shared_ptr<IImageFrame> frame = image->getImageFrame(m_factory);
         if (isMask || m_space->isEquivalent(frame->getColorSpace(), false))
@@ -167,11 +174,15 @@ CRopRenderer::CKeptImage& CRopRenderer::unpack(IDOMImageBrush& brush, eRendering
         return IDOMImageColorConverterFilter::create(m_factory, m_space, resolveIntent(intent, *m_space), eBPCDefault)
             ->createFilteredFrame(m_factory, frame);
     };
-    kept.pixels.emplace(m_factory, openFrame, m_imageMargin);
+    kept.pixels.reset();
+    if (!attempt([&] { kept.pixels.emplace(m_factory, openFrame, m_imageMargin); })) {
+        reportLossOf(lossImageLeftOut, brush.getImageSource().get());
+        return nullptr;
+    }
     kept.brush = &brush;
     kept.intent = intent;
     kept.toViewport = mapPixelsToViewport(brush, kept.pixels->getFrame());
-    return kept;
+    return &kept;
 }
 
 void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, eRenderingIntent intent,
@@ -182,9 +193,11 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, e
     const Shape area = createImageShape(shape, brush, matrix);
     if (area->isEmpty())
         return;
-    CKeptImage& image = unpack(brush, intent);
-    if (Matrix toImage; invertMatrix(concat(image.toViewport, matrix), toImage))
-        image.pixels->blit(*area, toImage, m_buffer);
+    CKeptImage* const image = unpack(brush, intent);
+    if (Matrix toImage; image && invertMatrix(concat(image->toViewport, matrix), toImage)) {
+        image->pixels->blit(*area, toImage, m_buffer);
+        reportDamage(*image->pixels, brush);
+    }
 }
 
 void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush, eRenderingIntent intent,
@@ -193,9 +206,9 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
     const Shape area = createImageShape(shape, brush, matrix);
     if (area->isEmpty())
         return;
-    CKeptImage& mask = unpack(brush, intent);
+    CKeptImage* const mask = unpack(brush, intent);
     Matrix toMask;
-    if (!invertMatrix(concat(mask.toViewport, matrix), toMask))
+    if (!mask || !invertMatrix(concat(mask->toViewport, matrix), toMask))
         return;
 
     // The sub-brush paints over a copy of the area, from which the mask takes its pixels.
@@ -212,11 +225,12 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
         painted.readRun(y, x0, x1, run.data());
         m_buffer.editRun(y, x0, x1, [&](uint8_t* to) {
             for (int32_t x = x0; x < x1; ++x)
-                if (const uint8_t* sample = mask.pixels->sample(toMask, x, y); sample && *sample)
+                if (const uint8_t* sample = mask->pixels->sample(toMask, x, y); sample && *sample)
                     copyPixel(&run[m_buffer.countBytes(x - x0)], m_buffer.getNumComponents(),
                               to + m_buffer.countBytes(x - x0));
         });
     });
+    reportDamage(*mask->pixels, brush);
 }
 
 void CRopRenderer::renderVisualBrush(const Shape& shape, IDOMVisualBrush& brush, const Matrix& nodeMatrix) {

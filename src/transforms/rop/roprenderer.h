@@ -79,7 +79,8 @@ private:
 
     // Returns the part of the shape that an image brush, whose matrix this is, may paint.
     Shape createImageShape(const Shape& shape, const DIZ::IDOMImageBrush& brush, const DIZ::Matrix& matrix) const;
-    CKeptImage& unpack(DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent);
+    // Returns null if the image can't be opened.
+    CKeptImage* unpack(DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent);
     void renderImageBrush(const Shape& shape, DIZ::IDOMImageBrush& brush, DIZ::eRenderingIntent intent,
                           const DIZ::Matrix& matrix);
     void renderMaskedBrush(const Shape& shape, DIZ::IDOMMaskedBrush& brush, DIZ::eRenderingIntent intent,

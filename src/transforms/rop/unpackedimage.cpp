@@ -1,5 +1,6 @@
 #include "transforms/rop/unpackedimage.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/resources/domimagefilter.h"
 
@@ -48,8 +49,16 @@ shared_ptr<IImageFrame> CUnpackedImage::openFrame() const {
 }
 
 uint32_t CUnpackedImage::getRow(uint32_t row) {
-    if (m_rowOffsets[row] != notDecoded)
-        return m_rowOffsets[row];
+    if (m_rowOffsets[row] == notDecoded && !attempt([&] { decodeRow(row); })) {
+        // Rows that were passed over may be sound.
+        std::fill(m_rowOffsets.begin() + (m_passesOverRows ? row : m_nextRow), m_rowOffsets.end(), damaged);
+        m_nextRow = m_height; // Whoever comes back for one of them gets a new frame.
+        m_isDamaged = true;
+    }
+    return m_rowOffsets[row];
+}
+
+void CUnpackedImage::decodeRow(uint32_t row) {
     if (row < m_nextRow) {
         // The rows don't come from the top down, so the image is decoded once more and in full.
         m_frame = openFrame();
@@ -62,7 +71,6 @@ uint32_t CUnpackedImage::getRow(uint32_t row) {
     }
     while (m_nextRow <= row)
         decodeNextRow();
-    return m_rowOffsets[row];
 }
 
 void CUnpackedImage::decodeNextRow() {
@@ -85,7 +93,8 @@ const uint8_t* CUnpackedImage::sample(const Matrix& toImage, int32_t x, int32_t 
     const int64_t row = indexWithEdgeClamp(point.y, m_height, getRowStep(toImage), m_margin);
     if (column == outside || row == outside)
         return nullptr;
-    return &m_pixels[getRow(uint32_t(row)) + size_t(column) * m_numChannels];
+    const uint32_t offset = getRow(uint32_t(row));
+    return offset == damaged ? nullptr : &m_pixels[offset + size_t(column) * m_numChannels];
 }
 
 // The offset of a device pixel's sample is the sum of one that depends on x and one that depends on y.
@@ -96,7 +105,8 @@ void CUnpackedImage::blitAlongAxes(const DrunShape& shape, const Matrix& toImage
     };
     const auto rowOffset = [this, step = getRowStep(toImage)](double position) {
         const int64_t index = indexWithEdgeClamp(position, m_height, step, m_margin);
-        return index == outside ? outside : int64_t(getRow(uint32_t(index)));
+        const uint32_t offset = index == outside ? damaged : getRow(uint32_t(index));
+        return offset == damaged ? outside : offset;
     };
     const uint32_t components = buffer.getNumComponents();
     const bool turned = toImage.a == 0;

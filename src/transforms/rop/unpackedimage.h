@@ -10,7 +10,7 @@ namespace DrunVexa {
 
 // Reads the pixels of an image with 8 bits for each channel. A row is decoded when it is first asked for, and rows that
 // nobody needs are passed over: the pictures of scanners often have many more than the device. A row that repeats the
-// one before it takes no memory.
+// one before it takes no memory. Damage ends the image, and the rows from there on have no pixels.
 class CUnpackedImage {
 public:
     using FrameSource = std::function<DIZ::shared_ptr<DIZ::IImageFrame>()>;
@@ -21,7 +21,9 @@ public:
 
     // The frame serves for its size and resolution only, because some of its rows have been read.
     DIZ::IImageFrame& getFrame() const { return *m_frame; }
-    // Returns the channels that the image has at a pixel of the device, or null if the pixel lies outside. The pointer
+    // True once a row was damaged.
+    bool isDamaged() const { return m_isDamaged; }
+    // Returns the channels that the image has at a pixel of the device, or null if there are none. The pointer
     // is valid until the next call. Throws errOutOfMemory if the rows need more than 1 GiB, as does `blit`. The matrix
     // leads from the device to the image.
     const uint8_t* sample(const DIZ::Matrix& toImage, int32_t x, int32_t y);
@@ -29,11 +31,12 @@ public:
     void blit(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer);
 
 private:
-    static constexpr uint32_t notDecoded = UINT32_MAX;
+    static constexpr uint32_t notDecoded = UINT32_MAX, damaged = notDecoded - 1;
 
     DIZ::shared_ptr<DIZ::IImageFrame> openFrame() const;
-    // Returns where a row begins in the pixels.
+    // Returns where a row begins in the pixels, or `damaged`.
     uint32_t getRow(uint32_t row);
+    void decodeRow(uint32_t row);
     void decodeNextRow();
     void blitAlongAxes(const DIZ::DrunShape& shape, const DIZ::Matrix& toImage, CRopBuffer& buffer);
     bool isHole(const uint8_t* pixel) const { return m_hasMask && !pixel[m_numChannels - 1]; }
@@ -47,7 +50,8 @@ private:
     uint32_t m_width, m_height, m_numChannels;
     bool m_hasMask; // The mask is the last channel.
     std::vector<uint8_t> m_row, m_pixels;
-    std::vector<uint32_t> m_rowOffsets; // These tell where each row begins in the pixels, or are notDecoded.
+    std::vector<uint32_t> m_rowOffsets; // These tell where each row begins, or are notDecoded or damaged.
+    bool m_isDamaged = false;
 };
 
 } // namespace DrunVexa

@@ -3,8 +3,10 @@
 #include "drunvexa/page.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdoc/packing/objectpacker.h"
 
 #include <map>
+#include <set>
 
 using namespace DIZ;
 
@@ -91,6 +93,40 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
+// Fields go on being calculated in their order. The list names widgets and fields.
+void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const shared_ptr<IPDFObjectStore>& theirs,
+                      IPage& page) {
+    const auto order = dynamicCast<IPDFArray>(resolveIn(*theirs, asDictionary(theirs->getRoot())->get("CO")));
+    if (!order)
+        return;
+    std::set<CPDFFarReference> present;
+    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
+        IForm::Fields above;
+        if (!form.hasWidget(annotation->getReference(), &above))
+            continue;
+        present.insert(annotation->getReference()->getIdentity());
+        for (const shared_ptr<IFormField>& field : above)
+            present.insert(field->getObjectStore()->getRootReference()->getValue());
+    }
+    const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot());
+    auto list = dynamicCast<IPDFArray>(resolveIn(*own, root->get("CO")));
+    const auto isReference = [](const shared_ptr<IPDFArray>& fields, uint32_t i) {
+        return fields->getType(i) == ePDFReference || fields->getType(i) == ePDFFarReference;
+    };
+    for (uint32_t i = 0; list && i < list->getLength(); ++i)
+        if (isReference(list, i)) // A field with widgets on several pages comes with each of them.
+            present.erase(identityIn(*own, list->get(i)));
+    for (uint32_t i = 0; i < order->getLength(); ++i) {
+        const CPDFFarReference field = isReference(order, i) ? identityIn(*theirs, order->get(i)) : CPDFFarReference();
+        if (!present.contains(field))
+            continue;
+        if (!list)
+            root->put("CO", list = IPDFArray::create(0));
+        list->append(IPDFFarReference::create(field));
+        own->markRootDirty();
+    }
+}
+
 } // namespace
 
 void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
@@ -110,6 +146,7 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
     }
     if (source.getNeedAppearances())
         form.setNeedAppearances(true);
+    takeCalculations(form, own, theirs, page);
 
     const CEDLString appearance = readText(resolveIn(*theirs, from->get("DA")));
     const bool looksDifferent = !appearance.empty() && appearance != readText(resolveIn(*own, root->get("DA")));

@@ -87,7 +87,8 @@ void CMetadataPacker::beginDocument(IEDLClassFactory* factory, const shared_ptr<
         if (const auto files = m_objects->packStore(metadata->embeddedFiles->getUpdatedObjectStore(), false))
             getNamesForWriting()->put("EmbeddedFiles", files);
     }
-    packForm();
+    if (metadata->form)
+        m_storage->setCatalogEntry("AcroForm", packForm(metadata->form));
     packOptionalContentGroups();
     if (metadata->threads)
         m_storage->setCatalogEntry("Threads", m_objects->packStore(metadata->threads->getObjectStore(), false));
@@ -147,20 +148,19 @@ shared_ptr<IPDFDictionary> CMetadataPacker::getNamesForWriting() {
     return names;
 }
 
-void CMetadataPacker::packForm() {
-    if (!m_document->form)
-        return;
+shared_ptr<IPDFObject> CMetadataPacker::packForm(const shared_ptr<IForm>& form) {
+    m_forms.push_back(form);
     CObjectStoreList fieldStores;
-    const shared_ptr<IPDFObjectStore> store = m_document->form->prepareStoreForWriting(fieldStores);
-    m_storage->setCatalogEntry("AcroForm", m_objects->packStore(store, false));
+    const shared_ptr<IPDFObjectStore> store = form->prepareStoreForWriting(fieldStores);
+    const shared_ptr<IPDFObject> packed = m_objects->packStore(store, false);
     for (const shared_ptr<IPDFObjectStore>& fieldStore : fieldStores)
         m_objects->packRootAnew(fieldStore);
-    for (const shared_ptr<IFormField>& field : m_document->form->getFields()) {
+    for (const shared_ptr<IFormField>& field : form->getFields()) {
         const CPDFFarReference identity = field->getObjectStore()->getRootReference()->getValue();
         m_topFields.emplace_back(identity, m_objects->mapReference(identity));
     }
 
-    for (IFieldHolder::Fields waiting = m_document->form->getFields(); !waiting.empty();) {
+    for (IFieldHolder::Fields waiting = form->getFields(); !waiting.empty();) {
         const shared_ptr<IFormField> field = std::move(waiting.back());
         waiting.pop_back();
         for (const shared_ptr<IAnnotationReference>& widget : field->getWidgets())
@@ -168,6 +168,67 @@ void CMetadataPacker::packForm() {
         const IFieldHolder::Fields kids = field->getFields();
         waiting.insert(waiting.end(), kids.begin(), kids.end());
     }
+    return packed;
+}
+
+void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
+    requireDocument();
+    if (!form)
+        return;
+    const shared_ptr<IPDFObject> packed = packForm(form);
+    const auto added = dynamicCast<IPDFDictionary>(m_storage->resolve(packed));
+    if (!added)
+        return;
+    added->remove("XFA"); // It describes the other document's pages alone.
+    const auto own = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "AcroForm");
+    if (!own)
+        return m_storage->setCatalogEntry("AcroForm", packed);
+
+    for (const char* key : {"Fields", "CO"}) {
+        const auto list = m_storage->get<IPDFArray>(*own, key), more = m_storage->get<IPDFArray>(*added, key);
+        for (uint32_t i = 0; list && more && i < more->getLength(); ++i)
+            list->append(more->get(i));
+        if (!list && more)
+            own->put(key, more);
+    }
+    if (const auto need = m_storage->get<IPDFBoolean>(*added, "NeedAppearances"); need && need->getValue())
+        own->put("NeedAppearances", need);
+    // Fields choose their fonts by the names of these resources.
+    const auto resources = m_storage->get<IPDFDictionary>(*own, "DR"),
+               more = m_storage->get<IPDFDictionary>(*added, "DR");
+    if (!resources && more)
+        own->put("DR", more);
+    for (uint32_t i = 0; resources && more && i < more->getLength(); ++i) {
+        const CEDLString kind = more->getKeyAt(i)->getValue();
+        const auto known = m_storage->get<IPDFDictionary>(*resources, kind);
+        const auto further = m_storage->get<IPDFDictionary>(*more, kind);
+        for (uint32_t k = 0; known && further && k < further->getLength(); ++k)
+            if (!known->get(further->getKeyAt(k)->getValue()))
+                known->copyEntry(further, k);
+        if (!known)
+            resources->copyEntry(more, i);
+    }
+}
+
+// Fields that viewers may take for one field have equal hashes: they agree in type and value, and so do those below.
+static uint64_t hashFieldValues(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& top) {
+    uint64_t result = 0;
+    std::set<const IPDFDictionary*> seen;
+    for (std::vector waiting{top}; !waiting.empty();) {
+        const shared_ptr<IPDFDictionary> field = std::move(waiting.back());
+        waiting.pop_back();
+        if (!seen.insert(field.get()).second)
+            continue;
+        for (const char* key : {"T", "FT", "V"}) {
+            const shared_ptr<IPDFObject> value = storage.get(*field, key);
+            result = result * 31 + (value ? value->hash() : 0);
+        }
+        const auto kids = storage.get<IPDFArray>(*field, "Kids");
+        for (uint32_t i = 0; kids && i < kids->getLength(); ++i)
+            if (const auto kid = dynamicCast<IPDFDictionary>(storage.resolve(kids->get(i))); kid && kid->get("T"))
+                waiting.push_back(kid);
+    }
+    return result;
 }
 
 // Viewers take fields of one name for one field, and show one value in all of them. So where pages of several documents
@@ -187,11 +248,7 @@ void CMetadataPacker::keepFieldsApart() {
         const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
         if (!name || name->getValue().empty())
             continue;
-        CNamed own{identity.sourceId, 0};
-        for (const char* key : {"FT", "V"}) {
-            const shared_ptr<IPDFObject> value = m_storage->get(*field, key);
-            own.typeAndValue = own.typeAndValue * 31 + (value ? value->hash() : 0);
-        }
+        const CNamed own{identity.sourceId, hashFieldValues(*m_storage, field)};
         const CNamed& first = named.try_emplace(name->getValue(), own).first->second;
         if (first.sourceId == own.sourceId || first.typeAndValue == own.typeAndValue)
             continue;

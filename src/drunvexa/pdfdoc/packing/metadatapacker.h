@@ -20,6 +20,7 @@ namespace DrunVexa {
 class CDocumentLevelMetadata;
 class CPageLevelMetadata;
 class IAnnotation;
+class IForm;
 class IPageLabels;
 
 // A packer serves one document on one thread: call beginDocument, then addPage for each page in the output's order,
@@ -57,6 +58,8 @@ public:
     void packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
                                   const std::vector<CPDFFarReference>& objects);
 
+    // Adds the fields of another document, before its first page. The form may be null.
+    void addForm(const shared_ptr<IForm>& form);
     // Puts the bookmarks of another document behind those of this one. The outline may be null.
     void addOutline(const shared_ptr<DIZ::IDOMOutline>& outline);
 
@@ -85,7 +88,7 @@ private:
     // metadatapacker.cpp
     void takeFileInformation();
     void packCatalog();
-    void packForm();
+    shared_ptr<IPDFObject> packForm(const shared_ptr<IForm>& form);
     void keepFieldsApart();
     void packOptionalContentGroups();
     void packOptionalContent();
@@ -135,7 +138,8 @@ private:
     std::unique_ptr<CObjectPacker> m_objects;
 
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
-    shared_ptr<IPageLabels> m_pageLabels; // This is null until a page has a label.
+    shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
+    std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     // These fields have none above them; many are widgets, too. Each has its reference in the output, as a page that is

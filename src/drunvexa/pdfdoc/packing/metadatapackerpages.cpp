@@ -175,11 +175,14 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
         throwError(errUndefined);
     dictionary->put("P", record.reference);
     noteLinks(dictionary, page);
-    // The fields above the widget, and the form, may give its text a size for pages with other units.
-    if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
-        widget && !dictionary->get("DA") && widget->getUserUnit() != double(page.boxes.userUnit) && m_document->form &&
-        m_document->form->hasWidget(widget)) {
-        const CEDLString appearance = m_document->form->getDefaultAppearance(widget);
+    // The fields above the widget, and the form, may give its text a size for pages with other units. And the form of a
+    // later document doesn't come along.
+    const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
+    for (size_t i = 0; widget && !dictionary->get("DA") && i < m_forms.size(); ++i) {
+        const bool isOwn = m_forms[i] == m_document->form;
+        if ((isOwn && widget->getUserUnit() == double(page.boxes.userUnit)) || !m_forms[i]->hasWidget(widget))
+            continue;
+        const CEDLString appearance = m_forms[i]->getDefaultAppearance(widget);
         if (!appearance.empty())
             dictionary->put("DA", IPDFString::createTextString(scaleDefaultAppearanceFont(
                                       appearance, widget->getUserUnit() / double(page.boxes.userUnit))));

@@ -33,14 +33,16 @@ CPageObjectUnpacker::~CPageObjectUnpacker() = default;
 
 shared_ptr<IPDFObject> CPageObjectUnpacker::findExistingCopy(const shared_ptr<IPDFReference>& reference,
                                                              const shared_ptr<IPDFObjectStore>& target) {
+    // The number alone may also be one that a store has given to its root.
+    const auto object = IPDFFarReference::create({m_documentIdentity, m_documentIdentity, reference->getValue()});
     if (m_annotations.contains(reference->getValue()))
-        return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, reference->getValue()});
+        return object;
     if (const shared_ptr<IPDFObject> copy = CObjectStoreUnpackerCommon::findExistingCopy(reference, target))
         return copy;
     for (const shared_ptr<IPDFObjectStore>& store :
          {m_document->objectStore,
           m_document->threads ? m_document->threads->getObjectStore() : shared_ptr<IPDFObjectStore>()}) {
-        if (store && store->hasObject(reference))
+        if (store && store->hasObject(object))
             return store->getFarReference(reference);
     }
     const shared_ptr<IPDFObjectStore> store =

@@ -217,13 +217,13 @@ TEST_F(Unpacker, bookmarksOpenFilesNamedByStringsAndDictionaries) {
 TEST_F(Unpacker, pagesWithoutTheirDrawing) {
     open(
         "1 0 obj << /Threads [30 0 R] >> endobj 30 0 obj << /T (thread) >> endobj "
-        "3 0 obj << /Type /Page /Parent 2 0 R /Contents 4 0 R /Annots 5 0 R /B [30 0 R] /PieceInfo 6 0 R "
+        "3 0 obj << /Type /Page /Parent 2 0 R /Contents 4 0 R /Annots 5 0 R /B [30 0 R] /PieceInfo 31 0 R "
         "/Resources << /XObject << /F 7 0 R /I 12 0 R >> /Properties << /P 10 0 R >> >> >> endobj "
-        "4 0 obj << /Length 3 >> stream(q Q) endobj 6 0 obj << /X 1 >> endobj "
+        "4 0 obj << /Length 3 >> stream(q Q) endobj 31 0 obj << /X 1 >> endobj "
         "5 0 obj [8 0 R 9 0 R null << /Subtype /Link >>] endobj "
         "7 0 obj << /Subtype /Form /Metadata 11 0 R /Resources << /XObject << /Again 7 0 R >> >> >> stream(x) endobj "
         "8 0 obj << /Subtype /Text /Popup 9 0 R /P 3 0 R /AP << /N 14 0 R >> >> endobj 14 0 obj << >> stream(x) endobj "
-        "9 0 obj << /Subtype /Popup /Parent 8 0 R >> endobj 10 0 obj << /Ref 6 0 R >> endobj "
+        "9 0 obj << /Subtype /Popup /Parent 8 0 R >> endobj 10 0 obj << /Ref 31 0 R >> endobj "
         "11 0 obj << >> stream(xmp) endobj "
         "12 0 obj << /Subtype /Image /SMask 12 0 R /ColorSpace 13 0 R >> stream(x) endobj 13 0 obj /DeviceRGB endobj "
         "trailer << /Root 1 0 R >>");
@@ -237,7 +237,7 @@ TEST_F(Unpacker, pagesWithoutTheirDrawing) {
     EXPECT_EQ(store->resolve(object(7))->getType(), ePDFNull);
     EXPECT_EQ(store->resolve(object(11))->getType(), ePDFStream); // what the form's metadata entry names
     EXPECT_FALSE(store->hasObject(object(13)));
-    EXPECT_EQ(store->resolve(object(6))->getType(), ePDFDictionary);
+    EXPECT_EQ(store->resolve(object(31))->getType(), ePDFDictionary); // The list of threads got this number, too.
     // The thread lies with the document.
     const auto bead = dynamicCast<IPDFFarReference>(dynamicCast<IPDFArray>(copy->get("B"))->get(0));
     EXPECT_TRUE(document->threads->getObjectStore()->hasObject(bead));

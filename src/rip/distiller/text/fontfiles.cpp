@@ -3,6 +3,7 @@
 
 #include "rip/fonts/cff/flatten.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -33,11 +34,21 @@ void add_named_glyphs(const dist_face& face, cff_build& font) {
         font.encoding[code] = code < font.glyphs.size() ? font.glyphs[code].name : "";
 }
 
+// Some readers only learn from the Top DICT how large the em is, and would take letters for twice as wide.
+void state_em_on_top(cff_build& font) {
+    const rip_matrix shared = font.dicts[0].font_matrix;
+    if (!std::ranges::all_of(font.dicts, [&](const cff_record& dict) { return dict.font_matrix == shared; }))
+        return;
+    font.top.font_matrix = shared;
+    const rip_matrix none{0, 0, 0, 0, 0, 0}, usual{0.001F, 0, 0, 0.001F, 0, 0};
+    for (cff_record& dict : font.dicts)
+        dict.font_matrix = shared == none || shared == usual ? none : identity_matrix;
+}
+
 void add_cid_glyphs(const dist_face& face, cff_build& font) {
-    if (font.dicts.empty()) {
+    if (font.dicts.empty())
         font.dicts.push_back(font.top);
-        font.top.font_matrix = {0, 0, 0, 0, 0, 0};
-    }
+    state_em_on_top(font);
     font.top.cid_keyed = true;
     font.registry = face.collection.registry;
     font.ordering = face.collection.ordering;
