@@ -413,6 +413,19 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     EXPECT_EQ(jobs->getByte(), 'n');
 }
 
+TEST_F(DistillerSDK, quickCompressionKeepsTheSamples) {
+    const std::string job =
+        "9 9 scale 300 300 8 [300 0 0 300 0 0] { 300 string 0 1 299 { 1 index exch dup 7 mul 3 idiv "
+        "255 and rand 3 and or put } for } image showpage";
+    distiller->setGrayImageCompression(eCompressionFlate);
+    const PDFFile small = convert(job);
+    distiller->setCompressesQuickly(true);
+    const PDFFile quick = convert(job);
+    EXPECT_GT(quick.bytes.size(), small.bytes.size());
+    const char* const picture = "pdftoppm -r 72 $F | cksum";
+    EXPECT_EQ(quick.run(picture), small.run(picture));
+}
+
 // Plots make their symbols translucent so wherever they find pdfmark, without asking whether the file may have it.
 TEST_F(DistillerSDK, translucentMarksOfAJobThatIsOnlyReadStaySo) {
     const std::string job = "[/BM /Normal /CA 0.5 /ca 0.5 /SetTransparency pdfmark 0 0 9 9 rectfill showpage";

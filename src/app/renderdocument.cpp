@@ -155,7 +155,7 @@ void CRun::openAssembly() {
     }
     const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
-    input->setKeepTags(false);
+    input->setOnlyDraws(true);
     m_assembly =
         isPipe ? input->open(copyPipe(getTempStore(), m_options.sourcePath)) : input->open(m_options.sourcePath);
     m_pagesBefore = {0};

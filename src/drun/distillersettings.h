@@ -87,6 +87,7 @@ struct DistillerSettings {
     bool keepPDFTransparency = false;
     // The file is only read back: see IDistiller::setForReading.
     bool forReading = false;
+    bool compressesQuickly = false; // Flate saves time rather than space in images.
     eThumbnails thumbnails = eThumbnailsNone;
     ThumbnailSource thumbnailSource;          // Without a source there are no thumbnails.
     shared_ptr<DIZ::IOutputStream> inputCopy; // If it is set, it gets what is read of the input.

@@ -108,9 +108,10 @@ CEDLString makeDocumentSetUp(const DistillerSettings& settings, const CEDLString
     const CEDLString definitions =
         makeFlag("TrimToBBox", settings.trimToBBox) + makeFlag("PDFCrop", settings.cropToBBox) +
         makeFlag("HiResBBox", settings.hiResBBox) + makeFlag("KeepPDFTransparency", settings.keepPDFTransparency) +
-        makeFlag("ForReading", settings.forReading) + makeEntry("TitleString", getInfo(eInfoTitle)) +
-        makeEntry("AuthorString", getInfo(eInfoAuthor)) + makeEntry("DateString", date) +
-        makeEntry("CreatorString", getInfo(eInfoCreator)) + makeEntry("ProducerString", producer);
+        makeFlag("ForReading", settings.forReading) + makeFlag("CompressesQuickly", settings.compressesQuickly) +
+        makeEntry("TitleString", getInfo(eInfoTitle)) + makeEntry("AuthorString", getInfo(eInfoAuthor)) +
+        makeEntry("DateString", date) + makeEntry("CreatorString", getInfo(eInfoCreator)) +
+        makeEntry("ProducerString", producer);
     return "currentglobal true setglobal systemdict /QuorinDict get begin\n<<\n" + definitions +
            ">> { def } forall\n[ {DocInfo} <<\n" + info + ">> /PUT pdfmark\nend setglobal\n";
 }

@@ -18,8 +18,9 @@ public:
     // With true, the caller promises to fetch the content of each page only once, so that the PCL5 and PRN inputs can
     // free it. The other inputs ignore this.
     virtual void setMode(bool /*mode*/) {}
-    // With false, tagged content gets no groups for its tags. That saves time for pages that are only drawn.
-    virtual void setKeepTags(bool /*keep*/) {}
+    // With true, the caller promises only to draw the pages, which saves time: tagged content gets no groups for its
+    // tags, and images of PostScript jobs are compressed quickly rather than well.
+    virtual void setOnlyDraws(bool /*onlyDraws*/) {}
     // Throws errGeneralConfiguration for a key that this input doesn't know.
     virtual void setParameter(const CEDLString& key, const CEDLString& value);
 };

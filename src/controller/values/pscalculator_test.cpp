@@ -66,7 +66,8 @@ CEDLString randomProgram(std::mt19937& random, int words) {
         "round",   "cvi", "cvr", "sin",  "atan",  "2 idiv", "3 mod",  "2 copy",     "1 index", "2 1 roll", "3 -1 roll",
         "0.3 0.7", "1 2", "0",   "-4.5", "65536", "2 exp",  "0.4 gt", "1 bitshift", "not"};
     // Each takes one value and leaves one.
-    static constexpr const char* branches[] = {"neg", "pop 1", "0.1 exch div", "1 exch sub", "dup 0.2 lt { pop 0 } if"};
+    static constexpr const char* branches[] = {"neg", "pop 1", "0.1 exch div", "1 exch sub", "dup 0.2 lt { pop 0 } if",
+                                               "dup"};
     CEDLString program;
     while (words-- > 0) {
         const CEDLString branch = CEDLString("{ ") + branches[random() % std::size(branches)] + " } ";
@@ -153,6 +154,15 @@ TEST(PSCalculator, compiledProgramsComputeTheSame) {
         {"dup 0.5 gt { pop 1 } { 2 mul } ifelse 1 exch sub", true}, // an integer for some samples only
         {"2 copy lt { exch 0.2 div } if 1 index 0 eq { 1 } { 1 2 index div } ifelse", true},
         {"0.5 gt { 1 exch div } { sqrt } ifelse dup 100 mul cvi 7 mod", true},
+        // Browsers write gradients that repeat in this way: the branches leave stacks of different heights.
+        {"pop dup truncate sub dup 0.2 le { pop 0.8 0.1 0 } if dup dup 0 gt exch 0.7 le and "
+         "{ dup 0.5 le { 0.2 sub 0.4 } { pop 1 0.5 } ifelse 0 } if 0 gt { 1 0.9 } if",
+         true},
+        {"2 copy gt { exch pop true } { pop dup 0.3 le { pop false } { true } ifelse } ifelse "
+         "{ dup 0.5 lt { 1 0 } if 0 gt { 0.2 } if 0.1 } { 0.3 0.7 } ifelse",
+         true},
+        {"dup 0.5 lt { pop } if dup 0.25 gt { 3 } if", true}, // Some samples have too few results.
+        {"0.5 lt { pop } if dup 0.1 gt { exch } if 2", true}, // Some find too few operands.
         {"cvi index 0", false},
         {"{ 1 add } pop true not 3 bitshift", false},
     };
@@ -182,6 +192,7 @@ TEST(PSCalculator, compiledProgramsComputeTheSame) {
             slow.stack().push(double(in[2 * i + 1]));
             try {
                 slow.run(program);
+                slow.stack().at(1); // throws if there are too few results
                 ASSERT_FALSE(failed[i]) << text;
                 for (uint32_t k = 0; k < 2; ++k) {
                     const auto expected = float(slow.stack().at(1 - k).number);

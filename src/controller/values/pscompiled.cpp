@@ -298,23 +298,39 @@ class CPSCompiler {
 public:
     // Throws CRefusal for what must be interpreted.
     struct CRefusal {};
+    // What comes next always fails. If it stands in one branch, just the samples that go there have failed.
+    struct CFailure : CRefusal {};
 
     CPSCompiler(const CPSProgram& program, uint32_t inputs, CPSCompiledProgram& result)
         : m_result(result), m_left(psarithmetic::mostRunsOfElement * size_t(program.end() - program.begin())) {
         for (uint32_t i = 0; i < inputs; ++i)
             m_stack.push_back({Kind::real, int32_t(m_registers++)});
         m_result.m_inputs = inputs;
-        compile(program.begin(), program.end());
+        m_ends = compile(program.begin(), program.end());
     }
 
     void finish(uint32_t outputs) {
-        if (m_stack.size() < outputs)
-            throw CRefusal();
-        for (size_t i = m_stack.size() - outputs; i < m_stack.size(); ++i) {
-            if (m_stack[i].kind == Kind::procedure)
-                throw CRefusal();
-            m_result.m_results.push_back(inRegister(m_stack[i]));
+        m_stack.clear();
+        for (const Variant& variant : m_ends) {
+            const std::vector<Value>& stack = variant.stack;
+            m_mask = variant.mask;
+            if (stack.size() < outputs) {
+                require(m_ends.size() > 1);
+                failSamples();
+                continue;
+            }
+            const std::vector<Value> results(stack.end() - outputs, stack.end());
+            for (uint32_t i = 0; i < outputs; ++i) {
+                require(results[i].kind != Kind::procedure);
+                if (m_stack.size() < outputs)
+                    m_stack.push_back({results[i].kind, inRegister(results[i])});
+                else
+                    m_stack[i].place = select(variant.mask, results[i], m_stack[i]);
+            }
         }
+        require(m_stack.size() == outputs);
+        for (const Value& value : m_stack)
+            m_result.m_results.push_back(value.place);
         assignRegisters();
     }
 
@@ -331,6 +347,13 @@ private:
         bool isNumber() const { return kind <= Kind::number; }
         bool mayBeInteger() const { return kind == Kind::integer || kind == Kind::number; }
     };
+    // Samples that part at a branch usually come together at its end. Where they leave stacks of different heights, the
+    // rest is compiled for each, and counts for the samples of its mask. No sample belongs to two variants.
+    struct Variant {
+        std::vector<Value> stack;
+        int32_t mask;
+    };
+    using Variants = std::vector<Variant>;
 
     static void require(bool condition) {
         if (!condition)
@@ -341,8 +364,12 @@ private:
         require(m_stack.size() < psarithmetic::largestStack);
         m_stack.push_back(value);
     }
+    void needOperands(size_t count) const {
+        if (m_stack.size() < count)
+            throw CFailure();
+    }
     Value pop() {
-        require(!m_stack.empty());
+        needOperands(1);
         const Value value = m_stack.back();
         m_stack.pop_back();
         return value;
@@ -356,7 +383,7 @@ private:
     int32_t popConstant() {
         const Value value = popNumber();
         require(value.place < 0);
-        const double number = m_result.m_constants[size_t(~value.place)];
+        const double number = valueOf(value);
         require(psarithmetic::isWhole(number));
         return int32_t(number);
     }
@@ -380,13 +407,22 @@ private:
         return emit(op, a.place < 0 && b.place < 0 ? inRegister(a) : a.place, b.place);
     }
 
-    void compile(const CPSValue* next, const CPSValue* end) {
+    Variants compile(const CPSValue* next, const CPSValue* end) {
         while (next != end) {
             require(m_left-- != 0);
             const CPSValue& element = *next++;
             switch (element.kind) {
             case CPSValue::op:
-                compile(PSOperator(int(element.number)));
+                if (const auto op = PSOperator(int(element.number));
+                    op != PSOperator::if_ && op != PSOperator::ifelse) {
+                    compile(op);
+                } else {
+                    Variants parts = compileBranches(op == PSOperator::ifelse ? std::optional(pop()) : std::nullopt);
+                    if (parts.size() != 1)
+                        return compileRest(parts, next, end);
+                    m_stack = std::move(parts[0].stack);
+                    m_mask = parts[0].mask;
+                }
                 break;
             case CPSValue::integer:
                 push({Kind::integer, constant(element.number), std::fabs(element.number)});
@@ -405,6 +441,42 @@ private:
                 throw CRefusal();
             }
         }
+        return {{std::move(m_stack), m_mask}};
+    }
+    Variants compileRest(Variants& parts, const CPSValue* next, const CPSValue* end) {
+        Variants all;
+        require(m_restsLeft >= parts.size()); // Each part may part again.
+        m_restsLeft -= parts.size();
+        for (Variant& part : parts) {
+            m_stack = std::move(part.stack);
+            m_mask = part.mask;
+            for (Variant& variant : compilePart(next, end))
+                add(all, variant);
+        }
+        return all;
+    }
+    // Compiles what is only for the samples of the mask. There is no variant if all of them fail.
+    Variants compilePart(const CPSValue* next, const CPSValue* end) {
+        const int32_t mask = m_mask;
+        try {
+            return compile(next, end);
+        } catch (const CFailure&) {
+            m_mask = mask;
+            failSamples();
+            return {};
+        }
+    }
+    void failSamples() { emit(Op::idiv, inRegister({Kind::integer, constant(1)}), constant(0)); }
+    void add(Variants& all, Variant& variant) {
+        const auto same =
+            std::ranges::find_if(all, [&](const Variant& other) { return other.stack.size() == variant.stack.size(); });
+        if (same == all.end()) {
+            all.push_back(std::move(variant));
+            return;
+        }
+        for (size_t i = 0; i < same->stack.size(); ++i)
+            same->stack[i] = join(variant.mask, variant.stack[i], same->stack[i]);
+        same->mask = emit(Op::add, same->mask, variant.mask);
     }
 
     void compile(PSOperator op) {
@@ -424,7 +496,8 @@ private:
             return compileSum(op);
         if (op == PSOperator::div) {
             const Value b = popNumber(), a = popNumber();
-            require(b.place >= 0 || float(m_result.m_constants[size_t(~b.place)]) != 0);
+            if (b.place < 0 && float(valueOf(b)) == 0)
+                throw CFailure();
             return push({Kind::real, binary(Op::div, a, b)});
         }
         if (op <= PSOperator::mod) {
@@ -477,20 +550,25 @@ private:
         case PSOperator::ne: {
             const Value b = pop(), a = pop();
             require(a.isNumber() ? b.isNumber() : a.kind == Kind::boolean && b.kind == Kind::boolean);
-            return push({Kind::boolean, binary(Op(op), a, b)});
+            return push(compared(op, a, b));
         }
         case PSOperator::gt:
         case PSOperator::ge:
         case PSOperator::lt:
         case PSOperator::le: {
             const Value b = popNumber(), a = popNumber();
-            return push({Kind::boolean, binary(Op(op), a, b)});
+            return push(compared(op, a, b));
         }
         case PSOperator::and_:
         case PSOperator::or_:
         case PSOperator::xor_: {
             const Value b = pop(), a = pop();
             require(a.kind == b.kind && (a.kind == Kind::integer || a.kind == Kind::boolean));
+            if (a.kind == Kind::boolean && a.place < 0 && b.place < 0) {
+                const bool x = valueOf(a) != 0, y = valueOf(b) != 0;
+                const bool either = op == PSOperator::or_ ? x || y : x != y;
+                return push({Kind::boolean, constant(op == PSOperator::and_ ? x && y : either)});
+            }
             return push({a.kind, binary(Op(op), a, b), mostInteger});
         }
         case PSOperator::not_: {
@@ -505,43 +583,77 @@ private:
         case PSOperator::true_:
         case PSOperator::false_:
             return push({Kind::boolean, constant(op == PSOperator::true_)});
-        case PSOperator::if_:
-            return compileBranches(pop(), std::nullopt);
-        case PSOperator::ifelse: {
-            const Value otherwise = pop();
-            return compileBranches(pop(), otherwise);
-        }
         default:
             throw CRefusal();
         }
     }
 
-    void compileBranches(const Value& procedure, const std::optional<Value>& otherwise) {
-        const Value condition = pop();
+    // What is known beforehand decides which branches are compiled.
+    double valueOf(const Value& value) const { return m_result.m_constants[size_t(~value.place)]; }
+    Value compared(PSOperator op, const Value& a, const Value& b) {
+        if (a.place >= 0 || b.place >= 0)
+            return {Kind::boolean, binary(Op(op), a, b)};
+        const double x = valueOf(a), y = valueOf(b);
+        const bool results[] = {x == y, x != y, x > y, x >= y, x < y, x <= y};
+        return {Kind::boolean, constant(results[int(op) - int(PSOperator::eq)])};
+    }
+
+    Variants compileBranches(const std::optional<Value>& otherwise) {
+        const Value procedure = pop(), condition = pop();
         require(condition.kind == Kind::boolean && procedure.kind == Kind::procedure &&
                 (!otherwise || otherwise->kind == Kind::procedure));
-        const int32_t truth = inRegister(condition), outer = m_mask;
+        if (condition.place < 0) {
+            if (valueOf(condition) != 0)
+                return compile(procedure.body, procedure.end);
+            return otherwise ? compile(otherwise->body, otherwise->end) : Variants{{std::move(m_stack), m_mask}};
+        }
+        const int32_t truth = condition.place, outer = m_mask;
+        const auto makeFalseMask = [&] {
+            m_mask = outer < 0 ? emit(Op::isFalse, truth) : emit(Op::butNot, outer, truth);
+        };
         std::vector<Value> before = m_stack;
         m_mask = outer < 0 ? truth : emit(Op::both, truth, outer);
-        compileBranch(procedure);
-        std::swap(m_stack, before);
+        Variants first = compileBranch(procedure), second;
+        m_stack = std::move(before);
         m_mask = outer;
         if (otherwise) {
-            m_mask = outer < 0 ? emit(Op::isFalse, truth) : emit(Op::butNot, outer, truth);
-            compileBranch(*otherwise);
-            m_mask = outer;
+            makeFalseMask();
+            second = compileBranch(*otherwise);
+        } else {
+            if (first.size() > 1 || (first.size() == 1 && first[0].stack.size() != m_stack.size()))
+                makeFalseMask();
+            second.push_back({std::move(m_stack), m_mask});
         }
+        m_mask = outer;
+        if (first.empty() || second.empty()) { // The other samples have failed, and nothing counts for them.
+            Variants& rest = first.empty() ? second : first;
+            if (rest.size() == 1)
+                rest[0].mask = outer;
+            return std::move(rest);
+        }
+        std::vector<Value>&a = first[0].stack, &b = second[0].stack;
         // A deep stack that many branches turn around would make more code than it is worth.
-        require(before.size() == m_stack.size() && m_stack.size() <= m_joinsLeft);
-        m_joinsLeft -= m_stack.size();
-        for (size_t i = 0; i < m_stack.size(); ++i)
-            m_stack[i] = join(truth, before[i], m_stack[i]);
+        require(b.size() <= m_joinsLeft);
+        m_joinsLeft -= b.size();
+        if (first.size() == 1 && second.size() == 1 && a.size() == b.size()) {
+            for (size_t i = 0; i < b.size(); ++i)
+                b[i] = join(truth, a[i], b[i]);
+            return {{std::move(b), outer}};
+        }
+        for (Variant& variant : second)
+            add(first, variant);
+        return first;
     }
-    void compileBranch(const Value& procedure) {
+    // Instructions are skipped that count for none of the samples. But the masks of variants count outside the branch,
+    // too, so those that it makes must be right.
+    Variants compileBranch(const Value& procedure) {
         const size_t start = m_result.m_code.size();
-        m_result.m_code.push_back({Op::skip, 0, 0, 0, m_mask});
-        compile(procedure.body, procedure.end);
-        m_result.m_code[start].out = int32_t(m_result.m_code.size());
+        const int32_t mask = m_mask;
+        m_result.m_code.push_back({Op::skip, 0, 0, 0, mask});
+        Variants parts = compilePart(procedure.body, procedure.end);
+        const bool hasMasks = parts.size() > 1 || (parts.size() == 1 && parts[0].mask != mask);
+        m_result.m_code[start].out = int32_t(hasMasks ? start + 1 : m_result.m_code.size());
+        return parts;
     }
     Value join(int32_t truth, const Value& a, const Value& b) {
         if (a.kind == Kind::procedure || b.kind == Kind::procedure) {
@@ -551,9 +663,14 @@ private:
         if (a.place == b.place && a.kind == b.kind)
             return a;
         require(a.kind == b.kind || (a.isNumber() && b.isNumber()));
+        if (a.kind == b.kind && a.place < 0 && b.place < 0 && valueOf(a) == valueOf(b))
+            return a;
+        return {a.kind == b.kind ? a.kind : Kind::number, select(truth, a, b), std::max(a.most, b.most)};
+    }
+    int32_t select(int32_t mask, const Value& a, const Value& b) {
         const int32_t first = inRegister(a), second = inRegister(b);
-        m_result.m_code.push_back({Op::select, m_registers, first, second, truth});
-        return {a.kind == b.kind ? a.kind : Kind::number, m_registers++, std::max(a.most, b.most)};
+        m_result.m_code.push_back({Op::select, m_registers, first, second, mask});
+        return m_registers++;
     }
 
     void compileStackOperator(PSOperator op) {
@@ -562,29 +679,32 @@ private:
             pop();
             return;
         case PSOperator::exch:
-            require(m_stack.size() >= 2);
+            needOperands(2);
             std::swap(m_stack.back(), m_stack[m_stack.size() - 2]);
             return;
         case PSOperator::dup:
-            require(!m_stack.empty());
+            needOperands(1);
             return push(Value(m_stack.back()));
         case PSOperator::copy: {
             require(!m_stack.empty() && m_stack.back().kind == Kind::integer);
             const int32_t count = popConstant();
-            require(count >= 0 && size_t(count) <= m_stack.size());
+            require(count >= 0);
+            needOperands(size_t(count));
             for (int32_t i = 0; i < count; ++i)
                 push(Value(m_stack[m_stack.size() - size_t(count)]));
             return;
         }
         case PSOperator::index: {
             const int32_t depth = popConstant();
-            require(depth >= 0 && size_t(depth) < m_stack.size());
+            require(depth >= 0);
+            needOperands(size_t(depth) + 1);
             return push(Value(m_stack[m_stack.size() - 1 - size_t(depth)]));
         }
         case PSOperator::roll: {
             int64_t places = popConstant();
             const int32_t count = popConstant();
-            require(count >= 0 && size_t(count) <= m_stack.size());
+            require(count >= 0);
+            needOperands(size_t(count));
             if (count == 0)
                 return;
             places = (places % count + count) % count;
@@ -650,10 +770,11 @@ private:
 
     CPSCompiledProgram& m_result;
     size_t m_left; // So many elements may still run.
-    size_t m_joinsLeft = 1 << 18;
+    size_t m_joinsLeft = 1 << 18, m_restsLeft = 64;
     std::vector<Value> m_stack;
     int32_t m_registers = 0;
     int32_t m_mask = -1;
+    Variants m_ends;
 };
 
 std::unique_ptr<const CPSCompiledProgram> CPSCompiledProgram::compile(const CPSProgram& program, uint32_t inputs,

@@ -154,6 +154,7 @@ public:
     void setEmitViewerPreferences(bool on) override { store(m_settings.emitViewerPreferences, on); }
     void setKeepPDFTransparency(bool on) override { store(m_settings.keepPDFTransparency, on); }
     void setForReading(bool on) override { store(m_settings.forReading, on); }
+    void setCompressesQuickly(bool on) override { store(m_settings.compressesQuickly, on); }
     void setThumbnails(eThumbnails thumbnails) override { store(m_settings.thumbnails, thumbnails); }
     void setTrimToBBox(bool on) override { store(m_settings.trimToBBox, on); }
     void setCropToBBox(bool on) override { store(m_settings.cropToBBox, on); }

@@ -49,6 +49,8 @@ public:
     // Says that the file is only an intermediate one, which is read back for its pages. The job's own distiller
     // parameters then can't make its images coarser, and a faulty pdfmark is passed over instead of failing the job.
     virtual void setForReading(bool on) = 0;
+    // Images that Flate compresses take an eighth of the time, and up to a quarter more space.
+    virtual void setCompressesQuickly(bool on) = 0;
     virtual void setThumbnails(eThumbnails thumbnails) = 0;
 
     // pages

@@ -68,9 +68,10 @@ struct CContentStore::COpened : Content {
     uint64_t cost = bytesPerNode;
 };
 
-CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package)
-    : m_root(root), m_abort(abort), m_package(package), m_annotationPrinter(root), m_pieces(keptBytes),
-      m_assemblies(0, keptAssemblies) {}
+CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
+                             bool onlyDraws)
+    : m_root(root), m_abort(abort), m_package(package), m_onlyDraws(onlyDraws), m_annotationPrinter(root),
+      m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
 
 CContentStore::~CContentStore() = default;
 
@@ -132,6 +133,7 @@ void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
 
 shared_ptr<IDocumentAssembly> CContentStore::openAssembly(const ContentFile& file, COpened& opened) {
     const shared_ptr<IInput> input = IInput::create(m_root, formatOf(file.kind), IProgressMonitor::create(m_abort));
+    input->setOnlyDraws(m_onlyDraws);
     if (const shared_ptr<IPSInput> postScript = dynamicCast<IPSInput>(input))
         frameProgram(m_root.get(), *postScript, file.leastPaper);
     return input->open(shared_ptr<IInputStream>(openFile(file, opened)));

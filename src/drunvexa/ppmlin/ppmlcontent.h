@@ -38,7 +38,8 @@ struct Content {
 // Opens content and keeps what is used again. One thread at a time may call it.
 class CContentStore {
 public:
-    CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package);
+    CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
+                  bool onlyDraws);
     ~CContentStore();
 
     // Each call tells the content's losses again, or throws the same error again if it can't be opened.
@@ -58,6 +59,7 @@ private:
     const shared_ptr<IDrunVexa> m_root;
     const shared_ptr<IAbort> m_abort;
     CPackage& m_package;
+    const bool m_onlyDraws;
     CAnnotationPrinter m_annotationPrinter;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.

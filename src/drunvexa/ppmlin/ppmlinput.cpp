@@ -29,10 +29,11 @@ ppml::RootObject readModel(ppml::CPackage& package) {
 class CPPMLSource : public ISource {
 public:
     CPPMLSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
-                const shared_ptr<IInputStream>& stream)
+                const shared_ptr<IInputStream>& stream, bool onlyDraws)
         : m_root(root), m_stream(stream), m_file(IInputStream::createRandomAccess(root.get(), stream)),
           m_package(root, m_file), m_model(readModel(m_package)), m_plan(ppml::planDocuments(m_model)),
-          m_content(root, monitor ? monitor->getAbort() : nullptr, m_package), m_metadata(m_plan.documents.size()) {
+          m_content(root, monitor ? monitor->getAbort() : nullptr, m_package, onlyDraws),
+          m_metadata(m_plan.documents.size()) {
         IDOMDocumentSequence::Data data;
         m_sequence =
             createFromRecord<IDOMDocumentSequence>(root.get(), classid::CDOMDocumentSequence, data, errUndefined);
@@ -139,7 +140,7 @@ public:
     shared_ptr<IDocumentAssembly> open(const shared_ptr<IInputStream>& stream) override {
         if (!stream)
             throwError(errBadArguments);
-        const shared_ptr<ISource> source(new CRCObjectSingle<CPPMLSource>(m_root, m_monitor, stream));
+        const shared_ptr<ISource> source(new CRCObjectSingle<CPPMLSource>(m_root, m_monitor, stream, m_onlyDraws));
         const shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
         assembly->init(m_root, source, m_monitor);
         return assembly;
@@ -147,11 +148,13 @@ public:
     shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
         return open(shared_ptr<IInputStream>(IInputStream::createFromFile(m_root.get(), path)));
     }
+    void setOnlyDraws(bool onlyDraws) override { m_onlyDraws = onlyDraws; }
     void setParameter(const CEDLString&, const CEDLString&) override {}
 
 private:
     const shared_ptr<CDrunVexa> m_root;
     const shared_ptr<IProgressMonitor> m_monitor;
+    bool m_onlyDraws = false;
 };
 
 } // namespace

@@ -22,6 +22,7 @@ namespace {
 
 struct CPRNSettings {
     bool discardFetchedPages = false;
+    bool onlyDraws = false;
     bool skipPrescribe = false;
     std::optional<bool> forcedTBCP; // unset: a PostScript job's first bytes tell
 };
@@ -186,6 +187,7 @@ private:
         const auto monitor = m_monitor ? IProgressMonitor::create(m_monitor->getAbort()) : nullptr;
         const shared_ptr<IInput> input = IInput::create(m_root, format, monitor);
         input->setMode(m_prn.discardFetchedPages);
+        input->setOnlyDraws(m_prn.onlyDraws);
         return input;
     }
 
@@ -216,6 +218,7 @@ public:
         return open(makeJobFileStream(m_root, path));
     }
     void setMode(bool discardFetchedPages) override { m_settings.discardFetchedPages = discardFetchedPages; }
+    void setOnlyDraws(bool onlyDraws) override { m_settings.onlyDraws = onlyDraws; }
     void setPCL5Option(bool skipPrescribe) override { m_settings.skipPrescribe = skipPrescribe; }
 
 private:

@@ -29,6 +29,7 @@ public:
             throwError(errBadArguments);
         const shared_ptr<IEDLTempStoreObject> file = m_root->getTempStore()->createTempObject();
         const shared_ptr<IPDFInput> input = IPDFInput::create(m_root, nullptr);
+        input->setOnlyDraws(m_onlyDraws);
         try {
             createDistiller()->distill(stream, file->createWriter(), m_monitor);
         } catch (const IEDLError& error) {
@@ -47,7 +48,10 @@ public:
     void setEpilogStream(const shared_ptr<IInputStream>& stream) override { m_epilog = stream; }
 
 private:
-    // The file is only read back, so it keeps all that the job says and is quick to write.
+    void setOnlyDraws(bool onlyDraws) override { m_onlyDraws = onlyDraws; }
+
+    // The file is only read back, so it keeps all that the job says and is quick to write. Its images may get into
+    // other files as they are, unless the pages are only drawn.
     shared_ptr<IDistiller> createDistiller() const {
         const shared_ptr<IDistiller> distiller = IDistiller::create(m_root);
         distiller->setResolution(0);
@@ -62,6 +66,7 @@ private:
         distiller->setEmitViewerPreferences(true);
         distiller->setKeepPDFTransparency(true);
         distiller->setForReading(true);
+        distiller->setCompressesQuickly(m_onlyDraws);
         distiller->setMonoImageCompression(eCompressionFlate);
         distiller->setPrologue(m_prolog);
         distiller->setEpilogue(m_epilog);
@@ -72,7 +77,7 @@ private:
     const shared_ptr<CDrunVexa> m_root;
     const shared_ptr<IProgressMonitor> m_monitor;
     const bool m_isEPS;
-    bool m_stopsAtUEL = false;
+    bool m_stopsAtUEL = false, m_onlyDraws = false;
     shared_ptr<IInputStream> m_prolog, m_epilog;
 };
 

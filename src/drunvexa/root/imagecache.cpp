@@ -1,6 +1,7 @@
 #include "drunvexa/root/imagecache.h"
 
 #include "controller/values/edlbuffer.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "controller/streams/streamclasses.h"
@@ -45,12 +46,26 @@ private:
                 throwError(errRead);
             return m_store->completeReadOrThrow(buffer, int32_t(m_row.length()));
         }
-        const bool skips = m_frame->isRandomAccess();
+        if (row >= m_firstLostRow)
+            throwError(errImageDecode);
+        try {
+            decode(row);
+        } catch (const IEDLError& error) {
+            // The frame may go on behind the damage, but its rows would be taken for others.
+            if (!isFatal(error))
+                m_firstLostRow = m_frame->isRandomAccess() ? row : m_nextRow;
+            m_nextRow = m_places.size();
+            throw;
+        }
+        std::copy(m_row.begin(), m_row.end(), buffer);
+    }
+
+    void decode(uint32_t row) {
         if (row < m_nextRow) { // The row was skipped earlier, and a frame only reads forward.
             m_frame = m_image->getImageFrame(m_factory);
             m_nextRow = 0;
         }
-        if (skips) {
+        if (m_frame->isRandomAccess()) {
             m_frame->skipScanLines(row - m_nextRow);
             m_nextRow = row;
         }
@@ -64,14 +79,14 @@ private:
             m_places[m_nextRow] = m_end;
             m_end += m_row.length();
         }
-        std::copy(m_row.begin(), m_row.end(), buffer);
     }
 
     IEDLClassFactory* m_factory;
     const shared_ptr<IDOMImage> m_image;
     CEDLCriticalSection m_lock; // guards what follows
     shared_ptr<IImageFrame> m_frame;
-    uint32_t m_nextRow = 0; // of the frame
+    uint32_t m_nextRow = 0;               // of the frame
+    uint32_t m_firstLostRow = UINT32_MAX; // Damage ends the image here.
     CEDLBuffer m_row;
     CEDLVector<int64_t> m_places; // of each row in the store, or -1
     shared_ptr<IRAInputOutputStream> m_store;

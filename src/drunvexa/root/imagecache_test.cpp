@@ -234,4 +234,23 @@ TEST_F(PDFImages, cachedRows) {
     EXPECT_EQ(rowsOf(cached), "abcdef");
 }
 
+// Rows that follow the damage would be shown in the place of others.
+TEST_F(PDFImages, cachedRowsEndAtTheDamageEachTimeTheyAreRead) {
+    const std::string_view rows("\4\0\x40"
+                                "abc"
+                                "\2\0\x1Ex"
+                                "\4\0\x40"
+                                "def",
+                                16);
+    const auto source = IDOMPCLImage::create(root.get(), stream(rows), gray, 8, 3, 3, 1, IDOMPCLImage::eDeltaRow);
+    const auto cached = IDOMCachedImage::create(root.get(), source, true, true);
+    for (int time = 0; time < 3; ++time) {
+        const auto frame = cached->getImageFrame(root.get());
+        uint8_t row[3];
+        frame->readScanLine(row, sizeof row);
+        EXPECT_EQ(std::string(row, row + 3), "abc");
+        EXPECT_THROW(frame->readScanLine(row, sizeof row), IEDLError) << time;
+    }
+}
+
 } // namespace

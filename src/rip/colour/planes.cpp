@@ -262,8 +262,10 @@ plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, c
                 }
                 return static_cast<int>(((int64_t{light} + 1) * ink + 128) >> 8 * Bytes);
             });
+        } else if (additive && !own) {
+            each(in + target * Bytes, n, 3, out, whole);
         } else if (additive) {
-            each_lane(in + target * Bytes, n, 3, out, [own](const uint8_t* v) { return through(own, *v); });
+            each_lane(in + target * Bytes, n, 3, out, [own](const uint8_t* v) { return own[*v]; });
         } else {
             each_lane(in, n, 3, out, [own](const uint8_t* v) {
                 return through(own, (77 * v[0] + 150 * v[Bytes] + 29 * v[2 * Bytes] + 128) >> 8);

@@ -1,5 +1,7 @@
 find_package(JPEG REQUIRED)
 find_package(ZLIB REQUIRED)
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(ISAL REQUIRED IMPORTED_TARGET GLOBAL libisal)
 
 rip_folder(images
   SOURCES
@@ -48,5 +50,6 @@ rip_folder(images
     filters/jpx_test.cpp
   LIBS
     JPEG::JPEG
+    PkgConfig::ISAL
     ZLIB::ZLIB
 )

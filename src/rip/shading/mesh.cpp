@@ -439,16 +439,23 @@ private:
             uint8_t* out = samples.data() + (row * width + static_cast<size_t>(from - visible.x0)) * size;
             for (size_t i = 0; i < n; ++i)
                 in_row[i] = a.v[i] + (low_y + 0.5F - a.y) * by_y[i];
+            // Summing up steps would make a pixel's colour depend on where the clip begins.
+            const auto value_at = [&](int32_t x, size_t i) {
+                const float px = static_cast<float>(x) + 0.5F - a.x;
+                return std::clamp(in_row[i] + px * by_x[i], low_v[i], high_v[i]);
+            };
+            if (by_function) {
+                steps.clear();
+                for (int32_t x = from; x < to; ++x)
+                    steps.push_back(colour_ramp::step_at(value_at(x, 0), ramp->last_step()));
+                ramp->copy(steps.data(), to - from, out);
+                continue;
+            }
             std::array<float, max_values> shown;
             for (int32_t x = from; x < to; ++x, out += size) {
-                // Summing up steps would make a pixel's colour depend on where the clip begins.
-                const float px = static_cast<float>(x) + 0.5F - a.x;
                 for (size_t i = 0; i < n; ++i)
-                    shown[i] = std::clamp(in_row[i] + px * by_x[i], low_v[i], high_v[i]);
-                if (by_function)
-                    std::memcpy(out, ramp->at(shown[0]), size);
-                else
-                    maker.put(shown.data(), out);
+                    shown[i] = value_at(x, i);
+                maker.put(shown.data(), out);
             }
         }
     }
@@ -458,6 +465,7 @@ private:
     int values = 0;
     float low = 0, high = 1;
     std::shared_ptr<colour_ramp> ramp;
+    std::vector<int32_t> steps;
     std::vector<float> lookup; // An Indexed space has the components of its base here.
 
     int32_t strip_rows = 1, strip_start = 0, strip_end = INT32_MIN;

@@ -19,20 +19,13 @@ namespace rip {
 
 sample_maker::sample_maker(const shading_record& s, int bits)
     : shading(s), comps(s.colour.flags & cspace_indexed ? colour_ncomps(s.base_colour) : s.ncomps),
-      bytes(bits == 16 ? 2 : 1) {}
+      bytes(bits == 16 ? 2 : 1), has_unit_ranges(std::ranges::all_of(
+                                     s.ranges, [](const float_scale& r) { return r.offset == 0 && r.scale == 1; })) {}
 
-void sample_maker::put(const float* values, uint8_t* to) const {
-    const float top = bytes == 2 ? 65535.0F : 255.0F;
+void sample_maker::put_scaled(const float* values, uint8_t* to) const {
     for (int i = 0; i < comps; ++i) {
         const float_scale& r = shading.ranges[static_cast<size_t>(i)];
-        const float v = r.scale != 0 ? (values[i] - r.offset) / r.scale : 0;
-        const auto sample = static_cast<uint32_t>((v > 0 ? std::min(v, 1.0F) : 0) * top + 0.5F); // A NaN gives 0.
-        if (bytes == 2) {
-            const auto wide = static_cast<uint16_t>(sample);
-            std::memcpy(to + 2 * i, &wide, 2);
-        } else {
-            to[i] = static_cast<uint8_t>(sample);
-        }
+        put_value(r.scale != 0 ? (values[i] - r.offset) / r.scale : 0, i, to);
     }
 }
 
@@ -333,6 +326,12 @@ private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const float* d = shading.data->domain;
         const int32_t line = y / step * step + step / 2;
+        const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size();
+        if (line == last_line) {
+            std::copy_n(last_samples.begin(), row, to);
+            std::ranges::copy(last_mask, mask);
+            return rip_status::ok;
+        }
         cells.clear();
         places.clear();
         for (int32_t x = visible.x0; x < visible.x1;) {
@@ -353,6 +352,11 @@ private:
             repeat(sample, sample, end - x);
             paint_run(mask, x - visible.x0, end - visible.x0);
             value += stride;
+        }
+        if (step > 1) {
+            last_line = line;
+            last_samples.assign(to, to + row);
+            last_mask.assign(mask, mask + (visible.x1 - visible.x0 + 7) / 8);
         }
         return rip_status::ok;
     }
@@ -381,6 +385,9 @@ private:
     std::vector<cell> cells;
     std::vector<float> places, results, values;
     int32_t step = 1;
+    // The next row often shows the same cells.
+    int32_t last_line = INT32_MIN;
+    std::vector<uint8_t> last_samples, last_mask;
 };
 
 // ----- type 2

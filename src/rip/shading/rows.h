@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -20,10 +21,31 @@ public:
 
     size_t size() const { return static_cast<size_t>(comps * bytes); }
     // Writes the sample for one colour's components.
-    void put(const float* values, uint8_t* to) const;
+    void put(const float* values, uint8_t* to) const {
+        if (!has_unit_ranges)
+            return put_scaled(values, to);
+        for (int i = 0; i < comps; ++i)
+            put_value(values[i], i, to);
+    }
 
     const shading_record& shading;
     int comps, bytes;
+
+private:
+    void put_scaled(const float* values, uint8_t* to) const;
+    void put_value(float share, int component, uint8_t* to) const {
+        const float top = bytes == 2 ? 65535.0F : 255.0F;
+        const auto sample =
+            static_cast<int32_t>((share > 0 ? std::min(share, 1.0F) : 0) * top + 0.5F); // A NaN gives 0.
+        if (bytes == 2) {
+            const auto wide = static_cast<uint16_t>(sample);
+            std::memcpy(to + 2 * component, &wide, 2);
+        } else {
+            to[component] = static_cast<uint8_t>(sample);
+        }
+    }
+
+    const bool has_unit_ranges; // Each component goes from 0 to 1.
 };
 
 // A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. Some programs let a gradient

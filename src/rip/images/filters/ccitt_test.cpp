@@ -161,12 +161,14 @@ TEST_F(FaxFilters, endOfLineCodesOnBothSidesOfTheByte) {
 }
 
 // The zeros that fill up the first row and those of the next one's first code are as many as in an end-of-line code.
+// Some encoders do write such codes, each ending with a byte.
 TEST_F(FaxFilters, alignedGroup4RowsNeedNoEndOfLineCodes) {
-    for (bool end_of_line : {true, false}) {
-        ps_dict* params = dict({-1, end_of_line, true, false, false}, 16, 2);
-        EXPECT_EQ(decoded({0x3f, 0xc0, 0x05, 0x80}, params), (bytes{0xfe, 0x7f, 0xf0, 0x7f})) << end_of_line;
-        ps_unref(ctx, params);
-    }
+    for (const bytes& packed : {bytes{0x3f, 0xc0, 0x05, 0x80}, bytes{0x00, 0x01, 0x3f, 0xc0, 0x01, 0x05, 0x80}})
+        for (bool end_of_line : {true, false}) {
+            ps_dict* params = dict({-1, end_of_line, true, false, false}, 16, 2);
+            EXPECT_EQ(decoded(packed, params), (bytes{0xfe, 0x7f, 0xf0, 0x7f})) << packed.size() << end_of_line;
+            ps_unref(ctx, params);
+        }
 }
 
 TEST_F(FaxFilters, damagedDataEnd) {

@@ -81,8 +81,12 @@ private:
         constexpr int32_t shortest_ambiguous_run = 1792;
         fax_reader behind = in;
         const bool has_code = behind.skip_end_of_line() || behind.beyond_end();
-        const bool is_sure = params.end_of_line || (behind.at % 8 == 0 && params.columns < shortest_ambiguous_run);
-        if (params.k < 0 || !has_code || !is_sure) // Group 4 has no such codes, whatever the parameters say.
+        const bool ends_byte = behind.at % 8 == 0;
+        // Group 4 knows no such codes, whatever the parameters say, but some encoders write them. None of its own codes
+        // begins with zeros enough to end a byte in this way.
+        const bool is_sure =
+            params.k < 0 ? ends_byte : params.end_of_line || (ends_byte && params.columns < shortest_ambiguous_run);
+        if (!has_code || !is_sure)
             in.align();
     }
 
