@@ -61,8 +61,6 @@ public:
     bool has(const sample_maker& maker, int count) const { return size == maker.size() && last == last_of(count); }
     size_t bytes() const { return samples.size(); }
 
-    // Returns the sample for a part of the ramp, which must be one that keeps its steps.
-    const uint8_t* at(float part) const { return samples.data() + static_cast<size_t>(step_at(part, last)) * size; }
     // Returns the step for a part of the ramp, which runs from 0 to 1.
     static int32_t step_at(float part, int32_t last_step) {
         const auto end = static_cast<float>(last_step);
@@ -73,14 +71,15 @@ public:
     // Writes the samples of so many steps, one after the other.
     rip_status put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const;
 
-    static constexpr int most_kept = 8192; // steps
+    // Does the same for a ramp that keeps its steps: one that has no more than these.
+    void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
+    static constexpr int most_kept = 8192;
 
 private:
     static int last_of(int count) { return std::max(count, 2) - 1; }
     bool is_kept() const { return last < most_kept; }
     // Writes the sample of one step. The values are room for its colour.
     rip_status evaluate(const sample_maker& maker, int step, std::vector<float>& values, uint8_t* to) const;
-    void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
 
     size_t size = 0;
     int last = 0;
