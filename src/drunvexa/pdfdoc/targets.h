@@ -21,6 +21,9 @@ struct CDestinationFit {
     const char* name;
     DIZ::IDOMPageRectTarget::eFitType type;
     uint8_t left, top, right, bottom;
+
+    // Returns how many numbers follow the name. The last one of /XYZ is the zoom.
+    uint32_t countNumbers() const;
 };
 // Returns null for a type that PDF doesn't have.
 const CDestinationFit* findDestinationFit(DIZ::IDOMPageRectTarget::eFitType type);
@@ -60,6 +63,7 @@ private:
     };
     const CPageSpace& getPageSpace(const CPDFReference& page);
     DIZ::CEDLString getPlaceInFile(const shared_ptr<IPDFObject>& destination) const;
+    DIZ::CEDLString getViewInFile(const IPDFArray& destination) const;
 
     DIZ::IEDLClassFactory* const m_factory;
     const shared_ptr<DIZ::IDOMCatalog> m_catalog;
