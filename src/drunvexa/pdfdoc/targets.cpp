@@ -260,7 +260,8 @@ shared_ptr<IDOMPageRectTarget> CTargetReader::unpackDestination(const shared_ptr
     return dynamicCast<IDOMPageRectTarget>(createDestinationTarget(destination));
 }
 
-shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObject>& value) {
+shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObject>& value,
+                                                      const ActionCopier& copyAction) {
     const shared_ptr<IPDFDictionary> outlines = m_source->resolveDictionary(value);
     if (!outlines)
         return nullptr;
@@ -300,8 +301,12 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
         }
         if (const shared_ptr<IPDFObject> destination = m_source->get(*item, "Dest"))
             entry->setTarget(createDestinationTarget(destination));
-        else if (const auto action = m_source->get<IPDFDictionary>(*item, "A"))
+        else if (const auto action = m_source->get<IPDFDictionary>(*item, "A")) {
             entry->setTarget(createActionTarget(action));
+            const auto type = m_source->get<IPDFName>(*action, "S");
+            if (action->get("Next") || (type && type->getValue() != "GoTo" && type->getValue() != "URI"))
+                attempt([&] { entry->setSourceAction(copyAction(action)); });
+        }
         if (const auto element = dynamicCast<IPDFReference>(item->get("SE")))
             entry->setStructureElement(CPDFFarReference{m_documentIdentity, m_documentIdentity, element->getValue()});
         if (const auto count = m_source->get<IPDFInteger>(*item, "Count"))
