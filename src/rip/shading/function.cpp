@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 
 namespace rip {
 
@@ -175,13 +176,13 @@ protected:
 
 // ----- reading dictionaries
 
-constexpr int most_parts = 2000;
 constexpr int deepest_function = 32;
 
 // What a function and all the functions within it may still take. A few dictionaries that name each other many times
 // would otherwise make a tree that no memory holds.
 struct function_allowance {
     size_t functions = size_t{1} << 17;
+    size_t parts = size_t{1} << 20; // of stitching functions, which may share them
     size_t samples = size_t{1} << 28;
 };
 
@@ -365,17 +366,24 @@ rip_status function_reader::stitching(stitching_function& f, int depth) const {
     if (!pairs(get("Domain"_n), f.domain, 1) || !ps_is_array(functions))
         return rip_status::typecheck;
     const size_t k = functions.as<ps_array>()->length;
-    if (k > most_parts)
+    if (k > most_function_parts && !pdf_current_exec(ctx)) // PDF files have no such limit.
         return rip_status::limitcheck;
     if (k == 0)
         return rip_status::typecheck;
+    if (k > left.parts)
+        return rip_status::limitcheck;
+    left.parts -= k;
+    // Gradients that repeat have few different parts. Those that have parts themselves aren't shared: what walks
+    // through a function would meet them too often.
+    std::map<const ps_dict*, std::shared_ptr<const function>> known;
     for (ps_value v : *functions.as<ps_array>()) {
-        std::shared_ptr<const function> part;
-        RETURN_IF_FAILED(function_reader{ctx, v, left}.read(part, depth + 1));
+        std::shared_ptr<const function>& part = known[dictionary_of_function(v)];
+        if (!part || dynamic_cast<const stitching_function*>(part.get()))
+            RETURN_IF_FAILED(function_reader{ctx, v, left}.read(part, depth + 1));
         if (part->inputs() != 1 || (!f.parts.empty() && part->outputs != f.outputs))
             return rip_status::typecheck;
         f.outputs = part->outputs;
-        f.parts.push_back(std::move(part));
+        f.parts.push_back(part);
     }
 
     std::vector<float> bounds;

@@ -40,16 +40,16 @@ rip_status shading_colour(const shading_record& s, const float* in, float* out) 
 }
 
 colour_ramp::colour_ramp(const sample_maker& maker, int count)
-    : size(maker.size()), last(last_of(count)), samples(static_cast<size_t>(last + 1) * size) {}
+    : size(maker.size()), last(last_of(count)), samples(static_cast<size_t>(is_kept() ? last + 1 : 1) * size) {}
 
 rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, double from, double to) {
+    start = t0;
+    length = t1 - t0;
     std::vector<float> values(static_cast<size_t>(maker.comps));
     const auto make_steps = [&](int first, int end, int stride) -> rip_status {
-        for (int i = first; i < end; i += stride) {
-            const float t = t0 + (t1 - t0) * static_cast<float>(i) / static_cast<float>(last);
-            RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
-            maker.put(values.data(), samples.data() + static_cast<size_t>(i) * size);
-        }
+        for (int i = first; i < end; i += stride)
+            RETURN_IF_FAILED(
+                evaluate(maker, i, values, samples.data() + (is_kept() ? static_cast<size_t>(i) * size : 0)));
         return rip_status::ok;
     };
     // Two more steps on both sides make up for rounding.
@@ -59,6 +59,8 @@ rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, doub
         // Some steps are made in any case: a function that fails does so in all bands of a page.
         RETURN_IF_FAILED(make_steps(0, last, std::max(last / 64, 1)));
         RETURN_IF_FAILED(make_steps(last, last + 1, 1));
+        if (!is_kept())
+            return rip_status::ok;
         RETURN_IF_FAILED(make_steps(first, end, 1));
     } else {
         RETURN_IF_FAILED(make_steps(first, made_from, 1));
@@ -68,6 +70,27 @@ rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, doub
     }
     made_from = first;
     made_to = end - 1;
+    return rip_status::ok;
+}
+
+rip_status colour_ramp::evaluate(const sample_maker& maker, int step, std::vector<float>& values, uint8_t* to) const {
+    const float t = start + length * static_cast<float>(step) / static_cast<float>(last);
+    RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
+    maker.put(values.data(), to);
+    return rip_status::ok;
+}
+
+rip_status colour_ramp::put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const {
+    if (is_kept()) {
+        copy(steps, count, to);
+        return rip_status::ok;
+    }
+    std::vector<float> values(static_cast<size_t>(maker.comps));
+    for (int32_t i = 0; i < count; ++i, to += size)
+        if (i > 0 && steps[i] == steps[i - 1])
+            std::memcpy(to, to - size, size);
+        else
+            RETURN_IF_FAILED(evaluate(maker, steps[i], values, to));
     return rip_status::ok;
 }
 
@@ -281,7 +304,12 @@ bool invert(const rip_matrix& m, rip_matrix& inverse) {
 }
 
 // Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump.
-int ramp_length(double pixels) { return static_cast<int>(std::clamp(pixels * 2, 256.0, 8192.0)); }
+int ramp_length(double pixels) {
+    constexpr double least = 256, most = colour_ramp::most_kept, widest = 4; // pixels that one step may cover
+    constexpr double longest = 1 << 24;                                      // A float counts no further.
+    return static_cast<int>(pixels > most * widest ? std::min(pixels * 2, longest)
+                                                   : std::clamp(pixels * 2, least, most));
+}
 
 // MaxBlendSteps has this value unless somebody wants fewer steps. It doesn't limit a ramp then: more steps can't be
 // told apart, but they let a function jump at the right place.
@@ -438,13 +466,14 @@ private:
             paint_run(mask, from - visible.x0, end - visible.x0);
         to += static_cast<size_t>(from - visible.x0) * size;
         if (by_x == 0) {
-            repeat(to, ramp->at(static_cast<float>(first)), end - from);
+            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
+            RETURN_IF_FAILED(ramp->put(maker, &step, 1, to));
+            repeat(to, to, end - from);
             return rip_status::ok;
         }
         steps.resize(static_cast<size_t>(end - from));
         steps_along_row(first, by_x, from, end - from, ramp->last_step(), steps.data());
-        ramp->copy(steps.data(), end - from, to);
-        return rip_status::ok;
+        return ramp->put(maker, steps.data(), end - from, to);
     }
 
     double part_at(double x, double y) const { return start + x * by_x + y * by_y; }
@@ -555,7 +584,7 @@ private:
             from = std::find_if(from, end, [](int32_t step) { return step != no_step; });
             const auto next = std::find(from, end, no_step);
             const auto x0 = static_cast<int32_t>(from - steps.begin()), x1 = static_cast<int32_t>(next - steps.begin());
-            ramp->copy(steps.data() + x0, x1 - x0, to + static_cast<size_t>(x0) * size);
+            RETURN_IF_FAILED(ramp->put(maker, steps.data() + x0, x1 - x0, to + static_cast<size_t>(x0) * size));
             paint_run(mask, x0, x1);
             from = next;
         }
