@@ -6,7 +6,9 @@
 #include "controller/losses.h"
 #include "controller/messages/litemessage.h"
 #include "controller/streams/tempstore.h"
+#include "dom/documents/domoutline.h"
 #include "dom/documents/domsecurity.h"
+#include "dom/documents/domtarget.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/dompage.h"
@@ -227,6 +229,32 @@ TEST_F(PDFOutput, placesMoveWithTheirPages) {
     EXPECT_HAS(text, "/C 1.5");
     EXPECT_HAS(text, "/C 2.5");
     EXPECT_HAS(text, "/BBox [ 0 2 4 8 ]");
+}
+
+// The page model has no targets for scripts, for the views of other files and the like.
+TEST_F(PDFOutput, bookmarksKeepTheirActions) {
+    const Source source{.catalog = "/Outlines 6 0 R",
+                        .objects = {"<< /First 7 0 R /Last 8 0 R /Count 2 >>",
+                                    "<< /Title (a) /Parent 6 0 R /Next 8 0 R /A << /S /Named /N /NextPage >> >>",
+                                    "<< /Title (b) /Parent 6 0 R /Prev 7 0 R /A << /S /GoTo /D [3 0 R /FitH 3] "
+                                    "/Next << /S /JavaScript /JS (beep) >> >> >>"}};
+    const std::string kept = write(source).text(), archived = write(source, {{"preset", "PDF/A-2b"}}).text();
+    for (const std::string& text : {kept, archived}) {
+        EXPECT_HAS(text, "/NextPage");
+        EXPECT_HAS(text, "/FitH 3 ]");
+    }
+    EXPECT_HAS(kept, "(beep)");
+    EXPECT_LACKS(archived, "(beep)");
+
+    const shared_ptr<IDocumentAssembly> assembly = open(source.bytes());
+    const auto bookmark = assembly->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
+    const auto target = createInstance<IDOMExternalTarget>(root.get(), classid::CDOMExternalTarget);
+    target->setURI("http://other");
+    bookmark->setTarget(target);
+    resetOutput();
+    const std::string changed = write(assembly).text();
+    EXPECT_HAS(changed, "(http://other)");
+    EXPECT_LACKS(changed, "/NextPage");
 }
 
 TEST_F(PDFOutput, laterDocumentsKeepTheirFormFields) {
@@ -545,6 +573,16 @@ TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
     EXPECT_NE(file.content(), PDFFile(original).content());
     EXPECT_EQ(file.picture(), redCornerPicture);
     EXPECT_HAS(file.text(), "/Version /2.0");
+}
+
+TEST_F(PDFOutput, aPageMayStandInTheListOfPages) {
+    std::string text = Source{redCorner}.bytes();
+    const size_t start = text.find("<< /Type /Page /Parent"), end = text.find("\nendobj", start);
+    const std::string page = text.substr(start, end - start);
+    text.replace(text.find("[3 0 R]"), 7, "[" + page + "]");
+    const std::string original = PDFFile(text).run("qpdf --static-id --object-streams=disable $F - 2>/dev/null");
+    for (const char* incremental : {"false", "true"})
+        EXPECT_EQ(write(open(original), {{"incrementaloutput", incremental}}).picture(), redCornerPicture);
 }
 
 TEST_F(PDFOutput, updateMovesWhatLeadsToAMovedPage) {

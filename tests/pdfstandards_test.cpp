@@ -412,7 +412,10 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
                     "<< /Type /Filespec /F (b) /EF << /F 8 0 R >> >>", stream("", "attached"),
                     stream("/Subtype /Form /BBox [0 0 4 4] /AF [6 0 R]", "0 0 1 1 re f")},
     };
+    CLossReport losses;
+    const CLossScope scope(&losses);
     const std::string stripped = write(source, {{"preset", "PDF/A-2b"}}).text();
+    EXPECT_EQ(losses.describe(), (std::vector<std::string>{"2 attached files were left out (a, b)"}));
     EXPECT_LACKS(stripped, "/AF");
     EXPECT_LACKS(stripped, "attached");
     // Only the page names these files.

@@ -20,7 +20,12 @@ public:
     CEDLWString getTitle() const override { return m_data.title; }
     void setTitle(const CEDLWString& title) override { m_data.title = title; }
     shared_ptr<IDOMTarget> getTarget() const override { return m_data.target; }
-    void setTarget(const shared_ptr<IDOMTarget>& target) override { m_data.target = target; }
+    void setTarget(const shared_ptr<IDOMTarget>& target) override {
+        m_data.target = target;
+        m_data.sourceAction = nullptr;
+    }
+    shared_ptr<DrunVexa::IPDFObjectStore> getSourceAction() const override { return m_data.sourceAction; }
+    void setSourceAction(const shared_ptr<DrunVexa::IPDFObjectStore>& action) override { m_data.sourceAction = action; }
     shared_ptr<IDOMColor> getColor() const override { return m_data.color; }
     void setColor(const shared_ptr<IDOMColor>& color) override { m_data.color = color; }
     int32_t getStyleFlags() const override { return m_data.styleFlags; }

@@ -1,7 +1,7 @@
 // The document's bookmarks: a tree of entries.
 #pragma once
 
-#include "common/pdfobjects/pdfobject.h"
+#include "common/pdfobjects/pdfobjectstore.h"
 #include "dom/domcollection.h"
 
 #include <optional>
@@ -16,6 +16,8 @@ public:
         CEDLWString language = u"und";
         CEDLWString title;
         shared_ptr<IDOMTarget> target;
+        // The root is the bookmark's action as a PDF file has it, if the target doesn't say all of that.
+        shared_ptr<DrunVexa::IPDFObjectStore> sourceAction;
         shared_ptr<IDOMColor> color;
         int32_t styleFlags = 0; // The value 1 means italic and 2 bold, as in PDF.
         bool open = true;       // An open entry shows its children.
@@ -28,7 +30,9 @@ public:
     virtual CEDLWString getTitle() const = 0;
     virtual void setTitle(const CEDLWString& title) = 0;
     virtual shared_ptr<IDOMTarget> getTarget() const = 0;
-    virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0;
+    virtual void setTarget(const shared_ptr<IDOMTarget>& target) = 0; // The source's action goes.
+    virtual shared_ptr<DrunVexa::IPDFObjectStore> getSourceAction() const = 0;
+    virtual void setSourceAction(const shared_ptr<DrunVexa::IPDFObjectStore>& action) = 0;
     virtual shared_ptr<IDOMColor> getColor() const = 0;
     virtual void setColor(const shared_ptr<IDOMColor>& color) = 0;
     virtual int32_t getStyleFlags() const = 0;

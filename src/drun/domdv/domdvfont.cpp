@@ -285,6 +285,15 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     return uint16_t(*index);
 }
 
+bool CDomDvFont::isVisible(const rip::pdf_font_data& font, const Character& character) {
+    const rip::pdf_glyph& glyph = character.glyph;
+    if (m_type3 || &chooseFace(glyph) == &m_unknown)
+        return false;
+    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
+    const rip::glyph_shape* shape = program->outline(glyph.glyph);
+    return shape && !shape->points.empty();
+}
+
 // ----- characters
 
 // 0 when the name tells none. The signs of Zapf Dingbats have names that mean other things in other fonts.
@@ -485,10 +494,22 @@ shared_ptr<IDOMFontSource> CDomDevice::getFontProgram(const rip::face_program& p
     shared_ptr<IDOMFontSource> source;
     if (m_fontPrograms.contains(key, source))
         return source;
+    const auto isReadable = [&] { IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0); };
     source = IDOMFontSourceFromStream::create(
         m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));
-    if (!attempt([&] { IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0); }))
-        source = nullptr; // the engine alone can read it, and draws the glyphs
+    if (!attempt(isReadable)) {
+        // The font may lack tables that can be made for it, such as its widths.
+        const shared_ptr<IDOMFontSource> damaged = std::exchange(source, nullptr);
+        CFontDescription description;
+        description.trueType = program.truetype();
+        attempt([&] {
+            const shared_ptr<IDOMFontSource> completed = new CRCObjectSingle<CDocumentFontSource>(
+                m_factory, damaged, description, [] { return std::map<uint32_t, uint32_t>(); });
+            source = IDOMFontSourceFromStream::create(m_factory, completed->getStream());
+        });
+        if (!source || !attempt(isReadable))
+            source = nullptr; // the engine alone can read it, and draws the glyphs
+    }
     m_fontPrograms.insert(key, source);
     return source;
 }

@@ -2,6 +2,7 @@
 
 #include "drunvexa/pdfdoc/filespecreader.h"
 
+#include "common/support/numberformat.h"
 #include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
@@ -43,6 +44,13 @@ CEDLString getLaunchURI(const CEDLString& name) {
 }
 
 } // namespace
+
+uint32_t CDestinationFit::countNumbers() const {
+    if (type == Target::eFitXYZ)
+        return 3;
+    const uint32_t last = std::max({left, top, right, bottom});
+    return last ? last - 1 : 0;
+}
 
 const CDestinationFit* findDestinationFit(IDOMPageRectTarget::eFitType type) {
     const auto fit = std::ranges::find(fits, type, &CDestinationFit::type);
@@ -140,12 +148,33 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
     return target;
 }
 
+// Returns the part of a URI's fragment that tells how another file's page is shown, such as "&view=FitH,100". The
+// lengths stay those of that page, which isn't known here.
+CEDLString CTargetReader::getViewInFile(const IPDFArray& destination) const {
+    const auto name =
+        destination.getLength() > 1 ? dynamicCast<IPDFName>(m_source->resolve(destination.get(1))) : nullptr;
+    const CDestinationFit* const fit = name ? findDestinationFit(name->getValue()) : nullptr;
+    if (!fit)
+        return {};
+    CEDLString view = CEDLString("&view=") + fit->name;
+    bool changesView = fit->type != Target::eFitXYZ;
+    for (uint32_t i = 2; i < 2 + fit->countNumbers(); ++i) {
+        double number;
+        const auto value = i < destination.getLength() ? m_source->resolve(destination.get(i)) : nullptr;
+        const bool isGiven = value && value->getDouble(number);
+        CEDLString text;
+        view.append(",").append(isGiven ? dizDoubleToString(number, 9, text) : "null");
+        changesView |= isGiven;
+    }
+    return changesView ? view : CEDLString();
+}
+
 // Returns the fragment of a URI that leads to a page or a named destination of another file.
 CEDLString CTargetReader::getPlaceInFile(const shared_ptr<IPDFObject>& destination) const {
     const auto array = dynamicCast<IPDFArray>(destination);
     const auto page = array && array->getLength() > 0 ? m_source->resolve(array->get(0)) : nullptr;
     if (int32_t index; page && page->getInt(index) && index >= 0)
-        return "#page=" + std::to_string(int64_t(index) + 1);
+        return "#page=" + std::to_string(int64_t(index) + 1) + getViewInFile(*array);
     const auto text = dynamicCast<IPDFString>(destination);
     const auto symbol = dynamicCast<IPDFName>(destination);
     CEDLString name = escapeURIString(text ? text->getValue() : symbol ? symbol->getValue() : CEDLString());
@@ -231,7 +260,8 @@ shared_ptr<IDOMPageRectTarget> CTargetReader::unpackDestination(const shared_ptr
     return dynamicCast<IDOMPageRectTarget>(createDestinationTarget(destination));
 }
 
-shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObject>& value) {
+shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObject>& value,
+                                                      const ActionCopier& copyAction) {
     const shared_ptr<IPDFDictionary> outlines = m_source->resolveDictionary(value);
     if (!outlines)
         return nullptr;
@@ -271,8 +301,12 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
         }
         if (const shared_ptr<IPDFObject> destination = m_source->get(*item, "Dest"))
             entry->setTarget(createDestinationTarget(destination));
-        else if (const auto action = m_source->get<IPDFDictionary>(*item, "A"))
+        else if (const auto action = m_source->get<IPDFDictionary>(*item, "A")) {
             entry->setTarget(createActionTarget(action));
+            const auto type = m_source->get<IPDFName>(*action, "S");
+            if (action->get("Next") || (type && type->getValue() != "GoTo" && type->getValue() != "URI"))
+                attempt([&] { entry->setSourceAction(copyAction(action)); });
+        }
         if (const auto element = dynamicCast<IPDFReference>(item->get("SE")))
             entry->setStructureElement(CPDFFarReference{m_documentIdentity, m_documentIdentity, element->getValue()});
         if (const auto count = m_source->get<IPDFInteger>(*item, "Count"))

@@ -4,6 +4,7 @@
 #include "dom/documents/domtarget.h"
 #include "drunvexa/pdfdoc/pdfobjectsource.h"
 
+#include <functional>
 #include <map>
 
 namespace DIZ {
@@ -21,6 +22,9 @@ struct CDestinationFit {
     const char* name;
     DIZ::IDOMPageRectTarget::eFitType type;
     uint8_t left, top, right, bottom;
+
+    // Returns how many numbers follow the name. The last one of /XYZ is the zoom.
+    uint32_t countNumbers() const;
 };
 // Returns null for a type that PDF doesn't have.
 const CDestinationFit* findDestinationFit(DIZ::IDOMPageRectTarget::eFitType type);
@@ -45,8 +49,10 @@ public:
     shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const IPDFDictionary& action);
     // Reads the value of a named destination, which is an array or a dictionary with an array under /D.
     shared_ptr<DIZ::IDOMPageRectTarget> unpackDestination(const shared_ptr<IPDFObject>& value);
-    // Reads the tree of bookmarks. The result is null if the value is no dictionary.
-    shared_ptr<DIZ::IDOMOutline> unpackOutlines(const shared_ptr<IPDFObject>& value);
+    // Reads the tree of bookmarks. The result is null if the value is no dictionary. Actions of which the targets don't
+    // say all are copied into stores of their own.
+    using ActionCopier = std::function<shared_ptr<IPDFObjectStore>(const shared_ptr<IPDFDictionary>& action)>;
+    shared_ptr<DIZ::IDOMOutline> unpackOutlines(const shared_ptr<IPDFObject>& value, const ActionCopier& copyAction);
 
     // The first map is keyed by the strings of the /Dests name tree, the second by the names of the catalogue's /Dests
     // dictionary.
@@ -60,6 +66,7 @@ private:
     };
     const CPageSpace& getPageSpace(const CPDFReference& page);
     DIZ::CEDLString getPlaceInFile(const shared_ptr<IPDFObject>& destination) const;
+    DIZ::CEDLString getViewInFile(const IPDFArray& destination) const;
 
     DIZ::IEDLClassFactory* const m_factory;
     const shared_ptr<DIZ::IDOMCatalog> m_catalog;

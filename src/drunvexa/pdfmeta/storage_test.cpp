@@ -100,6 +100,10 @@ TEST_F(Storage, targetsBecomeActions) {
     const std::pair<const char*, const char*> places[] = {
         {"a.PDF#zoom=50&page=2",
          "<</D [1 /XYZ null null null] /F <</F (a.PDF) /UF (a.PDF)>> /S /GoToR /Type /Action>>"},
+        {"a.pdf#page=3&view=FitR,1,null,3.5,4",
+         "<</D [2 /FitR 1 null 3.5 4] /F <</F (a.pdf) /UF (a.pdf)>> /S /GoToR /Type /Action>>"},
+        {"a.pdf#page=1&view=XYZ,1e999,,x", // damaged numbers
+         "<</D [0 /XYZ null null null] /F <</F (a.pdf) /UF (a.pdf)>> /S /GoToR /Type /Action>>"},
         {"a.pdf#nameddest=x%26y", "<</D (x&y) /F <</F (a.pdf) /UF (a.pdf)>> /S /GoToR /Type /Action>>"},
         {"a.pdf#page=0", "<</F <</F (a.pdf) /UF (a.pdf)>> /S /Launch /Type /Action>>"},
         {"a.html#page=2", "<</F <</F (a.html) /UF (a.html)>> /S /Launch /Type /Action>>"},

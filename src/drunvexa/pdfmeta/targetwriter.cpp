@@ -11,6 +11,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
+#include <cstring>
 
 using namespace DrunVexa;
 
@@ -25,15 +27,35 @@ shared_ptr<IPDFDictionary> createAction(IEDLClassFactory* factory, const char* t
     return action;
 }
 
+// Appends how the page is shown, which the fragment tells as "view=FitH,100". Without that the viewer's view stays.
+void appendView(IEDLClassFactory* factory, IPDFArray& destination, const CEDLString& view) {
+    const size_t comma = std::min(view.find(','), view.size());
+    const CDestinationFit* fit = findDestinationFit(std::string_view(view).substr(0, comma));
+    if (!fit)
+        fit = findDestinationFit(IDOMPageRectTarget::eFitXYZ);
+    destination.append(IPDFName::create(factory, fit->name));
+    const char* next = view.c_str() + comma;
+    for (uint32_t i = 0; i < fit->countNumbers(); ++i) {
+        char* end = nullptr;
+        const double number = *next == ',' ? dizStrtod(next + 1, &end) : 0;
+        if (end && end != next + 1 && std::isfinite(number))
+            destination.append(IPDFReal::create(number));
+        else
+            destination.append(IPDFNull::create());
+        next += *next == ',';
+        next += std::strcspn(next, ",");
+    }
+}
+
 // Returns the destination that the fragment of a URI names in another PDF file, or null.
 shared_ptr<IPDFObject> makePlaceInFile(IEDLClassFactory* factory, const CEDLString& uri) {
     const CEDLString page = getOpenParameter(uri, "page"), name = getOpenParameter(uri, "nameddest");
     int32_t number = 0;
     std::from_chars(page.data(), page.data() + page.size(), number);
     if (number > 0) {
-        const auto unchanged = [] { return IPDFNull::create(); };
-        return IPDFArray::create(
-            {IPDFInteger::create(number - 1), IPDFName::create(factory, "XYZ"), unchanged(), unchanged(), unchanged()});
+        const shared_ptr<IPDFArray> destination = IPDFArray::create({IPDFInteger::create(number - 1)});
+        appendView(factory, *destination, getOpenParameter(uri, "view"));
+        return destination;
     }
     return name.empty() ? nullptr : IPDFString::create(name);
 }

@@ -71,15 +71,14 @@ void cleanObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFOb
         }
         // Only file specifications have this entry, and not all of them tell their type.
         const auto type = storage.get<IPDFName>(*dictionary, "Type");
+        const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return storage.resolve(object); };
         const bool isFile = dictionary->get("F") || dictionary->get("UF") || (type && type->getValue() == "Filespec");
-        if (isFile && !keepsFiles)
+        if (isFile && !keepsFiles) {
+            if (dictionary->get("EF"))
+                reportLoss(lossAttachedFile, readFileName(*dictionary, resolve));
             dictionary->remove("EF");
-        else if (isFile) // It may belong to a page or an annotation, and not be listed among the document's files.
-            attempt([&] {
-                completeFileSpecification(storage.getFactory(), *dictionary, [&](const shared_ptr<IPDFObject>& object) {
-                    return storage.resolve(object);
-                });
-            });
+        } else if (isFile) // It may belong to a page or an annotation, and not be listed among the document's files.
+            attempt([&] { completeFileSpecification(storage.getFactory(), *dictionary, resolve); });
         for (uint32_t i = 0; i < dictionary->getLength(); ++i) {
             if (dictionary->getKeyAt(i))
                 waiting.push_back(dictionary->getValueAt(i));

@@ -32,6 +32,8 @@ CStandardFiles::~CStandardFiles() = default;
 void CStandardFiles::stripEmbeddedFiles(CDocumentLevelMetadata& metadata) {
     if (!metadata.embeddedFiles)
         return;
+    for (const shared_ptr<IFileSpecAsEmbeddedData>& file : metadata.embeddedFiles->getEmbeddedFiles())
+        reportLoss(lossAttachedFile, file->getFileName());
     m_embeddedFiles = std::exchange(metadata.embeddedFiles, nullptr)->getUpdatedObjectStore();
     applyToDocument(metadata);
 }

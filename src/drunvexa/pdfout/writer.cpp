@@ -254,12 +254,13 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     prepareCatalog(*metadata);
     if (m_standard)
         m_standard->applyDocumentRules(*metadata);
-    m_packer.beginDocument(
-        m_root.get(), metadata, m_information, m_xmp.get(),
-        {.writeOutlines = true,
-         .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
-         .infoMatchesXmp = m_options.version == ePDFA1b,
-         .movesPages = m_options.forceMediaBoxOriginZero || plainVersion(m_options.version) <= ePDF15});
+    const bool movesPages = m_options.forceMediaBoxOriginZero || plainVersion(m_options.version) <= ePDF15;
+    m_packer.beginDocument(m_root.get(), metadata, m_information, m_xmp.get(),
+                           {.writeOutlines = true,
+                            .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
+                            .infoMatchesXmp = m_options.version == ePDFA1b,
+                            .movesPages = movesPages,
+                            .keepsBookmarkActions = !movesPages && !m_standard});
     m_job->prepareMetadata(m_packer.getStorage());
     m_markScanner = IMarkedContentScanner::create(m_root, metadata->getStructure(), m_abort);
 }
@@ -400,6 +401,11 @@ void CPDFOutputWriter::flushPages() {
 }
 
 void CPDFOutputWriter::skipPage(const shared_ptr<CPage>& page) {
+    const CPDFFarReference identity = page->getObjectStoreRoot()->getValue();
+    if (identity.allocatorId != identity.sourceId) { // The source has no object that could stay.
+        editForOutput(*page);
+        return emitPage(page);
+    }
     m_chain->transformPage(page, false, true);
     m_packer.addPage(*page->getPageLevelMetadata(), m_options.allowOptionalContentUpdateDuringWrite);
     m_linkScanner->skipPage();

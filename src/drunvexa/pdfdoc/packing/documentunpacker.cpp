@@ -111,7 +111,12 @@ void CDocumentObjectUnpacker::unpackRest(CDocumentLevelMetadata& metadata, const
     attempt([&] { unpackDests(metadata, targets); });
     attempt([&] { unpackDestsNameTree(metadata, targets); });
     sortNamedDestinations(metadata.namedDestinations);
-    attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines")); });
+    const auto copyAction = [this](const shared_ptr<IPDFDictionary>& action) {
+        const shared_ptr<IPDFObjectStore> store = createStore();
+        static_cast<CObjectStore&>(*store).setRoot(unpackObject(action, store, true, true), nullptr);
+        return store;
+    };
+    attempt([&] { metadata.outline = targets.unpackOutlines(m_catalog->get("Outlines"), copyAction); });
     metadata.furtherObjectStores = m_annotationStores;
 }
 

@@ -36,6 +36,8 @@ public:
         // joined into one entry otherwise, and the numbers and booleans that a file may have there.
         bool infoMatchesXmp = false;
         bool movesPages = false; // Some pages may come with the space that they had in their source.
+        // Bookmarks have the actions of their files, also where there is a target that says less.
+        bool keepsBookmarkActions = false;
     };
 
     CMetadataPacker();
@@ -121,7 +123,7 @@ private:
     void aimNamedLinks();
     void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
-    void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry) const;
+    void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry);
     void checkOpenAction();
     void packBeads();
     void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;

@@ -173,12 +173,17 @@ void CMetadataPacker::addOutline(const shared_ptr<IDOMOutline>& outline) {
     m_laterOutlines.push_back(outline);
 }
 
-void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) const {
+void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) {
     item.put("Title", IPDFString::createTextString(dizWideToUtf8String(entry.getTitle())));
 
     const shared_ptr<IDOMTarget> target = entry.getTarget();
     shared_ptr<IPDFArray> destination;
-    if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+    // Pages of other documents come without the names of their destinations, which such an action may use.
+    const shared_ptr<IPDFObjectStore> action = entry.getSourceAction();
+    const bool isOwn = getSourceId(action) == getSourceId(m_document->objectStore);
+    if (action && (!target || (m_options.keepsBookmarkActions && isOwn)))
+        item.put("A", m_objects->packStore(action, false));
+    else if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
         destination = makeTargetDestination(internal->getTargetID());
     else if (const auto page = dynamicCast<IDOMPageTarget>(target))
         destination = m_storage->makePageDestination(int32_t(page->getPageIndex()));

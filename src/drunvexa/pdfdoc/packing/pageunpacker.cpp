@@ -80,8 +80,10 @@ bool CPageObjectUnpacker::staysOutside(const IPDFObject& object) {
 
 void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata, const AppearanceLoader& loadForms) {
     const CPDFReference number = m_source->getPageReference(index);
-    const auto reference = IPDFReference::create(number);
-    const auto page = dynamicCast<IPDFDictionary>(m_source->getObject(number));
+    // A page that stands in its parent's list, and is no object of its own, can only be drawn.
+    const bool isObject = number != CPDFReference();
+    const auto reference = isObject ? IPDFReference::create(number) : shared_ptr<IPDFReference>();
+    const auto page = isObject ? dynamicCast<IPDFDictionary>(m_source->getObject(number)) : createDictionary();
     if (!page)
         throwError(errUndefined);
     const shared_ptr<IPDFDictionary> copy = createRoot(m_store, reference);
