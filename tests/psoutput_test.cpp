@@ -120,6 +120,19 @@ TEST_F(PSOutput, transparencyIsFlattened) {
               " ff ff 00 00 ff 00 00 ff ff ff ff ff\n");
 }
 
+TEST_F(PSOutput, picturesOfTransparencyPackTheSamplesThatTheyRepeat) {
+    Objects objects = document("q 3 0 0 2 0 0 cm /M gs /I Do Q 1 0 0 rg 0 0 1 1 re f 0 1 0 rg 3 0 1 2 re f");
+    CEDLString samples;
+    for (uint32_t i = 0, random = 1; i < 64 * 64 * 3; ++i, random = random * 1664525 + 1013904223)
+        samples += char(64 | random >> 26);
+    objects[4] = stream(samples, "/Subtype /Image /Width 64 /Height 64 /BitsPerComponent 8 /ColorSpace /DeviceRGB");
+    output->setParameter("targetcolorspace", "DeviceRGB");
+    output->setParameter("resolution", "14400"); // Each sample has 9 columns and 6 rows.
+    write(objects);
+    EXPECT_LT(written.size(), 5 * samples.size());
+    EXPECT_EQ(pictureOf(), "???G/R??G");
+}
+
 // These images have 64 by 64 samples on an inch.
 TEST_F(PSOutput, imagesOfEachKindHaveTheirOwnResolution) {
     CEDLString samples;

@@ -47,6 +47,13 @@ CEDLU32String textOf(const IDOMGlyph::Data& glyph) {
 
 bool hasDigits(std::string_view name) { return name.find_first_of("0123456789") != std::string_view::npos; }
 
+// Some readers take the number in names such as a65 and g0065 for the character.
+bool isNumbered(std::string_view name) {
+    constexpr size_t longestPrefix = 3;
+    const size_t number = name.find_first_of("0123456789");
+    return number <= longestPrefix && name.find_first_not_of("0123456789", number) == std::string_view::npos;
+}
+
 // This table tells what has been given to each glyph, for each text that it has stood for.
 template<class T> class CGlyphTable {
 public:
@@ -218,8 +225,8 @@ private:
             code = findUsualCode(ps_name_chars(m_ctx, name)).value_or(*findFreeCode());
         CFontDictionary& dictionary = m_dictionaries.back();
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
-        // Readers would take the new code for a character. Some of them know names with numbers.
-        const bool misleads = code != added.ownCode && name != ".notdef"_n && !hasDigits(ps_name_chars(m_ctx, name));
+        // Readers would take the new code for a character.
+        const bool misleads = code != added.ownCode && name != ".notdef"_n && !isNumbered(ps_name_chars(m_ctx, name));
         dictionary.setText(name, isUnknown && (misleads || glyph.characters == unknownText) ? unknownText : text);
         dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};

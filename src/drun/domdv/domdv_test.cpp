@@ -379,7 +379,8 @@ TEST_F(DOMDeviceTest, showsText) {
         "0.5>>/H<</CA 0.5>>>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/alpha 70/oneoldstyle 90/f_f_i]>>>>",
         "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 8 0 R>>",
-        "stream \n2 beginbfchar <41> <00660069> <47> <1d400> endbfchar 3 beginbfrange <30> <31> <d800> <42> <44> "
+        "stream \n2 beginbfchar %\n <41> <00660069>% a ligature\n<47> <1d400> endbfchar 3 beginbfrange <30> <31> "
+        "<d800> <42> <44> "
         "<0058> "
         "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar 4 beginbfchar <5> <0070> <5 1> <71> <zz> <0041> "
         "<53> /s endbfchar 2 beginbfrange <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange",

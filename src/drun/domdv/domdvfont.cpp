@@ -485,10 +485,22 @@ shared_ptr<IDOMFontSource> CDomDevice::getFontProgram(const rip::face_program& p
     shared_ptr<IDOMFontSource> source;
     if (m_fontPrograms.contains(key, source))
         return source;
+    const auto isReadable = [&] { IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0); };
     source = IDOMFontSourceFromStream::create(
         m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));
-    if (!attempt([&] { IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0); }))
-        source = nullptr; // the engine alone can read it, and draws the glyphs
+    if (!attempt(isReadable)) {
+        // The font may lack tables that can be made for it, such as its widths.
+        const shared_ptr<IDOMFontSource> damaged = std::exchange(source, nullptr);
+        CFontDescription description;
+        description.trueType = program.truetype();
+        attempt([&] {
+            const shared_ptr<IDOMFontSource> completed = new CRCObjectSingle<CDocumentFontSource>(
+                m_factory, damaged, description, [] { return std::map<uint32_t, uint32_t>(); });
+            source = IDOMFontSourceFromStream::create(m_factory, completed->getStream());
+        });
+        if (!source || !attempt(isReadable))
+            source = nullptr; // the engine alone can read it, and draws the glyphs
+    }
     m_fontPrograms.insert(key, source);
     return source;
 }

@@ -17,10 +17,9 @@ namespace {
 
 using namespace DIZ;
 
-// As subsets have it: the tables that name the font and its characters are gone.
-std::string strippedTrueType() {
+std::string trueTypeWithout(std::initializer_list<const char*> tags) {
     std::string font = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
-    for (const char* tag : {"cmap", "name", "post", "OS/2"})
+    for (const char* tag : tags)
         font[font.find(tag) + 3] = '_';
     return font;
 }
@@ -73,7 +72,9 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
          true, false, true},
         {"TrueType", simple, platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"), "(R)", 'R',
          true, false, false},
-        {"TrueType by CID", composite, strippedTrueType(), "<0033>", 'R', false, true, false},
+        {"TrueType without widths", simple, trueTypeWithout({"hhea"}), "(R)", 'R', true, false, false},
+        {"TrueType by CID", composite, trueTypeWithout({"cmap", "name", "post", "OS/2"}), "<0033>", 'R', false, true,
+         false},
         {"CFF by CID", composite, rip::cid_keyed_triangle("Japan1", 700), "<02bc>", U'\uff1e', false, false, false},
     };
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());

@@ -24,6 +24,12 @@ namespace {
 
 int16_t toFontUnits(float length) { return int16_t(std::clamp(std::round(length), -32767.0F, 32767.0F)); }
 
+// Damaged OpenType fonts may have lost them.
+bool hasWidths(const rip::face_program& program) {
+    const rip::sfnt_file* file = program.tables();
+    return !file || (file->has(sfnt_tag("hhea")) && file->has(sfnt_tag("hmtx")));
+}
+
 CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph, float scale) {
     CGlyphExtent extent;
     extent.advance = uint16_t(std::clamp(std::round(program.advance(glyph) * scale), 0.0F, 65535.0F));
@@ -35,9 +41,14 @@ CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph, float scal
         extent.xMax = toFontUnits(right.x * scale);
         extent.yMax = toFontUnits(top.y * scale);
     }
-    // A TrueType glyph is moved to where its bearing says.
-    const rip::tt_font* trueType = program.truetype();
-    extent.leftBearing = trueType ? int16_t(trueType->left_bearing(glyph)) : extent.xMin;
+    if (hasWidths(program)) {
+        // A TrueType glyph is moved to where its bearing says.
+        const rip::tt_font* trueType = program.truetype();
+        extent.leftBearing = trueType ? int16_t(trueType->left_bearing(glyph)) : extent.xMin;
+    } else {
+        extent.leftBearing = extent.xMin;
+        extent.advance = uint16_t(std::clamp(extent.xMin + extent.xMax, 0, 32767)); // This is likely.
+    }
     return extent;
 }
 
@@ -137,11 +148,13 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
             parts.glyphNames.emplace_back(m_description.embedded ? "" : program->glyph_name(glyph));
     }
 
-    if (const rip::sfnt_file* file = program->tables())
+    if (const rip::sfnt_file* file = program->tables()) {
         for (const uint32_t tag : file->tags())
-            parts.tables[tag] = file->table(tag);
-    else if (program->cff())
+            if (hasWidths(*program) || (tag != sfnt_tag("hhea") && tag != sfnt_tag("hmtx")))
+                parts.tables[tag] = file->table(tag);
+    } else if (program->cff()) {
         parts.tables[sfnt_tag("CFF ")] = program->data();
+    }
     if (program->truetype())
         return completeOpenTypeFont(parts);
     // The engine reads more damaged fonts, and writes them anew.

@@ -11,6 +11,7 @@
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 
+#include <algorithm>
 #include <charconv>
 
 namespace DrunVexa {
@@ -74,8 +75,8 @@ CEDLU32String CDomDvToUnicode::lookupUnicode(uint32_t code) const {
 
 // Empty at the end. Strings come with their first delimiter.
 std::string_view CDomDvToUnicode::nextToken() {
-    while (!m_rest.empty() && isSpace(m_rest[0]))
-        m_rest.remove_prefix(1);
+    while (!m_rest.empty() && (isSpace(m_rest[0]) || m_rest[0] == '%')) // A comment ends with its line.
+        m_rest.remove_prefix(m_rest[0] == '%' ? std::min(m_rest.find_first_of("\r\n"), m_rest.size()) : 1);
     if (m_rest.empty())
         return {};
     size_t length = 1;
@@ -95,7 +96,7 @@ std::string_view CDomDvToUnicode::nextToken() {
         length = std::min(length, m_rest.size());
     } else if (first != '[' && first != ']') {
         while (length < m_rest.size() && !isSpace(m_rest[length]) &&
-               std::string_view("<>()[]/").find(m_rest[length]) == std::string_view::npos)
+               std::string_view("<>()[]/%").find(m_rest[length]) == std::string_view::npos)
             ++length;
     }
     const std::string_view token = m_rest.substr(0, length);

@@ -2,6 +2,8 @@
 #include "drunvexa/pclxlin/pxlparser.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
+#include "controller/losses.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/nodes/dompath.h"
@@ -198,7 +200,12 @@ void beginImage(CPxlParser& parser) {
     if (format.destinationSize.x <= 0 || format.destinationSize.y <= 0)
         return;
     const Rect area{corner.x, corner.y, format.destinationSize.x, format.destinationSize.y};
-    parser.target.addImage(state, IDOMPathNode::createImageRectangle(parser.getFactory(), image, area, state.ctm));
+    const shared_ptr<IDOMPathNode> node =
+        attempt([&] { return IDOMPathNode::createImageRectangle(parser.getFactory(), image, area, state.ctm); });
+    if (node)
+        parser.target.addImage(state, node);
+    else
+        reportLoss(lossImageLeftOut);
 }
 
 void beginRastPattern(CPxlParser& parser) {

@@ -306,6 +306,24 @@ TEST_F(PxlInput, damagedImagesTakePartInRasterOperationsAsFarAsTheyGo) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 image is damaged and was drawn in part"});
 }
 
+TEST_F(PxlInput, imagesThatCannotBeOpenedCostOnlyThemselves) {
+    constexpr int jpeg = 2;
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const std::string damagedPattern =
+        op(ePOBeginRastPattern, raster(1, 1) + s16(PatternDefineID, 1) + u8(PatternPersistence, 0)) +
+        op(ePOReadRastPattern, rows(0, 1, jpeg), "no JPEG") + op(ePOEndRastPattern);
+    expectPictures({
+        {"image", brush(red) + fill(0, 0, 3, 1) + image(raster(2, 1), op(ePOReadImage, rows(0, 1, jpeg), "no JPEG")),
+         "rrr."},
+        {"pattern",
+         brush(red) + fill(0, 0, 3, 1) + damagedPattern + op(ePOSetBrushSource, s16(PatternSelectID, 1)) +
+             fill(0, 0, 1, 1),
+         ".rr."},
+    });
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"2 images are damaged and were left out"});
+}
+
 // Lines take part only in operations that need no source.
 TEST_F(PxlInput, fewRasterOperationsApplyToLines) {
     const std::string pen = op(ePOSetPenSource, array(RGBColor, rgb(green))) + op(ePOSetPenWidth, u8(PenWidth, 2));

@@ -2,6 +2,8 @@
 // lines.
 #include "drunvexa/pclxlin/pxlparser.h"
 
+#include "controller/attempt.h"
+#include "controller/losses.h"
 #include "dom/annotations/domappearances.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/domcolor.h"
@@ -47,8 +49,14 @@ shared_ptr<IDOMBrush> takePatternBrush(CPxlParser& parser) {
     if (size.x <= 0 || size.y <= 0)
         parser.fail("SetBrushOrPenSource: IllegalAttributeValue");
     const Rect tile{origin.x, origin.y, size.x, size.y};
-    return IDOMImageBrush::create(parser.getFactory(), pattern->image, emptyRect, tile, parser.state().ctm, 1,
-                                  eTileTile);
+    const shared_ptr<IDOMImageBrush> brush = attempt([&] {
+        return IDOMImageBrush::create(parser.getFactory(), pattern->image, emptyRect, tile, parser.state().ctm, 1,
+                                      eTileTile);
+    });
+    if (brush)
+        return brush;
+    reportLoss(lossImageLeftOut);
+    return createGraySolidBrush(parser.getFactory(), 1);
 }
 
 shared_ptr<IDOMBrush> takePaintSource(CPxlParser& parser, ePxlAttribute nullSource) {

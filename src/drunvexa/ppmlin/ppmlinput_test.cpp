@@ -211,6 +211,14 @@ TEST_F(PPMLInput, laterAndInnerDefinitionsHideOthersAndAMissingOneIsTold) {
     EXPECT_EQ(losses.describe().at(0), "1 reusable object is not defined and was left out (a)");
 }
 
+TEST_F(PPMLInput, aDamagedPictureCostsOnlyItself) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const std::string noPicture = element("INTERNAL_DATA", "", "no picture");
+    EXPECT_EQ(cornersOf(package(onePage(mark(pdfObject("red.pdf")) + mark(object("image/jpeg", noPicture))))), "r");
+    EXPECT_EQ(losses.describe().back(), "1 image is damaged and was left out");
+}
+
 TEST_F(PPMLInput, copiesRepeatTheirPagesAndCostNothing) {
     const std::string pages = page(mark(pdfObject("red.pdf"))) + page(mark(pdfObject("blue.pdf")));
     EXPECT_EQ(cornersOf(package(ppml(job(document(pages, "DocumentCopies='0x3'") +

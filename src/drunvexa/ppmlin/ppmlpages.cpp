@@ -2,6 +2,7 @@
 
 #include "drunvexa/pagelevelmetadata.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "dom/nodes/domform.h"
@@ -69,8 +70,11 @@ public:
         for (const EmbeddedPage& page : content.pages)
             placeContentPage(*appendGroup(*parent, Matrix(), sourceClip), page);
         if (content.image) {
-            const auto path =
-                IDOMPathNode::createImageRectangle(m_factory, content.image, dimensionsRect(object.source));
+            const shared_ptr<IDOMPathNode> path = attempt([&] {
+                return IDOMPathNode::createImageRectangle(m_factory, content.image, dimensionsRect(object.source));
+            });
+            if (!path)
+                return reportLoss(lossImageLeftOut);
             path->setClip(sourceClip);
             parent->appendChild(path);
         }

@@ -1,5 +1,6 @@
 #include "rip/images/interpolate.h"
 
+#include "platform/vectorclones.h"
 #include "rip/images/bitrows.h"
 #include "rip/raster/marks.h"
 
@@ -65,52 +66,93 @@ struct widened_row {
     std::vector<uint32_t> weights; // how much of each pixel the mask lets through; empty where there is no mask
 };
 
-// Rows are kept at their new width, in parts of `whole`. `Sum` holds a sample times the square of that.
+// Rows are kept at their new width, in parts of interpolated_whole. An odd number of parts has no halves, which would
+// all be rounded up. So amounts of ink, which are what pages with opacity have here, come out as the complements of
+// amounts of light.
+constexpr uint32_t interpolated_whole = 1023;
+
+// The source pixels of an output column, and the parts that `after` has.
+struct column_source {
+    int32_t before, after;
+    uint32_t share;
+};
+
+// `Sum` holds a sample times the square of interpolated_whole.
+template<class Sample, class Sum>
+[[gnu::always_inline]] inline void mix_rows(const uint32_t* __restrict before, const uint32_t* __restrict after,
+                                            size_t count, uint32_t share, Sample* __restrict out) {
+    constexpr Sum weight = interpolated_whole * interpolated_whole;
+    for (size_t i = 0; i < count; ++i)
+        out[i] = static_cast<Sample>(
+            (Sum{before[i]} * (interpolated_whole - share) + Sum{after[i]} * share + weight / 2) / weight);
+}
+VEXA_VECTOR_CLONES void mix_interpolated(const uint32_t* before, const uint32_t* after, size_t count, uint32_t share,
+                                         uint8_t* out) {
+    mix_rows<uint8_t, uint32_t>(before, after, count, share, out);
+}
+void mix_interpolated(const uint32_t* before, const uint32_t* after, size_t count, uint32_t share, uint16_t* out) {
+    mix_rows<uint16_t, uint64_t>(before, after, count, share, out);
+}
+
 template<class Sample, class Sum> class sample_interpolator final : public interpolator<widened_row> {
 public:
-    using interpolator::interpolator;
+    sample_interpolator(const sample_grid& from, int32_t across_factor, int32_t down_factor)
+        : interpolator(from, across_factor, down_factor) {
+        for (int32_t x = 0; x < target.width; ++x) {
+            const neighbours n(x, across, source.width);
+            columns.push_back({n.before, n.after, share_of_after(n)});
+        }
+    }
 
 private:
-    // An odd number of parts has no halves, which would all be rounded up. So amounts of ink, which are what pages with
-    // opacity have here, come out as the complements of amounts of light.
-    static constexpr uint32_t whole = 1023;
+    static constexpr uint32_t whole = interpolated_whole;
     static uint32_t share_of_after(const neighbours& n) {
         return static_cast<uint32_t>((n.share * whole + n.whole / 2) / n.whole);
     }
 
+    static uint32_t sample_at(const uint8_t* row, int32_t index) {
+        Sample value;
+        std::memcpy(&value, row + static_cast<size_t>(index) * sizeof value, sizeof value);
+        return value;
+    }
+    // The usual numbers of components are known to the compiler; 0 stands for any.
+    template<int32_t Components> void widen(const uint8_t* row, uint32_t* to) const {
+        const int32_t components = Components ? Components : source.ncomps;
+        for (const auto& [before, after, share] : columns)
+            for (int32_t c = 0; c < components; ++c)
+                *to++ = sample_at(row, before * components + c) * (whole - share) +
+                        sample_at(row, after * components + c) * share;
+    }
+
     widened_row keep(const uint8_t* row, const uint8_t* painted) const override {
-        const auto at = [&](int32_t column, int32_t component) {
-            Sample value;
-            std::memcpy(&value, row + static_cast<size_t>(column * source.ncomps + component) * sizeof value,
-                        sizeof value);
-            return uint32_t{value};
-        };
         widened_row wide;
-        wide.samples.reserve(target.row_samples());
-        if (painted)
-            wide.weights.reserve(static_cast<size_t>(target.width));
-        for (int32_t x = 0; x < target.width; ++x) {
-            const neighbours n(x, across, source.width);
-            const uint32_t share = share_of_after(n);
-            const uint32_t of_before = painted && !bitrow_get(painted, n.before) ? 0 : whole - share;
-            const uint32_t of_after = painted && !bitrow_get(painted, n.after) ? 0 : share;
+        wide.samples.resize(target.row_samples());
+        if (!painted) {
+            if (source.ncomps == 1)
+                widen<1>(row, wide.samples.data());
+            else if (source.ncomps == 3)
+                widen<3>(row, wide.samples.data());
+            else
+                widen<0>(row, wide.samples.data());
+            return wide;
+        }
+        wide.weights.reserve(static_cast<size_t>(target.width));
+        uint32_t* to = wide.samples.data();
+        for (const auto& [before, after, share] : columns) {
+            const uint32_t of_before = bitrow_get(painted, before) ? whole - share : 0;
+            const uint32_t of_after = bitrow_get(painted, after) ? share : 0;
             for (int32_t c = 0; c < source.ncomps; ++c)
-                wide.samples.push_back(at(n.before, c) * of_before + at(n.after, c) * of_after);
-            if (painted)
-                wide.weights.push_back(of_before + of_after);
+                *to++ = sample_at(row, before * source.ncomps + c) * of_before +
+                        sample_at(row, after * source.ncomps + c) * of_after;
+            wide.weights.push_back(of_before + of_after);
         }
         return wide;
     }
     void blend(const widened_row& before, const widened_row& after, const neighbours& rows) override {
         const uint32_t share = share_of_after(rows);
-        const auto put = [&](size_t i, uint32_t weight) {
-            const Sum sum = Sum{before.samples[i]} * (whole - share) + Sum{after.samples[i]} * share;
-            const auto value = static_cast<Sample>(weight > 0 ? (sum + weight / 2) / weight : 0);
-            std::memcpy(&out[i * sizeof value], &value, sizeof value);
-        };
+        auto* const to = reinterpret_cast<Sample*>(out.data());
         if (before.weights.empty() && after.weights.empty()) {
-            for (size_t i = 0; i < before.samples.size(); ++i)
-                put(i, whole * whole);
+            mix_interpolated(before.samples.data(), after.samples.data(), before.samples.size(), share, to);
             return;
         }
         const auto painted = [](const widened_row& row, size_t x) {
@@ -119,10 +161,14 @@ private:
         const auto ncomps = static_cast<size_t>(source.ncomps);
         for (size_t x = 0; x < static_cast<size_t>(target.width); ++x) {
             const uint32_t weight = painted(before, x) * (whole - share) + painted(after, x) * share;
-            for (size_t i = x * ncomps; i < (x + 1) * ncomps; ++i)
-                put(i, weight);
+            for (size_t i = x * ncomps; i < (x + 1) * ncomps; ++i) {
+                const Sum sum = Sum{before.samples[i]} * (whole - share) + Sum{after.samples[i]} * share;
+                to[i] = static_cast<Sample>(weight > 0 ? (sum + weight / 2) / weight : 0);
+            }
         }
     }
+
+    std::vector<column_source> columns;
 };
 
 // The runs are those of the nearer row. Their ends move towards where the other row has them.

@@ -103,6 +103,16 @@ public:
             keep_row(resampler->next());
     }
     int32_t rows() const { return static_cast<int32_t>(bits.size() / blank.size()); }
+    bool paints_all() const {
+        for (int32_t y = 0; y < grid.height; ++y) {
+            size_t painted = 0;
+            xlat_for_each_run(row(y), static_cast<size_t>(grid.width),
+                              [&painted](size_t start, size_t end) { painted += end - start; });
+            if (painted < static_cast<size_t>(grid.width))
+                return false;
+        }
+        return true;
+    }
     const uint8_t* row(int32_t y) const {
         return y < rows() ? &bits[static_cast<size_t>(y) * blank.size()] : blank.data();
     }
@@ -292,7 +302,8 @@ public:
             if (resampler) {
                 for (resampler->take(row, nullptr); resampler->ready();)
                     write_row(resampler->next());
-            } else if ((treatment == mask_treatment::in_rows || coverer) && mask_rows() < rows_taken) {
+            } else if ((treatment == mask_treatment::in_rows || coverer || replaces_hidden) &&
+                       mask_rows() < rows_taken) {
                 early_rows.emplace_back(row, row + source.row_bytes());
             } else {
                 write_early_rows(grid.height);
@@ -322,6 +333,8 @@ private:
     struct plate_stream {
         xlat_writer& writer;
         std::unique_ptr<xlat_samples> samples{}; // null: the image only clears its place
+        // The same rows packed in another way, until one of both is clearly smaller.
+        std::unique_ptr<xlat_samples> rival{};
         std::optional<pixel_converter> convert{};
         std::optional<two_levels> levels{};
     };
@@ -363,7 +376,11 @@ private:
         treatment = mask_treatment::clip;
         if (options.level == 1 || !options.masks || canvas.is_captured())
             return;
-        if (same_size && options.level == 3) {
+        const bool is_kept = notices.comes_again && options.reusable_images;
+        if (same_size && options.level == 3 && notices.rendered && !is_kept) {
+            treatment = mask_treatment::own_data; // Only rows of one length can be predicted from each other.
+            replaces_hidden = !is_indexed();
+        } else if (same_size && options.level == 3) {
             treatment = mask_treatment::in_rows;
             const bool takes_runs = options.masks_as_runs && !notices.fragmented && grid.width <= widest;
             layout = takes_runs ? xlat_row_layout::runs : xlat_row_layout::mask_bits;
@@ -425,9 +442,14 @@ private:
         xlat_sample_format format{grid.width, grid.height, plate ? 1 : static_cast<int32_t>(written->components()),
                                   written_bits()};
         format.layout = treatment == mask_treatment::in_rows ? layout : layout_without_mask(canvas, format);
-        stream.samples = std::make_unique<xlat_samples>(
-            job, format,
-            xlat_choose_filter(job, format, wanted_compression(), class_options(), !keeps_palette && !mask));
+        const auto choose_filter = [&] {
+            return xlat_choose_filter(job, format, wanted_compression(), class_options(), !keeps_palette && !mask);
+        };
+        const xlat_filter filter = choose_filter();
+        stream.samples = std::make_unique<xlat_samples>(job, format, filter);
+        format.rendered = notices.rendered;
+        if (const xlat_filter other = choose_filter(); other.decode != filter.decode)
+            stream.rival = std::make_unique<xlat_samples>(job, format, other);
         if (plate || conversion.changes() || is_level1_spot())
             stream.convert.emplace(grid.width, decode.size() * (has_wide_indices ? 2 : 1), format.components,
                                    [this, plate](const uint8_t* in, uint8_t* out) { convert_pixel(plate, in, out); });
@@ -469,10 +491,19 @@ private:
         }
     }
 
-    // A clip lets through a fringe of what the mask hides. That gets the colour of the nearest pixel that shows in its
-    // row, or in the row before it. Above the first of them it is paper.
+    // Returns the row's bits for the pixels that show, or null where it doesn't matter what the others hold.
+    const uint8_t* shown_pixels(int32_t y) const {
+        if (replaces_hidden)
+            return y < mask->rows() ? mask->row(y) : nullptr;
+        return y < std::ssize(coverage) ? coverage[static_cast<size_t>(y)].data() : nullptr;
+    }
+
+    // A clip lets through a fringe of what the mask hides, and so do readers that reduce image and mask each by itself.
+    // That gets the colour of the nearest pixel that shows in its row, or in the row before it. Above the first of them
+    // it is paper.
     const uint8_t* without_hidden(const uint8_t* row) {
-        if (std::ssize(coverage) <= rows_written)
+        const uint8_t* const shown = shown_pixels(rows_written);
+        if (!shown)
             return row;
         const size_t size = given->components(), width = static_cast<size_t>(grid.width);
         if (visible.empty())
@@ -482,7 +513,7 @@ private:
                 std::copy_n(row + pixel * size, size, &visible[x * size]);
         };
         size_t last_end = 0;
-        xlat_for_each_run(coverage[static_cast<size_t>(rows_written)].data(), width, [&](size_t start, size_t end) {
+        xlat_for_each_run(shown, width, [&](size_t start, size_t end) {
             const size_t middle = last_end ? (last_end + start) / 2 : 0;
             if (last_end)
                 repeat(last_end - 1, last_end, middle);
@@ -503,9 +534,22 @@ private:
             const uint8_t* samples = stream.convert ? (*stream.convert)(row) : row;
             if (stream.levels)
                 samples = (*stream.levels)(samples, static_cast<size_t>(grid.width));
-            stream.samples->add_row(samples, treatment == mask_treatment::in_rows ? mask->row(rows_written) : nullptr);
+            const uint8_t* const mask_row = treatment == mask_treatment::in_rows ? mask->row(rows_written) : nullptr;
+            stream.samples->add_row(samples, mask_row);
+            if (stream.rival) {
+                stream.rival->add_row(samples, mask_row);
+                constexpr int64_t clearly = 100000;
+                drop_larger(stream, clearly);
+            }
         }
         ++rows_written;
+    }
+
+    static void drop_larger(plate_stream& stream, int64_t least_difference) {
+        if (stream.rival->data.size() < stream.samples->data.size())
+            stream.samples.swap(stream.rival);
+        if (stream.rival->data.size() - stream.samples->data.size() >= least_difference)
+            stream.rival.reset();
     }
 
     // The last row that came may be a part of a downsampled one. JPEG data must have all rows.
@@ -584,6 +628,11 @@ private:
         xlat_image_call call{stream.samples.get(), nullptr, false, placed.interpolate, placed.mask_interpolate, {}, {}};
         if (stream.samples) {
             RETURN_IF_FAILED(stream.samples->finish());
+            if (stream.rival) {
+                RETURN_IF_FAILED(stream.rival->finish());
+                drop_larger(stream, 0);
+                call.samples = stream.samples.get();
+            }
             call.decode = written_decode(stream);
         }
         const bool is_whole = rows_taken >= source.height;
@@ -591,7 +640,7 @@ private:
             return keep(stream, call);
 
         const std::unique_ptr<xlat_samples> mask_data =
-            treatment == mask_treatment::own_data ? mask->encode(canvas) : nullptr;
+            treatment == mask_treatment::own_data && !mask->paints_all() ? mask->encode(canvas) : nullptr;
         call.mask = mask_data.get();
         const ps_holder outline(canvas.ctx,
                                 treatment == mask_treatment::clip ? mask->outline(canvas.ctx, square) : nullptr);
@@ -643,6 +692,7 @@ private:
 
     std::optional<mask_bitmap> mask;
     mask_treatment treatment = mask_treatment::none;
+    bool replaces_hidden = false;                    // The mask has the image's size, and data of its own.
     xlat_row_layout layout = xlat_row_layout::plain; // of rows that hold the mask
 
     std::unique_ptr<row_resampler> resampler, coverer;

@@ -61,9 +61,10 @@ xlat_filter xlat_choose_filter(xlat_job& job, const xlat_sample_format& format, 
         return {};
 
     xlat_filter filter{wanted == lzw || wanted == none || job.options.level < 3 ? "LZW" : "Flate", {}, {}};
-    if (options.predictor && plain && format.bits == 8)
-        filter.encode = filter.decode =
-            "/Predictor 2/Columns " + std::to_string(format.width) + "/Colors " + std::to_string(format.components);
+    const bool repeats = format.rendered && job.options.level == 3;
+    if ((options.predictor || repeats) && plain && format.bits == 8)
+        filter.encode = filter.decode = (repeats ? "/Predictor 14/Columns " : "/Predictor 2/Columns ") +
+                                        std::to_string(format.width) + "/Colors " + std::to_string(format.components);
     return filter;
 }
 

@@ -19,6 +19,8 @@ enum class xlat_row_layout : uint8_t {
 struct xlat_sample_format {
     int32_t width = 0, height = 0, components = 1, bits = 8;
     xlat_row_layout layout = xlat_row_layout::plain;
+    // The engine has drawn the image at the output's resolution, so most pixels are like their neighbours.
+    bool rendered = false;
 
     size_t row_bytes() const { return (static_cast<size_t>(width) * static_cast<size_t>(components * bits) + 7) / 8; }
     int64_t bytes() const { return static_cast<int64_t>(row_bytes()) * height; }

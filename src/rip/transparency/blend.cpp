@@ -139,6 +139,12 @@ void load(const uint16_t* from, float* to, int n) {
         to[i] = from[i];
 }
 
+inline void mix_plane(uint16_t* __restrict colour, const uint16_t* __restrict mark, const uint16_t* __restrict share,
+                      int n) {
+    for (int i = 0; i < n; ++i)
+        colour[i] = blend_mix(colour[i], mark[i], share[i]);
+}
+
 // Marks that just cover what is there: most of them.
 VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
     const auto is_opaque = [](const uint16_t* all_of, int count) {
@@ -153,32 +159,28 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
         return;
     }
     const auto whole = [](float v) { return static_cast<uint16_t>(static_cast<int32_t>(v + 0.5F)); }; // in range
-    row fresh;
     const uint16_t* __restrict alpha = s.alpha;
     uint16_t* __restrict all = t.alpha;
-    if (is_opaque(all, n)) { // It stays so, as the page itself does.
-        for (int i = 0; i < n; ++i)
-            fresh[i] = alpha[i] * unit;
-    } else {
+    // This is the mark's share of the colour. Where the pixel is opaque, as the page itself always is, that's its
+    // alpha.
+    uint16_t shares[blend_run];
+    const uint16_t* share = alpha;
+    if (!is_opaque(all, n)) {
         for (int i = 0; i < n; ++i) {
             const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
-            fresh[i] = all[i] == blend_one ? a : a / std::max(result, 1e-9F);
+            const uint16_t fresh = whole(a / std::max(result, 1e-9F) * one);
+            shares[i] = all[i] == blend_one ? alpha[i] : fresh;
             all[i] = whole(result * one);
         }
+        share = shares;
     }
     if (uint16_t* __restrict group = t.group_alpha)
         for (int i = 0; i < n; ++i) {
             const float a = alpha[i] * unit, before = group[i] * unit;
             group[i] = whole((before + a - before * a) * one);
         }
-    for (int c = 0; c < layout.count; ++c) {
-        uint16_t* __restrict colour = t.plane(c);
-        const uint16_t* __restrict mark = s.colour[c];
-        for (int i = 0; i < n; ++i) {
-            const float old = colour[i];
-            colour[i] = whole(old + fresh[i] * (mark[i] - old));
-        }
-    }
+    for (int c = 0; c < layout.count; ++c)
+        mix_plane(t.plane(c), s.colour[c], share, n);
 }
 
 } // namespace

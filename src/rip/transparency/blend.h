@@ -73,6 +73,18 @@ constexpr uint16_t blend_times(uint16_t a, uint16_t b) {
     return static_cast<uint16_t>(high + (static_cast<uint16_t>(low + high) < low));
 }
 
+// Returns (below * (65535 - weight) + above * weight) / 65535, rounded. This is the same sum, with the carries of its
+// halves.
+constexpr uint16_t blend_mix(uint16_t below, uint16_t above, uint16_t weight) {
+    const auto rest = static_cast<uint16_t>(blend_one - weight);
+    const auto first = static_cast<uint16_t>(uint32_t{below} * rest);
+    const auto both = static_cast<uint16_t>(first + static_cast<uint16_t>(uint32_t{above} * weight));
+    const auto low = static_cast<uint16_t>(both + 32768);
+    const auto high = static_cast<uint16_t>(blend_high_half(below, rest) + blend_high_half(above, weight) +
+                                            (both < first) + (both >> 15));
+    return static_cast<uint16_t>(high + (static_cast<uint16_t>(low + high) < low));
+}
+
 // Returns level / 257, rounded.
 constexpr uint8_t blend_to_byte(uint16_t level) {
     return static_cast<uint8_t>(static_cast<uint16_t>(blend_high_half(level, 65281) + 128) >> 8);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <vector>
 
 using namespace rip;
@@ -104,6 +105,42 @@ TEST(Blend, shortArithmeticRoundsAsDivisionDoes) {
         for (const uint32_t b : {0U, 1U, 257U, 32767U, 32768U, 65534U, 65535U, a, a * 40503 % 65536})
             ASSERT_EQ(blend_times(static_cast<uint16_t>(a), static_cast<uint16_t>(b)), (a * b + 32767) / 65535)
                 << a << " * " << b;
+    }
+    std::mt19937 random(1);
+    for (int i = 0; i < 1000000; ++i) {
+        const uint32_t numbers = random(), a = numbers & 65535, b = numbers >> 16, w = random() & 65535;
+        ASSERT_EQ(blend_mix(static_cast<uint16_t>(a), static_cast<uint16_t>(b), static_cast<uint16_t>(w)),
+                  (a * uint64_t{blend_one - w} + b * uint64_t{w} + 32767) / 65535)
+            << a << " " << b << " " << w;
+    }
+}
+
+// Otherwise bands would show where they meet.
+TEST(Blend, neighboursDontChangeAPixel) {
+    std::mt19937 random(1);
+    const auto level = [&random] { return static_cast<uint16_t>(random() % 3 ? random() : blend_one); };
+    for (int round = 0; round < 1000; ++round) {
+        constexpr int count = 8;
+        uint16_t planes[2][blend_run], mark[count], opacity[count], apart[count], alphas[count];
+        for (int i = 0; i < count; ++i) {
+            planes[0][i] = apart[i] = level();
+            planes[1][i] = alphas[i] = level();
+            mark[i] = level();
+            opacity[i] = level();
+        }
+        const auto paint = [&](uint16_t* colour, uint16_t* alpha, int first, int n) {
+            blend_target target{};
+            target.colour = colour;
+            target.alpha = alpha;
+            const uint16_t* const colours[] = {mark + first};
+            blend_pixels({1, 1}, target, {colours, opacity + first, nullptr, blend_mode::normal}, n);
+        };
+        paint(planes[0], planes[1], 0, count);
+        for (int i = 0; i < count; ++i) {
+            paint(&apart[i], &alphas[i], i, 1);
+            ASSERT_EQ(planes[0][i], apart[i]) << round;
+            ASSERT_EQ(planes[1][i], alphas[i]) << round;
+        }
     }
 }
 

@@ -200,13 +200,15 @@ private:
             return;
         }
         int tag = format.predictor == 15 ? 1 : format.predictor - 10;
-        size_t bpp = format.pixel_bytes();
-        out.push_back(static_cast<uint8_t>(tag));
-        for (size_t i = 0; i < row.size(); ++i) {
+        size_t bpp = format.pixel_bytes(), at = out.size();
+        out.resize(at + 1 + row.size());
+        out[at++] = static_cast<uint8_t>(tag);
+        const bool takes_upper = tag == 2 || tag == 4;
+        for (size_t i = takes_upper && row == prior ? row.size() : 0; i < row.size(); ++i) {
             int left = i < bpp ? 0 : row[i - bpp], up = prior[i], upper_left = i < bpp ? 0 : prior[i - bpp];
             const int guesses[] = {0, left, up, (left + up) / 2};
             const int guess = tag < 4 ? guesses[tag] : paeth(left, up, upper_left);
-            out.push_back(static_cast<uint8_t>(row[i] - guess));
+            out[at + i] = static_cast<uint8_t>(row[i] - guess);
         }
         std::copy(row.begin(), row.end(), prior.begin());
         row.clear();
