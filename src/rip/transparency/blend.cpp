@@ -110,7 +110,7 @@ triple with_lum(triple c, float l) {
 
 triple with_sat(triple c, float s) {
     const float low = std::min({c.r, c.g, c.b}), range = sat(c);
-    constexpr float noise = 0.5F / 255; // that a conversion leaves in a gray; it has no hue
+    constexpr float noise = 1.5F / 255; // that a conversion leaves in a gray; it has no hue
     if (range <= noise)
         return {0, 0, 0};
     return {(c.r - low) * s / range, (c.g - low) * s / range, (c.b - low) * s / range};
