@@ -1110,6 +1110,25 @@ TEST_F(PdfPages, aMarkThatSharesOnlyPixelsWithItsClipIsTranslucentToo) {
         EXPECT_EQ(std::set(pixels.begin(), pixels.end()), std::set<uint8_t>({127, 255}));
 }
 
+// At a quarter of these sizes, one edge or another lands within the outermost pixels by rounding.
+TEST_F(PdfPages, whatLiesBesideThePaperDoesNotShowAtItsEdge) {
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceGray::create(root.get());
+    for (uint32_t length = 2801; length < 2860; ++length) {
+        const std::string around = "300 -9 99 999 re f -99 400 999 9 re f -9 -9 9 999 re f -9 -9 999 9 re f ";
+        const std::string clips = "q 300 0 9 999 re W n 0 0 999 999 re f Q q 0 -9 999 9 re W n -9 -9 999 999 re f Q";
+        const auto document = open(PdfText(onePage(around + clips, {}, "/MediaBox [0 0 300 400]")).withTable());
+        for (const bool wide : {true, false}) {
+            parameters.width = wide ? length : 9;
+            parameters.height = wide ? 9 : length;
+            std::vector<uint8_t> pixels(size_t{9} * length);
+            renderer->renderToFrameBuffers(document->getPage(0)->getContent(), parameters,
+                                           {{pixels.data(), 0, int32_t(parameters.width), 0}});
+            EXPECT_EQ(std::count(pixels.begin(), pixels.end(), 255), ptrdiff_t(pixels.size())) << length << wide;
+        }
+    }
+}
+
 // The samples look like the end of the image, and content after it.
 TEST_F(PdfPages, imagesInContentAreReadWholeThoughNobodySeesThem) {
     const std::string samples = " EI 0 0 1 rg -9 0 99 9 re f ";

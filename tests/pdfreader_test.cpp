@@ -249,6 +249,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"headers over several lines, and no table", std::regex_replace(spread, std::regex(" 0 obj"), "\r\n0\nobj"),
          repaired},
         {"the catalogue's number", replace("1 0 obj", "3 0 obj").substr(0, good.find("xref\n")), repaired},
+        {"the catalogue's way to the pages", replace("/Pages 2", "/Pxges 2"), repaired},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
     };
     for (const auto& c : cases)

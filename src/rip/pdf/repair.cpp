@@ -180,6 +180,8 @@ private:
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
                     catalog = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+                else if (type == "Pages"_n && ps_dict_get(dict, "Parent"_n) == ps_no_value)
+                    page_tree = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
                 else if (pdf_is_encryption(dict))
                     ps_replace(ctx, encryption,
                                pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
@@ -444,19 +446,41 @@ private:
         return lost == end ? -1 : pdf_ref_number(*lost);
     }
 
+    bool root_leads_to_pages(pdf_document* doc) {
+        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
+        return ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
+    }
+
     // A trailer may be older than the catalog that the file has.
     void check_root(pdf_document* doc) {
-        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
-        const bool leads_to_pages =
-            ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
-        if (leads_to_pages || catalog.offset < 0)
+        if (root_leads_to_pages(doc))
             return;
-        // If its own number was damaged, another object may have that one. The catalog then gets a new number.
-        if (catalog.number < 0 || doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
-            catalog.number = static_cast<int32_t>(doc->xref.size());
-            doc->xref.push_back({catalog.offset, catalog.generation, xref_type::offset});
+        if (catalog.offset >= 0) {
+            // If its own number was damaged, another object may have that one. The catalog then gets a new number.
+            if (catalog.number < 0 || doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
+                catalog.number = static_cast<int32_t>(doc->xref.size());
+                doc->xref.push_back({catalog.offset, catalog.generation, xref_type::offset});
+            }
+            if (failed(set_root()) || root_leads_to_pages(doc))
+                return;
         }
-        static_cast<void>(set_root());
+        static_cast<void>(make_catalog());
+    }
+
+    // The page tree's root is all that is needed to see the pages.
+    rip_status make_catalog() {
+        if (page_tree.number < 0)
+            return rip_status::undefined;
+        ps_dict* made = ps_dict_new(ctx, 2, ctx->vm_mode);
+        if (!made)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, made);
+        ps_object* pages = pdf_ref_new(ctx, ps_value::of_int(page_tree.number), ps_value::of_int(page_tree.generation));
+        if (!pages)
+            return rip_status::VMerror;
+        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Pages"_n, pages));
+        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Type"_n, "Catalog"_n));
+        return ps_dict_give(ctx, trailer.as<ps_dict>(), "Root"_n, ps_ref(held.get()));
     }
 
     rip_context* ctx;
@@ -472,10 +496,11 @@ private:
     // These objects have the number and the generation of a later one.
     std::vector<std::pair<int32_t, xref_entry>> replaced;
     // Without a readable header the number is -1, and the offset is that of the dictionary.
-    struct {
+    struct found_place {
         int64_t offset = -1;
         int32_t number = -1, generation = 0;
-    } catalog;
+    };
+    found_place catalog, page_tree;
     std::vector<int64_t> stray_nodes; // These dictionaries of the page tree have no readable header.
 };
 

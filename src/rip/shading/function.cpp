@@ -47,13 +47,17 @@ rip_status function::operator()(const float* in, float* out) const {
 rip_status function::evaluate_all(size_t count, const float* in, float* out) const {
     if (count == 0) // There may be no places for it either, and a host's function refuses null.
         return rip_status::ok;
-    const size_t m = domain.size();
-    std::vector<float> clipped(in, in + count * m);
-    for (size_t i = 0; i < clipped.size(); ++i)
-        clipped[i] = clip_to(domain[i % m], clipped[i]);
+    const auto clip_points = [count](const std::vector<float_range>& limits, float* values) {
+        for (size_t i = 0; i < count && !limits.empty(); ++i)
+            for (const float_range& limit : limits) {
+                *values = clip_to(limit, *values);
+                ++values;
+            }
+    };
+    std::vector<float> clipped(in, in + count * domain.size());
+    clip_points(domain, clipped.data());
     RETURN_IF_FAILED(evaluate_points(count, clipped.data(), out));
-    for (size_t i = 0; i < count * range.size(); ++i)
-        out[i] = clip_to(range[i % range.size()], out[i]);
+    clip_points(range, out);
     return rip_status::ok;
 }
 
