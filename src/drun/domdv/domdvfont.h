@@ -69,7 +69,8 @@ private:
     CFace makeFace(CDomDevice& device, const shared_ptr<DIZ::IDOMFontSource>& bare, CFontDescription description,
                    const shared_ptr<DIZ::IDOMFontOpenType::CCIDMap>& cidMap,
                    CDocumentFontSource::ListCharacters listCharacters);
-    CFace& chooseFace(const rip::pdf_glyph& glyph);
+    CFace& chooseFace(const rip::pdf_font_data& font, const Character& character);
+    bool lacksGlyph(const rip::pdf_font_data& font, const Character& character);
     CDocumentFontSource::ListCharacters makeCharacterList(const rip::pdf_font_data& font);
     void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 
@@ -77,8 +78,9 @@ private:
     IEDLClassFactory* const m_factory;
     CFontDescription m_description;
     CFace m_own, m_fallback;
-    // The characters that no installed font can show are blanks of their own here, which are numbered by their CIDs.
-    // In the substitute they would all be its space, and a document that is written anew would lose them.
+    // The characters that no font can show are blanks of their own here, which are numbered by their CIDs.
+    // In a substitute they would all be its space, an embedded font has nothing for them, and a document that is
+    // written anew would lose them.
     CFace m_unknown;
     bool m_keepsUnknown = false;
 
