@@ -250,6 +250,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
          repaired},
         {"the catalogue's number", replace("1 0 obj", "3 0 obj").substr(0, good.find("xref\n")), repaired},
         {"the catalogue's way to the pages", replace("/Pages 2", "/Pxges 2"), repaired},
+        {"the catalogue, and no trailer", replace("/Catalog", "/Cxtalog").substr(0, good.find("xref\n")), repaired},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
     };
     for (const auto& c : cases)

@@ -252,7 +252,7 @@ private:
     rip_status choose_trailer() {
         if (ps_is_dict(trailer))
             return rip_status::ok;
-        if (catalog.offset < 0)
+        if (catalog.offset < 0 && page_tree.number < 0)
             return rip_status::ioerror;
         trailer = ps_dict_new(ctx, 4, ctx->vm_mode);
         if (!trailer)
@@ -369,6 +369,14 @@ private:
         work += std::max(bytes, least_work);
         return object;
     }
+    // Many nodes may refer to one object, whose length then counts each time.
+    ps_value resolve(pdf_document* doc, ps_value value) {
+        if (!pdf_is_ref(value))
+            return ps_ref(value);
+        const auto number = static_cast<size_t>(pdf_ref_number(value));
+        const bool is_there = number < doc->xref.size() && doc->xref[number].offset >= 0;
+        return is_there ? read_object(doc, pdf_ref_number(value)) : ps_null;
+    }
 
     // Returns the type of a node of the page tree or of the catalog, and ps_no_value for any other object.
     static ps_value kind_of_node(ps_value object) {
@@ -383,15 +391,14 @@ private:
         const auto* trailer_dict = trailer.as<ps_dict>();
         if (ps_dict_get(node, "Type"_n) == "Catalog"_n)
             return leads_here(ps_dict_get(trailer_dict, "Root"_n));
-        const ps_holder parent(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, node, "Parent"_n); }));
+        const ps_holder parent(ctx, resolve(doc, ps_dict_get(node, "Parent"_n)));
         if (!ps_is_dict(parent.get())) {
             if (ps_dict_get(node, "Type"_n) == "Page"_n)
                 return false;
-            const ps_holder root(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, trailer_dict, "Root"_n); }));
+            const ps_holder root(ctx, resolve(doc, ps_dict_get(trailer_dict, "Root"_n)));
             return ps_is_dict(root.get()) && leads_here(ps_dict_get(root.get().as<ps_dict>(), "Pages"_n));
         }
-        const ps_holder kids(
-            ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, parent.get().as<ps_dict>(), "Kids"_n); }));
+        const ps_holder kids(ctx, resolve(doc, ps_dict_get(parent.get().as<ps_dict>(), "Kids"_n)));
         if (!ps_is_array(kids.get()))
             return false;
         const auto* array = kids.get().as<ps_array>();
@@ -424,19 +431,17 @@ private:
         const auto lost_number = [doc](ps_value value) {
             return is_lost(doc->xref, value) ? pdf_ref_number(value) : -1;
         };
-        const auto get = [&](const ps_dict* dict, ps_value key) {
-            return read([&] { return pdf_dict_get_resolved(ctx, doc, dict, key); });
-        };
-        if (const ps_holder kids(ctx, get(node, "Kids"_n)); ps_is_array(kids.get())) {
+        if (const ps_holder kids(ctx, resolve(doc, ps_dict_get(node, "Kids"_n))); ps_is_array(kids.get())) {
             const auto* array = kids.get().as<ps_array>();
-            for (uint32_t i = 0; i < array->length; ++i) {
-                const ps_holder kid(ctx, read([&] { return pdf_resolve(ctx, doc, array->items[i]); }));
+            for (uint32_t i = 0; i < array->length && work < most_work(); ++i) {
+                const ps_holder kid(ctx, resolve(doc, array->items[i]));
                 if (ps_is_dict(kid.get()))
                     return lost_number(ps_dict_get(kid.get().as<ps_dict>(), "Parent"_n));
             }
         }
-        const ps_holder parent(ctx, get(node, "Parent"_n));
-        const ps_holder siblings(ctx, ps_is_dict(parent.get()) ? get(parent.get().as<ps_dict>(), "Kids"_n) : ps_null);
+        const ps_holder parent(ctx, resolve(doc, ps_dict_get(node, "Parent"_n)));
+        const ps_holder siblings(
+            ctx, ps_is_dict(parent.get()) ? resolve(doc, ps_dict_get(parent.get().as<ps_dict>(), "Kids"_n)) : ps_null);
         if (!ps_is_array(siblings.get()))
             return -1;
         const auto* array = siblings.get().as<ps_array>();

@@ -173,7 +173,9 @@ shared_ptr<IPDFObject> CMetadataPacker::packForm(const shared_ptr<IForm>& form) 
 
 void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
     requireDocument();
-    if (!form)
+    const auto identityOf = [](IForm& one) { return one.getObjectStore()->getRootReference()->getValue(); };
+    const auto isSame = [&](const shared_ptr<IForm>& known) { return identityOf(*known) == identityOf(*form); };
+    if (!form || std::ranges::any_of(m_forms, isSame))
         return;
     const shared_ptr<IPDFObject> packed = packForm(form);
     const auto added = dynamicCast<IPDFDictionary>(m_storage->resolve(packed));
