@@ -301,15 +301,6 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     return uint16_t(*index);
 }
 
-bool CDomDvFont::isVisible(const rip::pdf_font_data& font, const Character& character) {
-    const rip::pdf_glyph& glyph = character.glyph;
-    if (m_type3 || &chooseFace(font, character) == &m_unknown)
-        return false;
-    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
-    const rip::glyph_shape* shape = program->outline(glyph.glyph);
-    return shape && !shape->points.empty();
-}
-
 // ----- characters
 
 // 0 when the name tells none. The signs of Zapf Dingbats have names that mean other things in other fonts.
@@ -424,6 +415,16 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
     if (!m_collection)
         m_collection = rip::code_map_of_collection(m_context, m_description.ordering);
     return *m_collection ? lookUpCID(**m_collection, cid) : CEDLU32String();
+}
+
+bool CDomDvFont::isUnknownLetter(const rip::pdf_font_data& font, const Character& character) {
+    const rip::pdf_glyph& glyph = character.glyph;
+    const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr);
+    if (!tellsText || m_type3 || &chooseFace(glyph) == &m_unknown)
+        return false;
+    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
+    const rip::glyph_shape* shape = program->outline(glyph.glyph);
+    return shape && !shape->points.empty();
 }
 
 // ----- Type 3
