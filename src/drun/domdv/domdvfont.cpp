@@ -420,7 +420,7 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
 bool CDomDvFont::isUnknownLetter(const rip::pdf_font_data& font, const Character& character) {
     const rip::pdf_glyph& glyph = character.glyph;
     const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr);
-    if (!tellsText || m_type3 || &chooseFace(glyph) == &m_unknown)
+    if (!tellsText || m_type3 || &chooseFace(font, character) == &m_unknown)
         return false;
     auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
     const rip::glyph_shape* shape = program->outline(glyph.glyph);
