@@ -110,6 +110,7 @@ private:
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
     void packUnlistedFields(IAnnotation& widget, const shared_ptr<IPDFReference>& packedWidget,
                             const CPageLevelMetadata& page);
+    bool isFormFieldWithout(const CPDFFarReference& field, const CPDFFarReference& kid, const CPageLevelMetadata& page);
     bool findUnlistedField(const CPDFFarReference& field, const CPageLevelMetadata& page,
                            shared_ptr<IPDFObjectStore>& store, shared_ptr<IPDFDictionary>& dictionary);
     void registerAppearances(IAnnotation& annotation, IPDFObjectStore& store);

@@ -201,7 +201,7 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
         if (link->getType() != ePDFReference && link->getType() != ePDFFarReference)
             break;
         const CPDFFarReference field = identityIn(*store, link);
-        const bool isKnown = m_unlistedFields.contains(field);
+        const bool isKnown = m_unlistedFields.contains(field) || isFormFieldWithout(field, top, page);
         if (m_placed.contains(field) || !path.insert(field).second ||
             (!isKnown && !findUnlistedField(field, page, store, source)))
             break;
@@ -210,10 +210,13 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
             m_unlistedFields.insert(field);
             const auto entries = dynamicCast<IPDFDictionary>(source->clone());
             entries->remove("Parent");
-            entries->put("Kids", IPDFArray::create(0));
+            entries->remove("Kids");
             m_storage->setObject(number->getValue(), m_objects->packObject(entries, store));
         }
-        m_storage->get<IPDFArray>(*asDictionary(m_storage->lookupReference(number)), "Kids")->append(packed);
+        const shared_ptr<IPDFDictionary> written = asDictionary(m_storage->lookupReference(number));
+        if (!m_storage->get<IPDFArray>(*written, "Kids"))
+            written->put("Kids", IPDFArray::create(0));
+        m_storage->get<IPDFArray>(*written, "Kids")->append(packed);
         asDictionary(m_storage->lookupReference(packed))->put("Parent", number);
         if (isKnown)
             return;
@@ -221,6 +224,22 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
         packed = number;
     }
     m_topFields.emplace_back(top, packed->getValue());
+}
+
+// Tells whether the form has a field that doesn't list this kid, and never did.
+bool CMetadataPacker::isFormFieldWithout(const CPDFFarReference& field, const CPDFFarReference& kid,
+                                         const CPageLevelMetadata& page) {
+    const shared_ptr<IForm> form = page.sourceDocument ? page.sourceDocument->form : nullptr;
+    const shared_ptr<IPDFObjectStore> store = form ? form->findStore(IPDFReference::create(field.reference)) : nullptr;
+    if (!store || store == form->getObjectStore() || store->getRootReference()->getValue() != field)
+        return false;
+    const auto kids = dynamicCast<IPDFArray>(resolveIn(*store, asDictionary(store->getRoot())->get("Kids")));
+    for (uint32_t i = 0; kids && i < kids->getLength(); ++i) {
+        const ePDFObjectType type = kids->getType(i);
+        if ((type == ePDFReference || type == ePDFFarReference) && identityIn(*store, kids->get(i)) == kid)
+            return false;
+    }
+    return bool(asDictionary(m_storage->lookupReference(m_objects->mapReference(field))));
 }
 
 // Finds the dictionary, and the store that has it: the given one, or another of the page. A field that the form lists
