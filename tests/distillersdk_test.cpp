@@ -178,6 +178,10 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "(%temp%a) (w) file dup (a5) writestring closefile (%temp%a) (%temp%b) renamefile (%temp%b) run showpage",
          "pdfinfo $F",
          "421 x 595"},
+        {{},
+         "(%temp%a) (w) file closefile (%temp%a) (r) file dup 9 setfileposition read not { a5 } if showpage",
+         "pdfinfo $F",
+         "421 x 595"},
     };
     for (const auto& c : cases) {
         distiller = IDistiller::create(root);

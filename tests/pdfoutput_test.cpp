@@ -261,8 +261,8 @@ TEST_F(PDFOutput, laterDocumentsKeepTheirFormFields) {
     const auto form = [](const std::string& value, const std::string& size) {
         return Source{
             .page = "/Annots [8 0 R 9 0 R]",
-            .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /CO [9 0 R] /DA (/F " + size + " Tf) /DR << /Font << /F" +
-                       size + " 5 0 R >> >> >>",
+            .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /CO [9 0 R] /DA (/F " + size + " Tf) /Q " +
+                       (size == "4" ? "1" : "2") + " /DR << /Font << /F" + size + " 5 0 R >> >> >>",
             .objects = {"<< /T (Group) /Kids [8 0 R] >>", "<< /T (Sum) /FT /Tx /Kids [9 0 R] >>",
                         "<< /Subtype /Widget /FT /Tx /Parent 6 0 R /T (Part) /V (" + value + ") /Rect [0 0 2 2] >>",
                         "<< /Subtype /Widget /Parent 7 0 R /Rect [0 0 2 2] >>"}}
@@ -282,9 +282,32 @@ TEST_F(PDFOutput, laterDocumentsKeepTheirFormFields) {
         EXPECT_EQ(written->getForm()->getValue(part).at(0), "two");
         EXPECT_EQ(written->getForm()->getParentFields(part->getReference()).at(0)->getUniqueId(), group->getUniqueId());
         EXPECT_EQ(written->getForm()->getDefaultAppearance(part), "/F 4 Tf");
+        EXPECT_EQ(part->getQuadding(), IFieldEntries::eCentred);
         const auto dictionary = dynamicCast<IPDFDictionary>(written->getForm()->getObjectStore()->getRoot());
         EXPECT_EQ(dynamicCast<IPDFArray>(dictionary->get("CO"))->getLength(), fields.size() / 2);
     }
+}
+
+TEST_F(PDFOutput, aDocumentMayComeTwice) {
+    const Source source{.page = "/Annots [8 0 R]",
+                        .catalog = "/AcroForm 6 0 R /Names << /EmbeddedFiles << /Names [(a) 9 0 R] >> >>",
+                        .objects = {"<< /Fields [7 0 R] >>", "<< /FT /Tx /T (a) /Kids [8 0 R] >>",
+                                    "<< /Subtype /Widget /Parent 7 0 R /Rect [0 0 2 2] >>",
+                                    "<< /Type /Filespec /F (a) /EF << /F 10 0 R >> >>", stream("", "attached")}};
+    const shared_ptr<IDocumentAssembly> assembly = open(source.bytes());
+    assembly->appendDocument(assembly->getDocument(0));
+    assembly->appendDocument(assembly->getDocument(0)->clone());
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const shared_ptr<IDocument> written = open(write(assembly).bytes)->getDocument(0);
+    EXPECT_EQ(written->getNumPages(), 3U);
+    EXPECT_EQ(written->getForm()->getFields().size(), 1U);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>());
+
+    assembly->appendDocument(open(source.bytes())->getDocument(0));
+    resetOutput();
+    write(assembly);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (a)"});
 }
 
 TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {

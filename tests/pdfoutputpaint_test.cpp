@@ -376,19 +376,23 @@ TEST_F(PDFOutputPaint, luminosityMasksKeepTheirShadesWhenAllColoursAreConverted)
     EXPECT_EQ(countOf(text, " rg"), 0);
 }
 
-TEST_F(PDFOutputPaint, marksThatBecomeInksBlendAsTheyDidInLight) {
+TEST_F(PDFOutputPaint, marksThatBecomeInksOrGrayBlendAsTheyDidInLight) {
     const struct {
+        const char *target, *row;
         std::string mode, color;
         int pictures;
     } cases[] = {
-        {"Multiply", "1 1 0", 0}, {"Difference", "0 0 1", 1}, {"Exclusion", "0 0 1", 1}, {"ColorBurn", "1 1 0", 1}};
-    for (const auto& [mode, color, pictures] : cases) {
+        {"DeviceCMYK", "YYYYYYYY", "Multiply", "1 1 0", 0},  {"DeviceCMYK", "YYYYYYYY", "Difference", "0 0 1", 1},
+        {"DeviceCMYK", "YYYYYYYY", "Exclusion", "0 0 1", 1}, {"DeviceCMYK", "YYYYYYYY", "ColorBurn", "1 1 0", 1},
+        {"DeviceGray", "........", "Color", "0 0 1", 1},     {"DeviceGray", "........", "Hue", "0 0 1", 1},
+        {"DeviceGray", "########", "Luminosity", "0 0 0", 0}};
+    for (const auto& [target, row, mode, color, pictures] : cases) {
         const CSource source{".9 g 0 0 8 2 re f /G gs " + color + " rg 0 0 8 2 re f",
                              "/ExtGState << /G << /BM /" + mode + " >> >>",
                              {},
                              "/Group << /S /Transparency /I true /CS /DeviceRGB >>"};
-        const PDFFile written = write(open(source), {{"convertallcolors", "true"}, {"targetcolorspace", "DeviceCMYK"}});
-        EXPECT_EQ(written.picture(), "YYYYYYYY/YYYYYYYY") << mode;
+        const PDFFile written = write(open(source), {{"convertallcolors", "true"}, {"targetcolorspace", target}});
+        EXPECT_EQ(written.picture(), row + std::string("/") + row) << mode;
         const std::string text = written.text();
         EXPECT_EQ(countOf(text, "DeviceRGB"), 0) << mode;
         EXPECT_EQ(countOf(text, "/Subtype /Image"), pictures) << mode;

@@ -261,8 +261,10 @@ TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
 
 // Without them, the brackets of most manuals would be control characters, as would Thai text.
 TEST_F(PDFOutputText, unpublishedGlyphNamesTellCharacters) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"/angbracketleft", "⟨c⟨ "}, {"/ThaiCharacterKoKai", "กcก "}, {"/ThaiCharacterMaiHan_akatLeft", "ัcั "}};
+    const std::pair<const char*, const char*> cases[] = {{"/angbracketleft", "⟨c⟨ "},
+                                                         {"/ThaiCharacterKoKai", "กcก "},
+                                                         {"/ThaiCharacterMaiHan_akatLeft", "ัcั "},
+                                                         {"/harpoonleftright", "⇌c⇌ "}};
     for (const auto& [name, words] : cases) {
         std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
         file.replace(file.find("/a /b /c]"), 2, name).replace(file.find("/a 14 0 R"), 2, name);
@@ -275,6 +277,11 @@ TEST_F(PDFOutputText, unknownCharactersStayUnknown) {
     std::string file = documentOf({"BT /C 9 Tf 9 9 Td <00010003> Tj ET"});
     file.replace(file.find("<0002> <0000>"), 13, "<0003> <fffd>");
     EXPECT_EQ(wordsOf(write(open(file))), "x\ufffd ");
+}
+
+// Its letter would be a blank among those that the source tells.
+TEST_F(PDFOutputText, anUnknownLetterPartsNoWord) {
+    EXPECT_EQ(wordsOf(write(open(documentOf({"BT /C 9 Tf 9 9 Td <000100030001> Tj ET"})))), "x\ufffdx ");
 }
 
 // A run has a space wherever its source knew no character. Here the font knows it.

@@ -1110,6 +1110,25 @@ TEST_F(PdfPages, aMarkThatSharesOnlyPixelsWithItsClipIsTranslucentToo) {
         EXPECT_EQ(std::set(pixels.begin(), pixels.end()), std::set<uint8_t>({127, 255}));
 }
 
+// At a quarter of these sizes, one edge or another lands within the outermost pixels by rounding.
+TEST_F(PdfPages, whatLiesBesideThePaperDoesNotShowAtItsEdge) {
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceGray::create(root.get());
+    for (uint32_t length = 2801; length < 2860; ++length) {
+        const std::string around = "300 -9 99 999 re f -99 400 999 9 re f -9 -9 9 999 re f -9 -9 999 9 re f ";
+        const std::string clips = "q 300 0 9 999 re W n 0 0 999 999 re f Q q 0 -9 999 9 re W n -9 -9 999 999 re f Q";
+        const auto document = open(PdfText(onePage(around + clips, {}, "/MediaBox [0 0 300 400]")).withTable());
+        for (const bool wide : {true, false}) {
+            parameters.width = wide ? length : 9;
+            parameters.height = wide ? 9 : length;
+            std::vector<uint8_t> pixels(size_t{9} * length);
+            renderer->renderToFrameBuffers(document->getPage(0)->getContent(), parameters,
+                                           {{pixels.data(), 0, int32_t(parameters.width), 0}});
+            EXPECT_EQ(std::count(pixels.begin(), pixels.end(), 255), ptrdiff_t(pixels.size())) << length << wide;
+        }
+    }
+}
+
 // The samples look like the end of the image, and content after it.
 TEST_F(PdfPages, imagesInContentAreReadWholeThoughNobodySeesThem) {
     const std::string samples = " EI 0 0 1 rg -9 0 99 9 re f ";
@@ -1923,18 +1942,34 @@ TEST_F(PdfPages, marksBehindAnUnseenMaskKeepTheirColours) {
 
 // Profiles would give a red of half the light in one space, and of a third in another.
 TEST_F(PdfPages, softMasksOfColoursAreTheSameInAnySpace) {
+    const std::string redOfLab = "<< /PatternType 2 /Shading << /ShadingType 2 /Coords [0 0 80 0] /ColorSpace [/Lab << "
+                                 "/WhitePoint [0.9642 1 0.8249] /Range [-128 127 -128 127] >>] /Function " +
+                                 ramp("54.3 80.8 69.9", "54.3 80.8 69.9") + " >> >>";
     for (const char* blendSpace : {"/DeviceGray", "/DeviceRGB", "/DeviceCMYK"}) {
         const std::string red = "1 0 0 rg" + cells(0);
-        const std::string mask = group(red + "q 10 0 0 10 10 0 cm /C Do Q 1 0 0 1 20 0 cm /D Do 0 0 0 .5 k" + cells(1),
+        const std::string mask = group(red + "q 10 0 0 10 10 0 cm /C Do Q 1 0 0 1 20 0 cm /D Do 0 0 0 .5 k" + cells(1) +
+                                           "/Pattern cs /E scn" + cells(2) + "/Lab cs 54.3 80.8 69.9 scn" + cells(3),
                                        std::string("/CS ") + blendSpace);
         const std::vector<uint8_t> pixels =
             render(onePage("/A gs 0 g" + cells(0, 8),
                            {maskOf(7), mask, image(1, 1, "/BitsPerComponent 8 /ColorSpace /DeviceRGB", "FF0000"),
-                            group(red, "/CS /DeviceRGB /I true")}));
-        const int expected[] = {178, 178, 178, 128, 255};
+                            group(red, "/CS /DeviceRGB /I true"), redOfLab}));
+        const int expected[] = {178, 178, 178, 128};
         for (size_t cell = 0; cell < std::size(expected); ++cell)
             EXPECT_NEAR(pixels[height / 2 * width + 40 * cell + 20], expected[cell], 1) << blendSpace << ", " << cell;
+        EXPECT_NEAR(pixels[height / 2 * width + 180], pixels[height / 2 * width + 220], 1)
+            << blendSpace << ", gradient";
     }
+}
+
+// A gray that was off by one level would get a hue here.
+TEST_F(PdfPages, saturationLeavesGraysAlone) {
+    const std::vector<uint8_t> pixels =
+        render(onePage("0.7 g" + cells(0) + "/A gs 0 1 1 rg" + cells(0), {"<< /BM /Saturation >>"}));
+    const size_t at = height / 2 * width + 20;
+    EXPECT_NEAR(pixels[at], 179, 1);
+    EXPECT_EQ(pixels[at], pixels[at + planeSize]);
+    EXPECT_EQ(pixels[at], pixels[at + 2 * planeSize]);
 }
 
 TEST_F(PdfPages, aFieldFindsItsFontInTheFormsDefaults) {

@@ -156,6 +156,24 @@ TEST_F(PdfReader, theWordThatEndsObjectsMayStandWithinThem) {
     EXPECT_EQ(draw(PdfText(objects).withTable()), squarePicture);
 }
 
+// Readers that know no object streams take the page for free, and others find it.
+TEST_F(PdfReader, aTableMayHideWhatAStreamTells) {
+    std::vector<std::string> objects = onePage(square);
+    const std::string page = std::exchange(objects[2], "null");
+    objects.push_back(stream("/Type /ObjStm /N 1 /First 4", "3 0 " + page));
+    std::string text = PdfText(objects).withStream(5, {3});
+    const std::string streamed = text.substr(text.rfind("startxref\n") + 10);
+    std::string table = "xref\n0 6\n0000000000 65535 f \n";
+    for (int number = 1; number <= 5; ++number) {
+        const size_t offset = text.find("\n" + std::to_string(number) + " 0 obj") + 1;
+        table += number == 3 ? "0000000000 65535 f \n" : digits(offset, 10) + " 00000 n \n";
+    }
+    const size_t start = text.size();
+    text += table + "trailer\n<< /Root 1 0 R /Size 7 /XRefStm " + std::to_string(std::stoul(streamed)) +
+            " >>\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
+    EXPECT_EQ(draw(text), squarePicture);
+}
+
 // The first part of a linearized file names the last one's cross-references, and the last one names the first.
 TEST_F(PdfReader, aLinearizedFileIsOneRevision) {
     for (const bool linearized : {true, false}) {
@@ -231,6 +249,8 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"headers over several lines, and no table", std::regex_replace(spread, std::regex(" 0 obj"), "\r\n0\nobj"),
          repaired},
         {"the catalogue's number", replace("1 0 obj", "3 0 obj").substr(0, good.find("xref\n")), repaired},
+        {"the catalogue's way to the pages", replace("/Pages 2", "/Pxges 2"), repaired},
+        {"the catalogue, and no trailer", replace("/Catalog", "/Cxtalog").substr(0, good.find("xref\n")), repaired},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
     };
     for (const auto& c : cases)

@@ -73,7 +73,7 @@ Finv 2132 follownotdbleqv 2ABA follownotslnteql 2AB6 followornoteqvlnt 22E9 forc
 geomequivalent 224E Germandbls 1E9E Germandblssmall 00DF Gmir 2141 greaterdbleqlless 2A8C greaterdblequal 2267
 greaterdot 22D7 greaterlessequal 22DB greaternotdblequal 2A8A greaternotequal 2A88 greaterorapproxeql 2A86
 greaterornotdbleql 2269 greaterornotequal 2269 harpoondownleft 21C3 harpoondownright 21C2 harpoonleftright 21CC
-harpoonrightleft 21CB harpoonupleft 21BF harpoonupright 21BE hyphenchar 002D integerdivide 2216 intercal 22BA
+harpoonrightleft 21CB harpoonupleft 21BF harpoonupright 21BE hyphenchar 002D hyphenminus 002D integerdivide 2216 intercal 22BA
 interrobang 203D interrobangdown 2E18 intersectiondbl 22D2 lessdbleqlgreater 2A8B lessdblequal 2266 lessdot 22D6
 lessequalgreater 22DA lessnotdblequal 2A89 lessnotequal 2A87 lessorapproxeql 2A85 lessornotdbleql 2268
 lessornotequal 2268 measuredangle 2221 multicloseleft 22C9 multicloseright 22CA multiopenleft 22CB multiopenright 22CC
@@ -119,8 +119,21 @@ def thai_names():
     return names
 
 
+def arabic_names():
+    """Arabic fonts call their glyphs as Unicode calls the letters and their forms. Text has the letter for all forms."""
+    names = {'fathah': 0x064E, 'dammah': 0x064F, 'kasrah': 0x0650, 'shaddah': 0x0651}
+    for value in [0x060C, 0x061B, 0x061F, *range(0x0621, 0x0653), *range(0x0660, 0x066E), *range(0xFE80, 0xFEFD)]:
+        words = unicodedata.name(chr(value), '').lower().replace('-', ' ').split()
+        is_sign = unicodedata.category(chr(value)) in ('Nd', 'Po')
+        name = ''.join(words if is_sign else words[1:]).removeprefix('letter').removeprefix('ligature').removesuffix('form')
+        text = unicodedata.normalize('NFKC', chr(value))
+        for variant in (name, name.replace('lamwithalefwith', 'lamwithalef')):
+            names.setdefault(variant, ord(text) if len(text) == 1 else value)
+    return {name: value for name, value in names.items() if name and name not in agl.LEGACY_AGL2UV}
+
+
 def tex_names():
-    names = pairs(TEX) | pairs(TEX_EXTENDED) | thai_names()
+    names = pairs(TEX) | pairs(TEX_EXTENDED) | thai_names() | arabic_names()
     for name, value in pairs(TEX_DELIMITERS).items():
         names.update({name + size: value for size in TEX_SIZES})
     assert not names.keys() & agl.LEGACY_AGL2UV.keys()

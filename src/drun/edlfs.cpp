@@ -53,6 +53,8 @@ public:
             return readFailed;
         }
         return guarded(m_failure, readFailed, [&] {
+            if (!settle(false))
+                return readAtEnd;
             const int32_t got = m_input->read(to, int32_t(std::min<int64_t>(n, INT32_MAX)));
             if (got < 0)
                 return readFailed;
@@ -61,6 +63,8 @@ public:
     }
     bool write(rip_context* ctx, const uint8_t* from, int64_t n) override {
         return m_output && guardedWrite(ctx, [&] {
+                   if (!settle(true))
+                       return false;
                    for (; n > 0; from += INT32_MAX, n -= INT32_MAX) {
                        if (!m_output->completeWrite(from, int32_t(std::min<int64_t>(n, INT32_MAX))))
                            return false;
@@ -73,7 +77,11 @@ public:
     }
     bool can_seek() const override { return m_random; }
     bool seek(rip_context*, int64_t position) override {
-        return guarded(m_failure, false, [&] { return m_random->seek(position); });
+        return guarded(m_failure, false, [&] {
+            const int64_t length = m_random->getLength();
+            m_beyondEnd = length >= 0 && position > length ? position : 0;
+            return m_beyondEnd || m_random->seek(position);
+        });
     }
     int64_t size(rip_context*) override {
         return m_random ? guarded(m_failure, int64_t(-1), [&] { return m_random->getLength(); }) : -1;
@@ -81,6 +89,16 @@ public:
     const char* failure_text() const override { return m_failure.empty() ? nullptr : m_failure.c_str(); }
 
 private:
+    // Goes to a position that lay behind the end, if the file has grown that far or is about to be written.
+    bool settle(bool writes) {
+        if (!m_beyondEnd)
+            return true;
+        if ((!writes && m_beyondEnd > m_random->getLength()) || !m_random->seek(m_beyondEnd))
+            return false;
+        m_beyondEnd = 0;
+        return true;
+    }
+
     // This never throws: the engine also writes when it closes the files of a job that is given up.
     template<class F> bool guardedWrite(rip_context* ctx, F&& call) {
         try {
@@ -103,6 +121,9 @@ private:
     shared_ptr<IInputStream> m_input;
     shared_ptr<IOutputStream> m_output;
     IRAStream* m_random; // a face of one of the two, or null
+    // Many streams refuse positions behind their end, or grow at once. In a file such a place has nothing to read, and
+    // only writing there makes the file longer. The position waits here meanwhile; 0 means that none does.
+    int64_t m_beyondEnd = 0;
     std::exception_ptr& m_writeFailure;
     const shared_ptr<IEDLTempStore> m_store;
     CEDLString m_failure;

@@ -529,24 +529,26 @@ public:
             const float* sample = inputs + size_t(i) * m;
             return i && std::equal(sample, sample + m, sample - m);
         };
-        for (uint32_t start = 0, end = 0; start < count; start = end) {
+        std::array<uint32_t, most> repeats; // So many samples in a row are like each distinct one.
+        for (uint32_t end = 0; end < count;) {
             uint32_t distinct = 0;
             for (; end < count; ++end) {
-                if (end > start && isRepeated(end))
+                if (distinct && isRepeated(end)) {
+                    ++repeats[distinct - 1];
                     continue;
+                }
                 if (distinct == most)
                     break;
                 for (uint32_t k = 0; k < m; ++k)
                     clipped[size_t(distinct) * m + k] = clipInput(inputs[size_t(end) * m + k], m_data.domain, k);
-                ++distinct;
+                repeats[distinct++] = 1;
             }
             run(distinct, clipped, results);
             const float* result = results;
-            for (uint32_t i = start; i < end; ++i) {
-                if (i > start && !isRepeated(i))
-                    result += n;
-                std::copy_n(result, n, outputs + size_t(i) * n);
-            }
+            for (uint32_t i = 0; i < distinct; ++i, result += n)
+                for (uint32_t left = repeats[i]; left; --left)
+                    for (uint32_t k = 0; k < n; ++k)
+                        *outputs++ = result[k];
         }
     }
 

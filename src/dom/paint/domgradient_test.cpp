@@ -247,6 +247,40 @@ TEST_F(GradientTest, aSuddenChangeStaysSuddenAndWhereItIs) {
     }
 }
 
+TEST_F(GradientTest, aGradientThatRepeatsThousandsOfTimesKeepsItsColoursInAnotherSpace) {
+    IDOMExponentialFunction::Data rise;
+    rise.domain = {0, 1};
+    rise.numOutputs = 1;
+    rise.c0 = {0};
+    rise.c1 = {1};
+    const auto part = IDOMExponentialFunction::create(factory, rise);
+    constexpr int parts = 10000;
+    IDOMStitchingFunction::Data repeats;
+    repeats.domain = {0, parts};
+    repeats.numOutputs = 1;
+    for (int i = 0; i < parts; ++i) {
+        if (i > 0)
+            repeats.bounds.push_back(float(i));
+        repeats.encode.push_back(float(i % 2));
+        repeats.encode.push_back(float(1 - i % 2));
+        repeats.functions.push_back(part);
+    }
+    IDOMShadingPatternType2Brush::Data data;
+    data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+    data.function = IDOMStitchingFunction::create(factory, repeats);
+    data.domain[1] = parts;
+    const auto brush =
+        createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
+    EXPECT_FALSE(brush->getEquivalentGradientBrush(factory, 255)) << "255 stops show something else";
+    brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
+                               eBPCDefault);
+    CEDLVector<float> values(3);
+    for (const auto& [place, gray] : {std::pair{0.25f, 0.25f}, {1.25f, 0.75f}, {7000.5f, 0.5f}, {9999.75f, 0.25f}}) {
+        brush->getFunction()->evaluate({place}, values);
+        EXPECT_NEAR(values[1], gray, 0.01) << place;
+    }
+}
+
 TEST_F(GradientTest, aGradientInInkHasNoMoreStopsThanReadersTake) {
     IDOMSampledFunction::Data table;
     table.numInputs = 1;

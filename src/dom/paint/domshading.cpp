@@ -152,8 +152,37 @@ bool isStraightBlend(const IDOMFunction& function, float t0, float t1, const IDO
     return true;
 }
 
-// Gives the brush stops that show what the function yields between t0 and t1.
-void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFunction& function, float t0, float t1,
+// Tells whether straight lines between the corners give much the same colours as the function. Those of a gradient that
+// repeats hundreds of times don't. The probes lie at uneven distances, so that they never fall in with the repeats.
+bool followsFunction(IDOMFunction& function, float t0, float t1, const IDOMColorSpace& space,
+                     const std::vector<float>& places, const std::vector<float>& samples,
+                     const std::vector<bool>& corners) {
+    constexpr int probes = 512;
+    constexpr double goldenRatio = 0.6180339887498949, tolerance = 8.0 / 255;
+    const uint32_t outputs = function.getNumOutputs();
+    std::vector<float> values(outputs);
+    double difference = 0;
+    for (int i = 1; i <= probes; ++i) {
+        const auto place = float(std::fmod(i * goldenRatio, 1.0));
+        size_t last = size_t(std::ranges::upper_bound(places, place) - places.begin()), first = last - 1;
+        while (!corners[first])
+            --first;
+        while (!corners[last])
+            ++last;
+        const float t = t0 + (t1 - t0) * place, part = (place - places[first]) / (places[last] - places[first]);
+        function.evaluate(&t, values.data());
+        for (uint32_t c = 0; c < outputs; ++c) {
+            const auto [min, max] = componentRangeOf(space, c);
+            difference +=
+                std::abs(std::lerp(samples[first * outputs + c], samples[last * outputs + c], part) - values[c]) /
+                (max - min);
+        }
+    }
+    return difference <= tolerance * probes * outputs;
+}
+
+// Gives the brush stops that show what the function yields between t0 and t1. Returns false if that takes too many.
+bool sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFunction& function, float t0, float t1,
                  const shared_ptr<IDOMColorSpace>& space, uint32_t most, bool extendStart, bool extendEnd,
                  const shared_ptr<IDOMColor>& background) {
     if (function.getNumInputs() != 1)
@@ -198,6 +227,8 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
         if (std::ranges::count(needed, true) > int64_t(mostPieces) + 1)
             sampleAt(even);
     }
+    if (pieces == mostPieces && !followsFunction(function, t0, t1, *space, places, samples, needed))
+        return false;
 
     IDOMGradientBrush::Stops stops;
     CEDLVector<float> values(outputs);
@@ -230,6 +261,7 @@ void sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     brush.setColorInterpolationMode(IDOMGradientBrush::eSRgbLinear);
     brush.setSpreadMethod(IDOMGradientBrush::ePad);
     brush.setStops(stops);
+    return true;
 }
 
 } // namespace
@@ -333,8 +365,10 @@ public:
             return nullptr;
         // A radial gradient starts at a point, which would show as a speck of the background.
         const bool startsAtPoint = data.background && this->getBrushType() == eShadingPatternType3Brush;
-        sampleStops(factory, *gradient, *this->getFunction(), data.domain[0], data.domain[1], this->getColorSpace(),
-                    sampleCount, data.extendStart || startsAtPoint, data.extendEnd, data.background);
+        if (!sampleStops(factory, *gradient, *this->getFunction(), data.domain[0], data.domain[1],
+                         this->getColorSpace(), sampleCount, data.extendStart || startsAtPoint, data.extendEnd,
+                         data.background))
+            return nullptr;
         m_gradient = gradient;
         if (data.hasBoundingBox) {
             const Rect rect = data.boundingBox.toRect();

@@ -72,7 +72,8 @@ public:
     virtual void getExtend(bool& start, bool& end) const = 0;
     virtual void setExtend(bool start, bool end) = 0;
     // Returns a gradient brush that is sampled at up to sampleCount points, wrapped in a visual brush if the shading
-    // has a bounding box. It is cached, so callers must not change it.
+    // has a bounding box. It is cached, so callers must not change it. Returns null if so few points can't show what
+    // the function does, as that of a gradient that repeats thousands of times.
     virtual shared_ptr<IDOMBrush> getEquivalentGradientBrush(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
 };
 
@@ -101,7 +102,8 @@ public:
     virtual void setEndRadius(float radius) = 0;
     virtual void getExtend(bool& start, bool& end) const = 0;
     virtual void setExtend(bool start, bool end) = 0;
-    // Does the same as for an axial shading, but returns null unless the first circle is a point inside the second.
+    // Does the same as for an axial shading, but also returns null unless the first circle is a point inside the
+    // second.
     virtual shared_ptr<IDOMBrush> getEquivalentGradientBrush(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
 };
 

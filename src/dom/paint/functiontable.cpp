@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 #include <vector>
 
 namespace DIZ {
@@ -138,24 +140,46 @@ bool hasEdges(const Samples& samples) {
     return false;
 }
 
-} // namespace
+// Returns null for a function that isn't joined from others, or cuts off what they yield.
+const IDOMStitchingFunction* asJoinedParts(const IDOMFunction& function) {
+    float min, max;
+    const auto* stitching = dynamic_cast<const IDOMStitchingFunction*>(&function);
+    return stitching && !stitching->getRange(0, min, max) ? stitching : nullptr;
+}
 
-shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
-                                          const IDOMColorSpace& target, const ConvertColorValues& convert) {
-    constexpr uint32_t usual = 256, finerOfOne = 16, finerOfTwo = 4;
+// Makes tables of functions, whose values it converts.
+class CTabulator {
+public:
+    CTabulator(IEDLClassFactory* factory, const IDOMColorSpace& source, const IDOMColorSpace& target,
+               const ConvertColorValues& convert)
+        : m_factory(factory), m_source(source), m_target(target), m_convert(convert) {}
+
+    shared_ptr<IDOMFunction> tabulate(const shared_ptr<IDOMFunction>& function, const std::vector<Interval>& shown);
+    // Converts the parts and keeps the way in which they are joined. Programs write a gradient that repeats thousands
+    // of times as the same few parts again and again.
+    shared_ptr<IDOMFunction> convertParts(const IDOMStitchingFunction& function);
+
+private:
+    IEDLClassFactory* const m_factory;
+    const IDOMColorSpace &m_source, &m_target;
+    const ConvertColorValues& m_convert;
+    std::map<const IDOMFunction*, shared_ptr<IDOMFunction>> m_parts;
+};
+
+constexpr uint32_t usual = 256; // samples
+
+shared_ptr<IDOMFunction> CTabulator::tabulate(const shared_ptr<IDOMFunction>& function,
+                                              const std::vector<Interval>& shown) {
+    constexpr uint32_t finerOfOne = 16, finerOfTwo = 4;
     constexpr uint32_t mostOfOne = (usual - 1) * finerOfOne + 1, mostOfTwo = (usual - 1) * finerOfTwo + 1;
-    const shared_ptr<IDOMFunction> function = shading.getFunction();
-    const uint32_t inputs = function->getNumInputs();
-    if (inputs != 1 && inputs != 2)
-        throwError(errBadArguments);
-    const std::vector<Interval> shown = findShownInputs(shading, *function);
-    const auto sample = [&](uint32_t size) { return takeSamples(size, *function, shown, target, convert); };
+    const size_t inputs = shown.size();
+    const auto sample = [&](uint32_t size) { return takeSamples(size, *function, shown, m_target, m_convert); };
     // The conversion takes much longer than the function, whose own colours tell whether it bends between the samples.
     const auto needsMoreOfOne = [&] {
         const auto keep = [n = function->getNumOutputs()](uint32_t count, const float* colors, float* kept) {
             std::copy_n(colors, size_t(count) * n, kept);
         };
-        const Samples own = takeSamples(mostOfOne, *function, shown, *shading.getColorSpace(), keep);
+        const Samples own = takeSamples(mostOfOne, *function, shown, m_source, keep);
         return thinOut(own, finerOfOne).size > usual;
     };
     Samples samples = sample(usual);
@@ -165,7 +189,7 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
         samples = sample(mostOfTwo);
 
     IDOMSampledFunction::Data data;
-    data.numInputs = inputs;
+    data.numInputs = uint32_t(inputs);
     data.numOutputs = samples.components;
     data.bitsPerSample = inputs == 1 ? 16 : 8;
     for (const auto& [low, high] : shown) {
@@ -176,7 +200,7 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
         data.encode.push_back(float(samples.size - 1));
     }
     for (uint32_t c = 0; c < samples.components; ++c) {
-        const auto [min, max] = componentRangeOf(target, c);
+        const auto [min, max] = componentRangeOf(m_target, c);
         data.range.push_back(min);
         data.range.push_back(max);
     }
@@ -188,7 +212,58 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
             data.samples.push_back(uint8_t(whole >> 8));
         data.samples.push_back(uint8_t(whole));
     }
-    return createFromRecord<IDOMFunction>(factory, classid::CDOMSampledFunction, data, errUndefined);
+    return createFromRecord<IDOMFunction>(m_factory, classid::CDOMSampledFunction, data, errUndefined);
+}
+
+shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& function) {
+    IDOMStitchingFunction::Data data;
+    data.numOutputs = m_target.getNumComponents();
+    Interval domain;
+    function.getDomain(0, domain.low, domain.high);
+    data.domain.push_back(domain.low);
+    data.domain.push_back(domain.high);
+    data.bounds = function.getBounds();
+    data.encode = function.getEncode();
+    for (uint32_t i = 0; i < function.getNumFunctions(); ++i) {
+        const shared_ptr<IDOMFunction> part = function.getFunction(i);
+        shared_ptr<IDOMFunction>& converted = m_parts[part.get()];
+        if (const auto* joined = converted ? nullptr : asJoinedParts(*part)) {
+            converted = convertParts(*joined);
+        } else if (!converted) {
+            part->getDomain(0, domain.low, domain.high);
+            converted = tabulate(part, {domain});
+        }
+        data.functions.push_back(converted);
+    }
+    return IDOMStitchingFunction::create(m_factory, data);
+}
+
+// Counts the parts of a function and of those within it, and finds the different ones.
+uint32_t countParts(const IDOMFunction& function, std::set<const IDOMFunction*>& distinct) {
+    const IDOMStitchingFunction* const joined = asJoinedParts(function);
+    if (!joined) {
+        distinct.insert(&function);
+        return 1;
+    }
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < joined->getNumFunctions(); ++i)
+        count += countParts(*joined->getFunction(i), distinct);
+    return count;
+}
+
+} // namespace
+
+shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
+                                          const IDOMColorSpace& target, const ConvertColorValues& convert) {
+    const shared_ptr<IDOMFunction> function = shading.getFunction();
+    if (function->getNumInputs() != 1 && function->getNumInputs() != 2)
+        throwError(errBadArguments);
+    const shared_ptr<IDOMColorSpace> source = shading.getColorSpace();
+    CTabulator tabulator(factory, *source, target, convert);
+    constexpr size_t fewParts = 16; // Their tables take no more room than the finest one of the whole function.
+    if (std::set<const IDOMFunction*> parts; countParts(*function, parts) > usual && parts.size() <= fewParts)
+        return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function));
+    return tabulator.tabulate(function, findShownInputs(shading, *function));
 }
 
 } // namespace DIZ

@@ -14,7 +14,7 @@ CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMP
     CPlace place{state().user_ctm};
     concatTransform(transform);
     if (clipGeometry) {
-        rip_path* path = makePath(*clipGeometry, true);
+        rip_path* path = isBesidePaper(clipGeometry->getBounds(true)) ? nullptr : makePath(*clipGeometry, true);
         // The display list flattens all clips alike. This one has the same edges as marks with its own flatness.
         if (path && !m_page.output && state().flatness != m_usualFlatness)
             path = flattened(path);
@@ -193,6 +193,24 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
     const double marginX = 1 + std::abs(box.x) * precision, marginY = 1 + std::abs(box.y) * precision;
     return box.x > clip->box.x1 + marginX || box.y > clip->box.y1 + marginY ||
            box.x + box.width < clip->box.x0 - marginX || box.y + box.height < clip->box.y0 - marginY;
+}
+
+// Fills and clips take in each pixel that they touch. Rounding alone must not let one that ends at the edge of the
+// paper touch the outermost pixels.
+bool CPainter::isBesidePaper(const Rect& bounds) const {
+    if (!m_paper || m_page.output || m_page.isInCell || m_page.retain_clipped_content || bounds.isEmpty())
+        return false;
+    Rect box = bounds;
+    transformRectBounds(toMatrix(state().ctm), box);
+    const auto isBeside = [](double start, double length, double paper, double paperLength) {
+        // Matrices and points have the 24 bits of a float, and each step on their way may change the last one.
+        constexpr double precision = 1.0 / (1 << 21);
+        const double first = std::round(paper), end = std::round(paper + paperLength), error = 0.001 + end * precision;
+        return length > error &&
+               (start > end - error || start + length < first + error); // Thin ones fill whole pixels.
+    };
+    return isBeside(box.x, box.width, m_paper->x, m_paper->width) ||
+           isBeside(box.y, box.height, m_paper->y, m_paper->height);
 }
 
 Rect CPainter::clipBounds() const {

@@ -247,6 +247,7 @@ private:
     bool clipIsEmpty() const;
     void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
+    bool isBesidePaper(const Rect& bounds) const; // This is for fills and clips, in user space.
     Rect clipBounds() const;                      // The answer is in user space, too.
     Rect boundsInUserSpace(Rect device) const;    // The current transformation must have an inverse.
 

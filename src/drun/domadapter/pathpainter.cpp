@@ -88,7 +88,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         co_return;
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
-    if (!clipIsEmpty()) {
+    if (!clipIsEmpty() && (stroke || !isBesidePaper(path.getBounds(false, true)))) {
         if (!m_page.output && hasPrinterPixels(path)) {
             const Matrix toDevice = toMatrix(state().ctm);
             fill = averagePrinterPixels(m_page.factory, fill, toDevice, clipBounds());

@@ -285,6 +285,15 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     return uint16_t(*index);
 }
 
+bool CDomDvFont::isVisible(const rip::pdf_font_data& font, const Character& character) {
+    const rip::pdf_glyph& glyph = character.glyph;
+    if (m_type3 || &chooseFace(glyph) == &m_unknown)
+        return false;
+    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
+    const rip::glyph_shape* shape = program->outline(glyph.glyph);
+    return shape && !shape->points.empty();
+}
+
 // ----- characters
 
 // 0 when the name tells none. The signs of Zapf Dingbats have names that mean other things in other fonts.

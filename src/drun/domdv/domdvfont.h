@@ -33,6 +33,8 @@ public:
                                                const Character& character);
     // Returns the glyph that shows a character in that font. There may be none, not even a blank one.
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
+    // Tells whether the glyph makes a mark, so that it can't be a blank.
+    bool isVisible(const rip::pdf_font_data& font, const Character& character);
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
 

@@ -14,6 +14,9 @@
 #include "rip/pdf/document.h"
 #include "rip/shading/function.h"
 
+#include <deque>
+#include <map>
+
 namespace DrunVexa {
 
 using namespace DIZ;
@@ -30,6 +33,7 @@ constexpr int deepestFunction = 32;
 // times would otherwise make a tree that no memory holds.
 struct CFunctionAllowance {
     uint32_t functions = 1 << 14;
+    uint32_t parts = 1 << 20; // of stitching functions, which may share them
     uint64_t sampleBytes = 1 << 28;
 };
 
@@ -158,12 +162,67 @@ private:
         const ps_holder functions(m_context, get("Functions"_n));
         if (!rip::ps_is_array(functions.get()) || functions.get().as<rip::ps_array>()->length == 0)
             throwError(errUndefined);
-        for (ps_value part : *functions.get().as<rip::ps_array>()) {
-            const ps_holder resolved(m_context, m_device.resolve(part));
-            data.functions.push_back(CFunctionReader(m_device, resolved.get(), m_left).read(depth + 1));
-        }
+        CKnownParts known;
+        for (ps_value part : *functions.get().as<rip::ps_array>())
+            data.functions.push_back(readPart(part, known, depth));
         data.numOutputs = data.functions[0]->getNumOutputs();
+        if (data.functions.size() > rip::most_function_parts)
+            joinParts(data);
         return IDOMStitchingFunction::create(m_device.getClassFactory(), data);
+    }
+
+    struct CKnownParts {
+        std::map<const rip::ps_object*, shared_ptr<IDOMFunction>> functions;
+        std::deque<ps_holder> objects; // which therefore keep their addresses to themselves
+    };
+
+    // A gradient that repeats has the same few parts again and again. Parts that have parts are not shared: what walks
+    // through a function would meet them too often.
+    shared_ptr<IDOMFunction> readPart(ps_value part, CKnownParts& known, int depth) {
+        if (m_left.parts == 0)
+            throwError(errBadArguments);
+        --m_left.parts;
+        const ps_value object = known.objects.emplace_back(m_context, m_device.resolve(part)).get();
+        shared_ptr<IDOMFunction>& function = known.functions[rip::pdf_dict_of(object)];
+        if (function && function->getFunctionType() != eFunctionStitching)
+            known.objects.pop_back();
+        else
+            function = CFunctionReader(m_device, object, m_left).read(depth + 1);
+        return function;
+    }
+
+    // Neighbouring parts become functions of their own, so that no function has more parts than the engine takes.
+    void joinParts(IDOMStitchingFunction::Data& data) const {
+        const uint32_t count = data.functions.size(), most = rip::most_function_parts;
+        if (data.domain.size() != 2 || data.bounds.size() != count - 1 || data.encode.size() != 2 * count)
+            throwError(errUndefined);
+        const auto boundAt = [&](uint32_t i) {
+            return i == 0 ? data.domain[0] : i == count ? data.domain[1] : data.bounds[i - 1];
+        };
+        IDOMStitchingFunction::Data joined;
+        joined.domain = data.domain;
+        joined.range = data.range;
+        joined.numOutputs = data.numOutputs;
+        for (uint32_t first = 0; first < count; first += most) {
+            const uint32_t end = std::min(first + most, count);
+            IDOMStitchingFunction::Data group;
+            group.numOutputs = data.numOutputs;
+            for (const uint32_t i : {first, end}) {
+                group.domain.push_back(boundAt(i));
+                joined.encode.push_back(boundAt(i));
+            }
+            for (uint32_t i = first; i < end; ++i) {
+                if (i > first)
+                    group.bounds.push_back(boundAt(i));
+                group.encode.push_back(data.encode[2 * i]);
+                group.encode.push_back(data.encode[2 * i + 1]);
+                group.functions.push_back(data.functions[i]);
+            }
+            if (first > 0)
+                joined.bounds.push_back(boundAt(first));
+            joined.functions.push_back(IDOMStitchingFunction::create(m_device.getClassFactory(), group));
+        }
+        data = joined;
     }
 
     shared_ptr<IDOMFunction> readCalculator() {

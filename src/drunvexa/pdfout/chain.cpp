@@ -44,21 +44,20 @@ eBlendMode getBlendMode(const IDOMNode& node) {
     }
 }
 
-// Tells whether the group is known to blend light, and not inks.
-bool isLight(const shared_ptr<IDOMTransparencyGroup>& group) {
-    return group && group->getColorSpace() && group->getColorSpace()->getNumComponents() < 4;
-}
-
-bool blendsInLight(const IDOMNode& node) {
+// Returns how many components the colours have that the node is blended in, or 0 if the page doesn't say.
+uint32_t countBlendedComponents(const IDOMNode& node) {
+    const auto count = [](const shared_ptr<IDOMTransparencyGroup>& group) {
+        return group && group->getColorSpace() ? uint32_t(group->getColorSpace()->getNumComponents()) : 0;
+    };
     for (IDOMNode* outer = node.parentNode(); outer; outer = outer->parentNode()) {
         if (outer->getNodeType() == eNodeFixedPage)
-            return isLight(static_cast<IDOMFixedPage&>(*outer).getPageGroup());
+            return count(static_cast<IDOMFixedPage&>(*outer).getPageGroup());
         auto* const group = dynamic_cast<IDOMTransparencyGroup*>(outer);
         if (group && group->getIsolated() && group->getColorSpace())
-            return isLight(group);
+            return count(group);
     }
     // A form doesn't know the pages that show it. Few of them blend in inks.
-    return true;
+    return 3;
 }
 
 // Other modes give much the same colours in inks as in light. But the difference of two colours without black ink is
@@ -67,15 +66,24 @@ bool dependsOnInks(eBlendMode mode) {
     return mode == eBlendDifference || mode == eBlendExclusion || mode == eBlendColorBurn || mode == eBlendColorDodge;
 }
 
-// This is a node callback of the renderer for pages whose colours become inks.
+// These modes keep the brightness of what lies beneath. In a gray group they would cover it.
+bool dependsOnHues(eBlendMode mode) { return mode == eBlendHue || mode == eBlendSaturation || mode == eBlendColor; }
+
+// These are node callbacks of the renderer, for pages whose colours become inks or gray.
 bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
-    return (dependsOnInks(getBlendMode(*node)) && blendsInLight(*node)) || hasIntricateGradient(factory, node);
+    const auto blendsInLight = [&] { return countBlendedComponents(*node) > 0 && countBlendedComponents(*node) < 4; };
+    return (dependsOnInks(getBlendMode(*node)) && blendsInLight()) || hasIntricateGradient(factory, node);
+}
+bool needsPictureInGray(void* factory, const shared_ptr<IDOMNode>& node) {
+    return (dependsOnHues(getBlendMode(*node)) && countBlendedComponents(*node) > 1) ||
+           hasIntricateGradient(factory, node);
 }
 
 RenderNodeCallback chooseCallback(const CPDFOutputOptions& options) {
-    const bool becomesInks =
-        !isStandard(options.version) && options.convertAllColors && options.targetColorSpace->getNumComponents() == 4;
-    return becomesInks ? needsPictureInInks : hasIntricateGradient;
+    if (isStandard(options.version) || !options.convertAllColors)
+        return hasIntricateGradient;
+    const uint32_t components = options.targetColorSpace->getNumComponents();
+    return components == 4 ? needsPictureInInks : components == 1 ? needsPictureInGray : hasIntricateGradient;
 }
 
 // Returns a renderer with the settings that hold whatever it is to render.

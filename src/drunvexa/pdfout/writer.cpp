@@ -4,6 +4,7 @@
 #include "drunvexa/pdfout/documentinfo.h"
 #include "drunvexa/pdfout/signatures.h"
 #include "drunvexa/pdfout/standards.h"
+#include "drunvexa/pdfout/standardsfiles.h"
 #include "drunvexa/pdfout/update.h"
 
 #include "drunvexa/doclevelmetadata.h"
@@ -111,7 +112,7 @@ private:
     void requireState(bool inDocument) const;
     template<class F> void closeOnError(F&& action);
     void setUpDocument(const shared_ptr<IDocument>& document);
-    void addDocument(IDocument& document);
+    void addDocument(const shared_ptr<IDocument>& document);
     void prepareCatalog(CDocumentLevelMetadata& metadata) const;
     void takePage(const CPendingPage& page);
     void gatherPage(const CPendingPage& page);
@@ -132,6 +133,7 @@ private:
     const shared_ptr<IOutputStream> m_stream;
     std::unique_ptr<IStandardRules> m_standard; // null for plain PDF
     std::optional<CUpdatedFile> m_update;
+    shared_ptr<ISource> m_firstSource; // Its attached files are in the output. It may be null.
     shared_ptr<IDOMMetadata> m_information;
     shared_ptr<IXmp> m_xmp; // null for PDF 1.3
 
@@ -226,26 +228,31 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         if (isFirst)
             setUpDocument(document);
         else
-            addDocument(*document);
+            addDocument(document);
     });
     m_inDocument = true;
     throwIfAborted(m_monitor);
 }
 
-void CPDFOutputWriter::addDocument(IDocument& document) {
-    m_packer.addOutline(document.getOutline());
-    shared_ptr<IForm> form = document.getForm();
+void CPDFOutputWriter::addDocument(const shared_ptr<IDocument>& document) {
+    m_packer.addOutline(document->getOutline());
+    shared_ptr<IForm> form = document->getForm();
     if (form && m_standard) {
         form = form->clone();
         m_standard->applyFormRules(*form);
     }
     m_packer.addForm(form);
+    const auto own = dynamicCast<CDoc>(document);
+    if (!own || !own->getSource() || own->getSource() != m_firstSource)
+        for (const shared_ptr<IFileSpecAsEmbeddedData>& file : document->getEmbeddedFiles())
+            reportLoss(lossAttachedFile, file->getFileName());
 }
 
 void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     const auto own = dynamicCast<CDoc>(document);
     if (!own)
         throwError(errUndefined);
+    m_firstSource = own->getSource();
     const shared_ptr<CDocumentLevelMetadata> metadata = own->getDocumentLevelMetadata()->clone();
     if (m_options.allowOptionalContentUpdateDuringWrite)
         metadata->optionalContent = document->getOptionalContent();

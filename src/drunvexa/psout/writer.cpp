@@ -29,6 +29,8 @@ namespace {
 
 // ----- the transforms
 
+// The text in these pictures can't be found later. PostScript has no invisible text, and converters drop what lies
+// outside its clip; a clip that lets a single pixel through would leave dots on paper.
 shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPSOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root);
     renderer->setTargetColorSpace(options.targetColorSpace);

@@ -132,8 +132,10 @@ void CXPSOutputLinks::beginPage(CPage& page, const CPlace& place, CXPSFixedPageP
     m_catalog = page.getCatalog();
     m_place = place;
     m_part = &part;
-    const auto& ids = page.getDOMids();
-    m_linkTargets.assign(ids.begin(), ids.end());
+    m_linkTargets = page.getDOMids();
+    // The source may have announced more than its elements carry. Such a target stands for the page.
+    const std::vector<uint64_t>& announced = page.getPageLevelMetadata()->domIds;
+    m_linkTargets.insert(m_linkTargets.end(), announced.begin(), announced.end());
 }
 
 CEDLString CXPSOutputLinks::takeElementName(DOMid id) {

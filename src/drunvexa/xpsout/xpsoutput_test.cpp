@@ -237,6 +237,28 @@ TEST_F(XPSOutput, transferFunctionsGetWhatTheGroupsMakeOfAColour) {
     }
 }
 
+// Some programs let a gradient repeat far beyond the page.
+TEST_F(XPSOutput, gradientsOfThousandsOfPartsAreShown) {
+    const auto repeat = [&](int parts) {
+        CEDLString functions, bounds, encode;
+        for (int i = 0; i < parts; ++i) {
+            functions += "10 0 R ";
+            bounds += i > 0 ? std::to_string(i) + " " : "";
+            encode += i % 2 ? "1 0 " : "0 1 ";
+        }
+        return openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Shading<</S 11 0 R>>>>>>"},
+             {4, stream("/S sh")},
+             {10, "<</FunctionType 2/Domain[0 1]/N 1/C0[1 0.8 0]/C1[0.2 0 0.5]>>"},
+             {11, "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 " + std::to_string(12 * parts) + " 0]/Domain[0 " +
+                      std::to_string(parts) + "]/Function<</FunctionType 3/Domain[0 " + std::to_string(parts) +
+                      "]/Functions[" + functions + "]/Bounds[" + bounds + "]/Encode[" + encode + "]>>>>"}});
+    };
+    const Assembly source = repeat(5000);
+    EXPECT_EQ(countDifferences(repeat(12), source, 5), 0u);
+    EXPECT_EQ(countDifferences(source, read(write(source)), 24), 0u);
+}
+
 // XPS has no fonts whose glyphs are drawn, but it has what they draw.
 TEST_F(XPSOutput, drawnGlyphsStayOutlines) {
     const Assembly source = openPDF({
@@ -327,8 +349,9 @@ TEST_F(XPSOutput, wordsPartedByGapsAreFoundAsPhrases) {
 
 // The subset of the font has no blank glyph, and the text doesn't name its glyphs.
 TEST_F(XPSOutput, wordsPartedByGapsNeedNoGlyphNumbers) {
-    TestPackage package = TestPackage::ofPage("<Glyphs FontUri='/font.otf' FontRenderingEmSize='12' OriginX='3' "
-                                              "OriginY='30' UnicodeString='abc' Indices=',60;,150;,60' Fill='#000000'/>");
+    TestPackage package =
+        TestPackage::ofPage("<Glyphs FontUri='/font.otf' FontRenderingEmSize='12' OriginX='3' "
+                            "OriginY='30' UnicodeString='abc' Indices=',60;,150;,60' Fill='#000000'/>");
     package.parts["/font.otf"] = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
     package.relate("/1/1.fpage", package.flavour.requiredResource->text, "/font.otf");
     const Assembly source = open(package);
@@ -472,7 +495,8 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
          {"", "<Path Name='There'/>"}});
     CEDLString& second = package.parts["/2/doc.fdoc"];
     second.replace(second.rfind("/>"), 2,
-                   "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+                   "><PageContent.LinkTargets><LinkTarget Name='There'/><LinkTarget Name='NoElement'/>"
+                   "</PageContent.LinkTargets></PageContent>");
     for (const CEDLString owner : {"/seq.fdseq", "/1/doc.fdoc", "/1/2.fpage"}) {
         package.relate(owner, package.flavour.printTicket->text, owner + ".ticket");
         package.parts[owner + ".ticket"] = CEDLString("<PrintTicket xmlns='") + printSchemaFramework +
@@ -486,7 +510,7 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
     package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
     package.parts["/1/doc.struct"] = "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
                                      "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
-                                     "<OutlineEntry Description='&amp;&lt;\"' OutlineTarget='/2/doc.fdoc#There'/>"
+                                     "<OutlineEntry Description='&amp;&lt;\"' OutlineTarget='/2/doc.fdoc#NoElement'/>"
                                      "</DocumentOutline></DocumentStructure.Outline></DocumentStructure>";
 
     for (const bool copy : {true, false}) {

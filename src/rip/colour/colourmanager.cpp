@@ -124,7 +124,8 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
     found = {};
     if (!table.valid || !(c.flags & cspace_code) || c.flags & cspace_pattern)
         return;
-    if (blend.by_formula && !(c.flags & cspace_cie))
+    const cms_profile* const own = table.profile(c.icc_index);
+    if (blend.by_formula && !(c.flags & cspace_cie) && (!own || own->is_device()))
         return;
     // Process colorants by name are what the device's inks are called, unless the user wants them managed, too. But a
     // group that blends in another space than the device's doesn't have these inks.

@@ -105,7 +105,9 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     const uint32_t to = destination ? cmsFormatterForColorspaceOfProfile(destination.get(), bytes, false)
                                     : cmsFormatterForPCSOfProfile(source.get(), bytes, false);
     void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
-    const auto transform = handle ? std::make_shared<const cms_transform>(handle) : nullptr;
+    const bool is_exact = key.samples == cms_samples::colour && inputs == 1 && destination;
+    const bool makes_neutral = is_exact && key.destination->colour_space == cmsSigRgbData;
+    const auto transform = handle ? std::make_shared<const cms_transform>(handle, makes_neutral) : nullptr;
     memory.throw_if_refused();
     return transform;
 }
@@ -165,6 +167,9 @@ shared_cache& cache() {
 } // namespace
 
 bool cms_profile::is_link() const { return device_class == cmsSigLinkClass; }
+bool cms_profile::is_device() const {
+    return colour_space == cmsSigGrayData || colour_space == cmsSigRgbData || colour_space == cmsSigCmykData;
+}
 int32_t cms_profile::link_family() const { return channels_of(pcs); }
 
 std::shared_ptr<const cms_profile> cms_open_profile(std::span<const uint8_t> data) {
@@ -228,6 +233,16 @@ cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
 
 void cms_transform::run(const void* from, void* to, size_t pixels) const {
     cmsDoTransform(transform, from, to, static_cast<cmsUInt32Number>(pixels));
+    if (!is_neutral)
+        return;
+    // The smallest difference can tip the bytes that the samples become.
+    constexpr int rounding = 4;
+    auto* sample = static_cast<uint16_t*>(to);
+    for (size_t i = 0; i < pixels; ++i, sample += 3) {
+        const auto [low, high] = std::minmax({sample[0], sample[1], sample[2]});
+        if (high - low <= rounding)
+            sample[0] = sample[2] = sample[1];
+    }
 }
 
 std::shared_ptr<const cms_transform> cms_find_transform(const cms_transform_key& key) {

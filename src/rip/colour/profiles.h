@@ -20,6 +20,7 @@ public:
     std::vector<uint8_t> data;
 
     bool is_link() const;
+    bool is_device() const;      // Its colours are gray, RGB or CMYK.
     int32_t link_family() const; // the number of channels that a device link leads to
 };
 
@@ -41,7 +42,8 @@ enum class cms_black_point : uint8_t { by_profile, off, on };
 
 class cms_transform {
 public:
-    cms_transform(void* handle) : transform(handle) {}
+    // The colours that an exact transform from gray to RGB gives are made neutral, where they are so but for rounding.
+    cms_transform(void* handle, bool makes_neutral) : transform(handle), is_neutral(makes_neutral) {}
     ~cms_transform();
     cms_transform(const cms_transform&) = delete;
     cms_transform& operator=(const cms_transform&) = delete;
@@ -49,6 +51,7 @@ public:
 
 private:
     void* const transform;
+    const bool is_neutral;
 };
 
 struct cms_transform_key {

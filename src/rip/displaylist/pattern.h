@@ -54,7 +54,7 @@ struct shading_record {
     colour_record base_colour;       // An Indexed space has a colour in its base space, too.
     std::vector<float_scale> ranges; // Each component has a minimum and a width.
     shading_data* data;              // The record owns the data.
-    // The colours along the way of an axial or radial shading, once it has been painted. See shading_forget_ramp.
+    // The colours for the one input of the functions, once the shading has been painted. See shading_forget_ramp.
     mutable std::shared_ptr<class colour_ramp> ramp;
 };
 

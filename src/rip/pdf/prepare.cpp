@@ -11,6 +11,7 @@
 #include "rip/shading/function.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 namespace rip {
@@ -20,25 +21,44 @@ constexpr rip_loss loss_mask{"image lacks its mask and was drawn without it",
 
 // ----- functions
 
-// `left` is how many functions may still be met: a few that name each other many times stand for an enormous tree.
-static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth, int& left) {
+static bool is_stitching(ps_value function) {
+    return ps_dict_get(pdf_dict_of(function), "FunctionType"_n) == ps_value::of_int(3);
+}
+
+// What may still be met: a few functions that name each other many times stand for an enormous tree.
+struct functions_left {
+    int functions = 1 << 17;
+    uint32_t parts = 1 << 20; // of stitching functions, which may share them
+};
+
+static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth, functions_left& left) {
     ps_holder object(ctx, pdf_resolve(ctx, doc, value));
     ps_dict* dict = pdf_dict_of(object.get());
     if (!dict)
         return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
-    if (depth > 16 || --left < 0) // Beyond that depth, the functions form a circle.
+    if (depth > 16 || --left.functions < 0) // Beyond that depth, the functions form a circle.
         return rip_status::limitcheck;
     for (ps_value key : {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
                          "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n})
         static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
-    if (!(ps_dict_get(dict, "FunctionType"_n) == ps_value::of_int(3)))
+    if (!is_stitching(object.get()))
         return object.release();
     const ps_value parts = pdf_dict_resolve_in_place(ctx, doc, dict, "Functions"_n);
     if (!ps_is_array(parts) || !ps_is_array(ps_dict_get(dict, "Bounds"_n)))
         return rip_status::typecheck;
     auto* array = parts.as<ps_array>();
+    if (array->length > left.parts)
+        return rip_status::limitcheck;
+    left.parts -= array->length;
+    // A gradient that repeats names the same few parts again and again. Those that have parts themselves count each
+    // time.
+    std::map<int32_t, uint32_t> places;
     for (uint32_t i = 0; i < array->length; ++i) {
-        const ps_value part = function_resolve(ctx, doc, array->items[i], depth + 1, left);
+        const ps_value given = array->items[i];
+        const uint32_t first = pdf_is_ref(given) ? places.try_emplace(pdf_ref_number(given), i).first->second : i;
+        const bool is_known = first < i && !is_stitching(array->items[first]);
+        const ps_value part =
+            is_known ? ps_ref(array->items[first]) : function_resolve(ctx, doc, given, depth + 1, left);
         if (part.is_error())
             return part;
         if (rip_status status = vm_array_prepare_write(ctx, array); failed(status)) {
@@ -51,7 +71,7 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
 }
 
 ps_value pdf_function_resolve(rip_context* ctx, pdf_document* doc, ps_value value) {
-    int left = 1 << 17;
+    functions_left left;
     return function_resolve(ctx, doc, value, 0, left);
 }
 

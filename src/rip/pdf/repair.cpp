@@ -180,6 +180,8 @@ private:
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
                     catalog = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+                else if (type == "Pages"_n && ps_dict_get(dict, "Parent"_n) == ps_no_value)
+                    page_tree = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
                 else if (pdf_is_encryption(dict))
                     ps_replace(ctx, encryption,
                                pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
@@ -250,7 +252,7 @@ private:
     rip_status choose_trailer() {
         if (ps_is_dict(trailer))
             return rip_status::ok;
-        if (catalog.offset < 0)
+        if (catalog.offset < 0 && page_tree.number < 0)
             return rip_status::ioerror;
         trailer = ps_dict_new(ctx, 4, ctx->vm_mode);
         if (!trailer)
@@ -367,6 +369,14 @@ private:
         work += std::max(bytes, least_work);
         return object;
     }
+    // Many nodes may refer to one object, whose length then counts each time.
+    ps_value resolve(pdf_document* doc, ps_value value) {
+        if (!pdf_is_ref(value))
+            return ps_ref(value);
+        const auto number = static_cast<size_t>(pdf_ref_number(value));
+        const bool is_there = number < doc->xref.size() && doc->xref[number].offset >= 0;
+        return is_there ? read_object(doc, pdf_ref_number(value)) : ps_null;
+    }
 
     // Returns the type of a node of the page tree or of the catalog, and ps_no_value for any other object.
     static ps_value kind_of_node(ps_value object) {
@@ -381,15 +391,14 @@ private:
         const auto* trailer_dict = trailer.as<ps_dict>();
         if (ps_dict_get(node, "Type"_n) == "Catalog"_n)
             return leads_here(ps_dict_get(trailer_dict, "Root"_n));
-        const ps_holder parent(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, node, "Parent"_n); }));
+        const ps_holder parent(ctx, resolve(doc, ps_dict_get(node, "Parent"_n)));
         if (!ps_is_dict(parent.get())) {
             if (ps_dict_get(node, "Type"_n) == "Page"_n)
                 return false;
-            const ps_holder root(ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, trailer_dict, "Root"_n); }));
+            const ps_holder root(ctx, resolve(doc, ps_dict_get(trailer_dict, "Root"_n)));
             return ps_is_dict(root.get()) && leads_here(ps_dict_get(root.get().as<ps_dict>(), "Pages"_n));
         }
-        const ps_holder kids(
-            ctx, read([&] { return pdf_dict_get_resolved(ctx, doc, parent.get().as<ps_dict>(), "Kids"_n); }));
+        const ps_holder kids(ctx, resolve(doc, ps_dict_get(parent.get().as<ps_dict>(), "Kids"_n)));
         if (!ps_is_array(kids.get()))
             return false;
         const auto* array = kids.get().as<ps_array>();
@@ -422,19 +431,17 @@ private:
         const auto lost_number = [doc](ps_value value) {
             return is_lost(doc->xref, value) ? pdf_ref_number(value) : -1;
         };
-        const auto get = [&](const ps_dict* dict, ps_value key) {
-            return read([&] { return pdf_dict_get_resolved(ctx, doc, dict, key); });
-        };
-        if (const ps_holder kids(ctx, get(node, "Kids"_n)); ps_is_array(kids.get())) {
+        if (const ps_holder kids(ctx, resolve(doc, ps_dict_get(node, "Kids"_n))); ps_is_array(kids.get())) {
             const auto* array = kids.get().as<ps_array>();
-            for (uint32_t i = 0; i < array->length; ++i) {
-                const ps_holder kid(ctx, read([&] { return pdf_resolve(ctx, doc, array->items[i]); }));
+            for (uint32_t i = 0; i < array->length && work < most_work(); ++i) {
+                const ps_holder kid(ctx, resolve(doc, array->items[i]));
                 if (ps_is_dict(kid.get()))
                     return lost_number(ps_dict_get(kid.get().as<ps_dict>(), "Parent"_n));
             }
         }
-        const ps_holder parent(ctx, get(node, "Parent"_n));
-        const ps_holder siblings(ctx, ps_is_dict(parent.get()) ? get(parent.get().as<ps_dict>(), "Kids"_n) : ps_null);
+        const ps_holder parent(ctx, resolve(doc, ps_dict_get(node, "Parent"_n)));
+        const ps_holder siblings(
+            ctx, ps_is_dict(parent.get()) ? resolve(doc, ps_dict_get(parent.get().as<ps_dict>(), "Kids"_n)) : ps_null);
         if (!ps_is_array(siblings.get()))
             return -1;
         const auto* array = siblings.get().as<ps_array>();
@@ -444,19 +451,41 @@ private:
         return lost == end ? -1 : pdf_ref_number(*lost);
     }
 
+    bool root_leads_to_pages(pdf_document* doc) {
+        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
+        return ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
+    }
+
     // A trailer may be older than the catalog that the file has.
     void check_root(pdf_document* doc) {
-        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
-        const bool leads_to_pages =
-            ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
-        if (leads_to_pages || catalog.offset < 0)
+        if (root_leads_to_pages(doc))
             return;
-        // If its own number was damaged, another object may have that one. The catalog then gets a new number.
-        if (catalog.number < 0 || doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
-            catalog.number = static_cast<int32_t>(doc->xref.size());
-            doc->xref.push_back({catalog.offset, catalog.generation, xref_type::offset});
+        if (catalog.offset >= 0) {
+            // If its own number was damaged, another object may have that one. The catalog then gets a new number.
+            if (catalog.number < 0 || doc->xref[static_cast<size_t>(catalog.number)].offset != catalog.offset) {
+                catalog.number = static_cast<int32_t>(doc->xref.size());
+                doc->xref.push_back({catalog.offset, catalog.generation, xref_type::offset});
+            }
+            if (failed(set_root()) || root_leads_to_pages(doc))
+                return;
         }
-        static_cast<void>(set_root());
+        static_cast<void>(make_catalog());
+    }
+
+    // The page tree's root is all that is needed to see the pages.
+    rip_status make_catalog() {
+        if (page_tree.number < 0)
+            return rip_status::undefined;
+        ps_dict* made = ps_dict_new(ctx, 2, ctx->vm_mode);
+        if (!made)
+            return rip_status::VMerror;
+        const ps_holder held(ctx, made);
+        ps_object* pages = pdf_ref_new(ctx, ps_value::of_int(page_tree.number), ps_value::of_int(page_tree.generation));
+        if (!pages)
+            return rip_status::VMerror;
+        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Pages"_n, pages));
+        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Type"_n, "Catalog"_n));
+        return ps_dict_give(ctx, trailer.as<ps_dict>(), "Root"_n, ps_ref(held.get()));
     }
 
     rip_context* ctx;
@@ -472,10 +501,11 @@ private:
     // These objects have the number and the generation of a later one.
     std::vector<std::pair<int32_t, xref_entry>> replaced;
     // Without a readable header the number is -1, and the offset is that of the dictionary.
-    struct {
+    struct found_place {
         int64_t offset = -1;
         int32_t number = -1, generation = 0;
-    } catalog;
+    };
+    found_place catalog, page_tree;
     std::vector<int64_t> stray_nodes; // These dictionaries of the page tree have no readable header.
 };
 

@@ -57,7 +57,7 @@ public:
             int64_t next;
             bool hybrid = false;
             if (!sections[i].is_stream && ps_get_integer(ps_dict_get(dict, "XRefStm"_n), &next)) {
-                if (rip_status status = fill_hybrid(next); failed(status))
+                if (rip_status status = fill_hybrid(sections[i], next); failed(status))
                     return status;
                 hybrid = true;
             }
@@ -94,15 +94,39 @@ private:
         return status;
     }
 
-    rip_status fill_hybrid(int64_t offset) {
+    // The table may call those objects free that older readers can't find, as the stream tells where they are.
+    rip_status fill_hybrid(const section& table, int64_t offset) {
         if (!seen.insert(offset).second)
             return rip_status::ok;
         section s;
         rip_status status = parse(offset, s);
-        if (!failed(status))
+        if (!failed(status)) {
+            const std::vector<std::pair<int64_t, int64_t>> hidden = take_free_entries(table);
             status = fill(s);
+            for (const auto& [number, position] : hidden)
+                if (xref_entry* e = entry(number))
+                    e->offset = position;
+        }
         ps_unref(ctx, s.dict);
         return status;
+    }
+
+    // Removes the entries of free objects that the table has given, and returns their numbers and positions.
+    std::vector<std::pair<int64_t, int64_t>> take_free_entries(const section& table) {
+        std::vector<std::pair<int64_t, int64_t>> found;
+        for (const subsection& part : table.parts) {
+            for (int64_t i = 0; i < part.count; ++i) {
+                xref_entry& e = result.table[static_cast<size_t>(part.first + i)];
+                const int64_t position = part.entries + 20 * i;
+                char text[20];
+                if (e.offset != position || e.generation != -1 ||
+                    ps_file_seek_read(ctx, file, position, text, sizeof text) != rip_status::ok || text[17] != 'f')
+                    continue;
+                found.emplace_back(part.first + i, position);
+                e.offset = -1;
+            }
+        }
+        return found;
     }
 
     // Finds out what stands there.

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 
 namespace rip {
 
@@ -46,13 +47,17 @@ rip_status function::operator()(const float* in, float* out) const {
 rip_status function::evaluate_all(size_t count, const float* in, float* out) const {
     if (count == 0) // There may be no places for it either, and a host's function refuses null.
         return rip_status::ok;
-    const size_t m = domain.size();
-    std::vector<float> clipped(in, in + count * m);
-    for (size_t i = 0; i < clipped.size(); ++i)
-        clipped[i] = clip_to(domain[i % m], clipped[i]);
+    const auto clip_points = [count](const std::vector<float_range>& limits, float* values) {
+        for (size_t i = 0; i < count && !limits.empty(); ++i)
+            for (const float_range& limit : limits) {
+                *values = clip_to(limit, *values);
+                ++values;
+            }
+    };
+    std::vector<float> clipped(in, in + count * domain.size());
+    clip_points(domain, clipped.data());
     RETURN_IF_FAILED(evaluate_points(count, clipped.data(), out));
-    for (size_t i = 0; i < count * range.size(); ++i)
-        out[i] = clip_to(range[i % range.size()], out[i]);
+    clip_points(range, out);
     return rip_status::ok;
 }
 
@@ -171,13 +176,13 @@ protected:
 
 // ----- reading dictionaries
 
-constexpr int most_parts = 2000;
 constexpr int deepest_function = 32;
 
 // What a function and all the functions within it may still take. A few dictionaries that name each other many times
 // would otherwise make a tree that no memory holds.
 struct function_allowance {
     size_t functions = size_t{1} << 17;
+    size_t parts = size_t{1} << 20; // of stitching functions, which may share them
     size_t samples = size_t{1} << 28;
 };
 
@@ -361,17 +366,24 @@ rip_status function_reader::stitching(stitching_function& f, int depth) const {
     if (!pairs(get("Domain"_n), f.domain, 1) || !ps_is_array(functions))
         return rip_status::typecheck;
     const size_t k = functions.as<ps_array>()->length;
-    if (k > most_parts)
+    if (k > most_function_parts && !pdf_current_exec(ctx)) // PDF files have no such limit.
         return rip_status::limitcheck;
     if (k == 0)
         return rip_status::typecheck;
+    if (k > left.parts)
+        return rip_status::limitcheck;
+    left.parts -= k;
+    // Gradients that repeat have few different parts. Those that have parts themselves aren't shared: what walks
+    // through a function would meet them too often.
+    std::map<const ps_dict*, std::shared_ptr<const function>> known;
     for (ps_value v : *functions.as<ps_array>()) {
-        std::shared_ptr<const function> part;
-        RETURN_IF_FAILED(function_reader{ctx, v, left}.read(part, depth + 1));
+        std::shared_ptr<const function>& part = known[dictionary_of_function(v)];
+        if (!part || dynamic_cast<const stitching_function*>(part.get()))
+            RETURN_IF_FAILED(function_reader{ctx, v, left}.read(part, depth + 1));
         if (part->inputs() != 1 || (!f.parts.empty() && part->outputs != f.outputs))
             return rip_status::typecheck;
         f.outputs = part->outputs;
-        f.parts.push_back(std::move(part));
+        f.parts.push_back(part);
     }
 
     std::vector<float> bounds;

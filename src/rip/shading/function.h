@@ -29,6 +29,9 @@ struct float_scale {
     float operator()(float x) const { return offset + scale * x; }
 };
 
+// A stitching function of PostScript has at most this many parts.
+inline constexpr uint32_t most_function_parts = 2000;
+
 // A function never changes. Any thread may evaluate it, and it may outlive the engine that made it.
 class function {
 public:

@@ -40,16 +40,16 @@ rip_status shading_colour(const shading_record& s, const float* in, float* out) 
 }
 
 colour_ramp::colour_ramp(const sample_maker& maker, int count)
-    : size(maker.size()), last(last_of(count)), samples(static_cast<size_t>(last + 1) * size) {}
+    : size(maker.size()), last(last_of(count)), samples(static_cast<size_t>(is_kept() ? last + 1 : 1) * size) {}
 
 rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, double from, double to) {
+    start = t0;
+    length = t1 - t0;
     std::vector<float> values(static_cast<size_t>(maker.comps));
     const auto make_steps = [&](int first, int end, int stride) -> rip_status {
-        for (int i = first; i < end; i += stride) {
-            const float t = t0 + (t1 - t0) * static_cast<float>(i) / static_cast<float>(last);
-            RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
-            maker.put(values.data(), samples.data() + static_cast<size_t>(i) * size);
-        }
+        for (int i = first; i < end; i += stride)
+            RETURN_IF_FAILED(
+                evaluate(maker, i, values, samples.data() + (is_kept() ? static_cast<size_t>(i) * size : 0)));
         return rip_status::ok;
     };
     // Two more steps on both sides make up for rounding.
@@ -59,6 +59,8 @@ rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, doub
         // Some steps are made in any case: a function that fails does so in all bands of a page.
         RETURN_IF_FAILED(make_steps(0, last, std::max(last / 64, 1)));
         RETURN_IF_FAILED(make_steps(last, last + 1, 1));
+        if (!is_kept())
+            return rip_status::ok;
         RETURN_IF_FAILED(make_steps(first, end, 1));
     } else {
         RETURN_IF_FAILED(make_steps(first, made_from, 1));
@@ -71,34 +73,61 @@ rip_status colour_ramp::make(const sample_maker& maker, float t0, float t1, doub
     return rip_status::ok;
 }
 
+rip_status colour_ramp::evaluate(const sample_maker& maker, int step, std::vector<float>& values, uint8_t* to) const {
+    const float t = start + length * static_cast<float>(step) / static_cast<float>(last);
+    RETURN_IF_FAILED(shading_colour(maker.shading, &t, values.data()));
+    maker.put(values.data(), to);
+    return rip_status::ok;
+}
+
+rip_status colour_ramp::put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const {
+    if (is_kept()) {
+        copy(steps, count, to);
+        return rip_status::ok;
+    }
+    std::vector<float> values(static_cast<size_t>(maker.comps));
+    for (int32_t i = 0; i < count; ++i, to += size)
+        if (i > 0 && steps[i] == steps[i - 1])
+            std::memcpy(to, to - size, size);
+        else
+            RETURN_IF_FAILED(evaluate(maker, steps[i], values, to));
+    return rip_status::ok;
+}
+
 namespace {
 
 template<size_t Size>
-void copy_samples(const uint8_t* samples, const int32_t* steps, int32_t count, uint8_t* __restrict to) {
+void copy_samples(const uint8_t* samples, const int32_t* numbers, int32_t count, uint8_t* __restrict to) {
     for (int32_t i = 0; i < count; ++i, to += Size)
-        std::memcpy(to, samples + static_cast<size_t>(steps[i]) * Size, Size);
+        std::memcpy(to, samples + static_cast<size_t>(numbers[i]) * Size, Size);
+}
+
+// Writes the samples with these numbers, one after the other.
+void copy_samples(const std::vector<uint8_t>& samples, size_t size, const int32_t* numbers, int32_t count,
+                  uint8_t* to) {
+    switch (size) { // The compiler knows how to copy few bytes, if it is told how many.
+    case 1:
+        return copy_samples<1>(samples.data(), numbers, count, to);
+    case 2:
+        return copy_samples<2>(samples.data(), numbers, count, to);
+    case 3:
+        return copy_samples<3>(samples.data(), numbers, count, to);
+    case 4:
+        return copy_samples<4>(samples.data(), numbers, count, to);
+    case 6:
+        return copy_samples<6>(samples.data(), numbers, count, to);
+    case 8:
+        return copy_samples<8>(samples.data(), numbers, count, to);
+    default:
+        for (int32_t i = 0; i < count; ++i, to += size)
+            std::memcpy(to, samples.data() + static_cast<size_t>(numbers[i]) * size, size);
+    }
 }
 
 } // namespace
 
 void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
-    switch (size) { // The compiler knows how to copy few bytes, if it is told how many.
-    case 1:
-        return copy_samples<1>(samples.data(), steps, count, to);
-    case 2:
-        return copy_samples<2>(samples.data(), steps, count, to);
-    case 3:
-        return copy_samples<3>(samples.data(), steps, count, to);
-    case 4:
-        return copy_samples<4>(samples.data(), steps, count, to);
-    case 6:
-        return copy_samples<6>(samples.data(), steps, count, to);
-    case 8:
-        return copy_samples<8>(samples.data(), steps, count, to);
-    default:
-        for (int32_t i = 0; i < count; ++i, to += size)
-            std::memcpy(to, samples.data() + static_cast<size_t>(steps[i]) * size, size);
-    }
+    copy_samples(samples, size, steps, count, to);
 }
 
 rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
@@ -275,7 +304,12 @@ bool invert(const rip_matrix& m, rip_matrix& inverse) {
 }
 
 // Samples for a ramp of this length in pixels: enough that steps can't be seen, also where functions jump.
-int ramp_length(double pixels) { return static_cast<int>(std::clamp(pixels * 2, 256.0, 8192.0)); }
+int ramp_length(double pixels) {
+    constexpr double least = 256, most = colour_ramp::most_kept, widest = 4; // pixels that one step may cover
+    constexpr double longest = 1 << 24;                                      // A float counts no further.
+    return static_cast<int>(pixels > most * widest ? std::min(pixels * 2, longest)
+                                                   : std::clamp(pixels * 2, least, most));
+}
 
 // MaxBlendSteps has this value unless somebody wants fewer steps. It doesn't limit a ramp then: more steps can't be
 // told apart, but they let a function jump at the right place.
@@ -304,27 +338,34 @@ private:
             std::ranges::copy(last_mask, mask);
             return rip_status::ok;
         }
-        cells.clear();
+        const int32_t width = visible.x1 - visible.x0;
         places.clear();
-        for (int32_t x = visible.x0; x < visible.x1;) {
-            const int32_t cell = x / step * step, end = std::min(visible.x1, cell + step);
+        cells.assign(static_cast<size_t>(width), 0); // Pixels without a cell aren't in the mask.
+        int32_t count = 0, painted_from = 0, painted_to = 0;
+        for (int32_t x = visible.x0, cell = x / step * step; x < visible.x1; cell += step) {
+            const int32_t end = std::min(visible.x1, cell + step);
             const row_line at = line_of(inverse, cell + step / 2, line);
             const double u = at.x - d[0], v = at.y - d[2];
             if (u >= 0 && u <= d[1] && v >= 0 && v <= d[3]) {
-                cells.push_back({x, end});
-                places.insert(places.end(), {static_cast<float>(at.x), static_cast<float>(at.y)});
+                places.push_back(static_cast<float>(at.x));
+                places.push_back(static_cast<float>(at.y));
+                if (x - visible.x0 != painted_to) {
+                    paint_run(mask, painted_from, painted_to);
+                    painted_from = x - visible.x0;
+                }
+                painted_to = end - visible.x0;
+                for (int32_t i = x - visible.x0; i < painted_to; ++i)
+                    cells[static_cast<size_t>(i)] = count;
+                ++count;
             }
             x = end;
         }
-        RETURN_IF_FAILED(evaluate_cells());
-        const float* value = values.data();
-        for (const auto& [x, end] : cells) {
-            uint8_t* sample = to + static_cast<size_t>(x - visible.x0) * maker.size();
-            maker.put(value, sample);
-            repeat(sample, sample, end - x);
-            paint_run(mask, x - visible.x0, end - visible.x0);
-            value += stride;
-        }
+        paint_run(mask, painted_from, painted_to);
+        RETURN_IF_FAILED(evaluate_cells(static_cast<size_t>(count)));
+        colours.resize(static_cast<size_t>(std::max(count, 1)) * maker.size());
+        for (int32_t i = 0; i < count; ++i)
+            maker.put(&values[static_cast<size_t>(i) * stride], &colours[static_cast<size_t>(i) * maker.size()]);
+        copy_samples(colours, maker.size(), cells.data(), width, to);
         if (step > 1) {
             last_line = line;
             last_samples.assign(to, to + row);
@@ -334,28 +375,25 @@ private:
     }
 
     // Functions are faster for a whole row than for one place after another.
-    rip_status evaluate_cells() {
-        values.resize(cells.size() * stride);
+    rip_status evaluate_cells(size_t count) {
+        values.resize(count * stride);
         size_t first = 0;
         for (const auto& f : shading.functions) {
             const auto outputs = static_cast<size_t>(f->outputs);
-            results.resize(cells.size() * outputs);
-            RETURN_IF_FAILED(f->evaluate_all(cells.size(), places.data(), results.data()));
-            for (size_t i = 0; i < cells.size(); ++i)
+            results.resize(count * outputs);
+            RETURN_IF_FAILED(f->evaluate_all(count, places.data(), results.data()));
+            for (size_t i = 0; i < count; ++i)
                 std::copy_n(&results[i * outputs], outputs, &values[i * stride + first]);
             first += outputs;
         }
         return rip_status::ok;
     }
 
-    struct cell {
-        int32_t start, end;
-    };
-
     rip_matrix inverse;
-    size_t stride; // So many values belong to a cell, which is one pixel or several.
-    std::vector<cell> cells;
+    size_t stride;              // So many values belong to a cell, which is one pixel or several.
+    std::vector<int32_t> cells; // Each pixel of the row has the number of its cell.
     std::vector<float> places, results, values;
+    std::vector<uint8_t> colours; // These are the samples of the cells.
     int32_t step = 1;
     // The next row often shows the same cells.
     int32_t last_line = INT32_MIN;
@@ -428,13 +466,14 @@ private:
             paint_run(mask, from - visible.x0, end - visible.x0);
         to += static_cast<size_t>(from - visible.x0) * size;
         if (by_x == 0) {
-            repeat(to, ramp->at(static_cast<float>(first)), end - from);
+            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
+            RETURN_IF_FAILED(ramp->put(maker, &step, 1, to));
+            repeat(to, to, end - from);
             return rip_status::ok;
         }
         steps.resize(static_cast<size_t>(end - from));
         steps_along_row(first, by_x, from, end - from, ramp->last_step(), steps.data());
-        ramp->copy(steps.data(), end - from, to);
-        return rip_status::ok;
+        return ramp->put(maker, steps.data(), end - from, to);
     }
 
     double part_at(double x, double y) const { return start + x * by_x + y * by_y; }
@@ -545,7 +584,7 @@ private:
             from = std::find_if(from, end, [](int32_t step) { return step != no_step; });
             const auto next = std::find(from, end, no_step);
             const auto x0 = static_cast<int32_t>(from - steps.begin()), x1 = static_cast<int32_t>(next - steps.begin());
-            ramp->copy(steps.data() + x0, x1 - x0, to + static_cast<size_t>(x0) * size);
+            RETURN_IF_FAILED(ramp->put(maker, steps.data() + x0, x1 - x0, to + static_cast<size_t>(x0) * size));
             paint_run(mask, x0, x1);
             from = next;
         }

@@ -48,7 +48,9 @@ private:
     const bool has_unit_ranges; // Each component goes from 0 to 1.
 };
 
-// A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1.
+// A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. Some programs let a gradient
+// repeat thousands of times, far beyond the page. The ramp of such a one has too many steps to keep, and works out each
+// step that a pixel shows.
 class colour_ramp {
 public:
     colour_ramp() = default;
@@ -59,7 +61,6 @@ public:
     bool has(const sample_maker& maker, int count) const { return size == maker.size() && last == last_of(count); }
     size_t bytes() const { return samples.size(); }
 
-    const uint8_t* at(float part) const { return samples.data() + static_cast<size_t>(step_at(part, last)) * size; }
     // Returns the step for a part of the ramp, which runs from 0 to 1.
     static int32_t step_at(float part, int32_t last_step) {
         const auto end = static_cast<float>(last_step);
@@ -68,13 +69,21 @@ public:
     }
     int32_t last_step() const { return last; }
     // Writes the samples of so many steps, one after the other.
+    rip_status put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const;
+
+    // Does the same for a ramp that keeps its steps: one that has no more than these.
     void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
+    static constexpr int most_kept = 8192;
 
 private:
     static int last_of(int count) { return std::max(count, 2) - 1; }
+    bool is_kept() const { return last < most_kept; }
+    // Writes the sample of one step. The values are room for its colour.
+    rip_status evaluate(const sample_maker& maker, int step, std::vector<float>& values, uint8_t* to) const;
 
     size_t size = 0;
     int last = 0;
+    float start = 0, length = 0;
     int made_from = 0, made_to = -1; // These steps have been made, the ends included.
     std::vector<uint8_t> samples;
 };

@@ -110,7 +110,7 @@ triple with_lum(triple c, float l) {
 
 triple with_sat(triple c, float s) {
     const float low = std::min({c.r, c.g, c.b}), range = sat(c);
-    constexpr float noise = 0.5F / 255; // that a conversion leaves in a gray; it has no hue
+    constexpr float noise = 1.5F / 255; // that a conversion leaves in a gray; it has no hue
     if (range <= noise)
         return {0, 0, 0};
     return {(c.r - low) * s / range, (c.g - low) * s / range, (c.b - low) * s / range};
@@ -166,12 +166,15 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
     uint16_t shares[blend_run];
     const uint16_t* share = alpha;
     if (!is_opaque(all, n)) {
+        uint16_t results[blend_run]; // Apart from the selection, so that the compiler does several pixels at once.
         for (int i = 0; i < n; ++i) {
             const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
-            const uint16_t fresh = whole(a / std::max(result, 1e-9F) * one);
-            shares[i] = all[i] == blend_one ? alpha[i] : fresh;
-            all[i] = whole(result * one);
+            shares[i] = whole(a / std::max(result, 1e-9F) * one);
+            results[i] = whole(result * one);
         }
+        for (int i = 0; i < n; ++i)
+            shares[i] = all[i] == blend_one ? alpha[i] : shares[i];
+        std::copy_n(results, n, all);
         share = shares;
     }
     if (uint16_t* __restrict group = t.group_alpha)

@@ -247,6 +247,9 @@ bool CRenderDecisions::shouldRenderBrush(const shared_ptr<IDOMBrush>& brush, boo
                 remember(brush, 0, [&] { return !pattern.getEquivalentVisualBrush(m_factory); })) ||
                shouldRenderShared(pattern.getVisual(), knockout);
     }
+    case eShadingPatternType2Brush:
+        return m_settings.renderUnconvertibleRadialShadings &&
+               !static_cast<IDOMShadingPatternType2Brush&>(*brush).getEquivalentGradientBrush(m_factory, 255);
     case eShadingPatternType3Brush:
         return m_settings.renderUnconvertibleRadialShadings &&
                !static_cast<IDOMShadingPatternType3Brush&>(*brush).getEquivalentGradientBrush(m_factory, 255);

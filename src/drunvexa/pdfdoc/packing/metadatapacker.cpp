@@ -173,7 +173,9 @@ shared_ptr<IPDFObject> CMetadataPacker::packForm(const shared_ptr<IForm>& form) 
 
 void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
     requireDocument();
-    if (!form)
+    const auto identityOf = [](IForm& one) { return one.getObjectStore()->getRootReference()->getValue(); };
+    const auto isSame = [&](const shared_ptr<IForm>& known) { return identityOf(*known) == identityOf(*form); };
+    if (!form || std::ranges::any_of(m_forms, isSame))
         return;
     const shared_ptr<IPDFObject> packed = packForm(form);
     const auto added = dynamicCast<IPDFDictionary>(m_storage->resolve(packed));
@@ -210,25 +212,29 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
     }
 }
 
-// Fields that viewers may take for one field have equal hashes: they agree in type and value, and so do those below.
-static uint64_t hashFieldValues(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& top) {
-    uint64_t result = 0;
+using FieldValues = std::map<CEDLString, uint64_t>; // hashes of type and value by name, below the top field
+
+static FieldValues listFieldValues(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& top) {
+    FieldValues values;
     std::set<const IPDFDictionary*> seen;
-    for (std::vector waiting{top}; !waiting.empty();) {
-        const shared_ptr<IPDFDictionary> field = std::move(waiting.back());
+    for (std::vector waiting{std::pair(CEDLString(), top)}; !waiting.empty();) {
+        const auto [name, field] = std::move(waiting.back());
         waiting.pop_back();
         if (!seen.insert(field.get()).second)
             continue;
-        for (const char* key : {"T", "FT", "V"}) {
+        uint64_t& hash = values[name];
+        for (const char* key : {"FT", "V"}) {
             const shared_ptr<IPDFObject> value = storage.get(*field, key);
-            result = result * 31 + (value ? value->hash() : 0);
+            hash = hash * 31 + (value ? value->hash() : 0);
         }
         const auto kids = storage.get<IPDFArray>(*field, "Kids");
-        for (uint32_t i = 0; kids && i < kids->getLength(); ++i)
-            if (const auto kid = dynamicCast<IPDFDictionary>(storage.resolve(kids->get(i))); kid && kid->get("T"))
-                waiting.push_back(kid);
+        for (uint32_t i = 0; kids && i < kids->getLength(); ++i) {
+            const auto kid = dynamicCast<IPDFDictionary>(storage.resolve(kids->get(i)));
+            if (const auto partialName = kid ? storage.get<IPDFString>(*kid, "T") : nullptr)
+                waiting.emplace_back(name + "." + partialName->getValue(), kid);
+        }
     }
-    return result;
+    return values;
 }
 
 // Viewers take fields of one name for one field, and show one value in all of them. So where pages of several documents
@@ -239,7 +245,7 @@ void CMetadataPacker::keepFieldsApart() {
                           [this](const auto& field) { return m_objects->keepsNumber(field.first); });
     struct CNamed {
         int64_t sourceId;
-        uint64_t typeAndValue;
+        FieldValues values;
     };
     std::map<CEDLString, CNamed> named;
     std::map<std::pair<int64_t, CEDLString>, CEDLString> newNames;
@@ -248,10 +254,16 @@ void CMetadataPacker::keepFieldsApart() {
         const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
         if (!name || name->getValue().empty())
             continue;
-        const CNamed own{identity.sourceId, hashFieldValues(*m_storage, field)};
-        const CNamed& first = named.try_emplace(name->getValue(), own).first->second;
-        if (first.sourceId == own.sourceId || first.typeAndValue == own.typeAndValue)
+        const CNamed own{identity.sourceId, listFieldValues(*m_storage, field)};
+        CNamed& first = named.try_emplace(name->getValue(), own).first->second;
+        const bool agrees = std::ranges::all_of(own.values, [&first](const auto& value) {
+            const auto known = first.values.find(value.first);
+            return known == first.values.end() || known->second == value.second;
+        });
+        if (first.sourceId == own.sourceId || agrees) {
+            first.values.insert(own.values.begin(), own.values.end());
             continue;
+        }
         CEDLString& newName = newNames[{identity.sourceId, name->getValue()}];
         if (newName.empty())
             newName = platform::make_uuid_text();

@@ -22,6 +22,7 @@ class CPageLevelMetadata;
 class IAnnotation;
 class IForm;
 class IPageLabels;
+class IWidgetAnnotation;
 
 // A packer serves one document on one thread: call beginDocument, then addPage for each page in the output's order,
 // then endDocument. Objects of the document's own file keep their numbers, and all others get new ones. After an error,
@@ -60,7 +61,8 @@ public:
     void packPageStructureObjects(const shared_ptr<IPDFObjectStore>& pageStore,
                                   const std::vector<CPDFFarReference>& objects);
 
-    // Adds the fields of another document, before its first page. The form may be null.
+    // Adds the fields of another document, before its first page. The form may be null, or that of a document before:
+    // the same one may come again, and parts of one file share its form.
     void addForm(const shared_ptr<IForm>& form);
     // Puts the bookmarks of another document behind those of this one. The outline may be null.
     void addOutline(const shared_ptr<DIZ::IDOMOutline>& outline);
@@ -103,6 +105,7 @@ private:
 
     // metadatapackerpages.cpp
     void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    void completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
     void registerAppearances(IAnnotation& annotation, IPDFObjectStore& store);
@@ -153,6 +156,9 @@ private:
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
     ILinkScannerTransform::Links m_links;
     ILinkScannerTransform::Targets m_linkTargets;
+    // Each page tells which link targets it has. A link to one that no element carries leads to the page with this
+    // number.
+    std::map<DIZ::DOMid, int32_t> m_announcedTargets;
     shared_ptr<IPDFObjectStore> m_associatedFilesStore;
 
     // Pages of other documents come without the names of their destinations, which may even mean other places here. So

@@ -149,20 +149,24 @@ TEST_F(Packer, aPageFromNowhereGetsItsBoxesLabelAndLinks) {
     page->boxes.rotate = 90;
     page->pageLabel = IPageLabel::create();
     page->pageLabel->setStyle(ePageLabelLowerRoman);
+    page->domIds = {7, 8}; // No element has the second.
     using Link = ILinkScannerTransform::CLinkInfo;
     const Rect area{0, 0, 96, 96};
     packer.setLinkInfo({{{Link::eInternal, area, 7, 0, "", false},
                          {Link::ePage, area, 0, 2, "", false},
                          {Link::eExternal, area, 0, 0, "", false},
-                         {Link::eExternal, area, 0, 0, "http://a", true}}},
+                         {Link::eExternal, area, 0, 0, "http://a", true},
+                         {Link::eInternal, area, 8, 0, "", false}}},
                        {{7, {0, {96, 192, 5, 5}}}});
     pack({CDocumentLevelMetadata::create(root), {}}, {page});
-    EXPECT_EQ(at(object(1)),
-              "<</Annots [2 0 R 3 0 R] /CropBox [10 364 46 400] /MediaBox [10 0 310 400] /Rotate 90 /UserUnit 2>>");
+    EXPECT_EQ(
+        at(object(1)),
+        "<</Annots [2 0 R 3 0 R 4 0 R] /CropBox [10 364 46 400] /MediaBox [10 0 310 400] /Rotate 90 /UserUnit 2>>");
     EXPECT_EQ(
         at(object(2)),
         "<</C [] /Dest [1 0 R /XYZ 46 328 null] /F 4 /P 1 0 R /Rect [10 364 46 400] /Subtype /Link /Type /Annot>>");
     EXPECT_EQ(at(object(3), {"A"}), "<</IsMap true /S /URI /Type /Action /URI (http://a)>>");
+    EXPECT_EQ(at(object(4), {"Dest"}), "[1 0 R /Fit]");
     EXPECT_NE(inCatalog({"PageLabels"}).find("/S /r"), CEDLString::npos);
 
     const shared_ptr<IDOMFixedPage> standIn = packer.getDOMPage(0);

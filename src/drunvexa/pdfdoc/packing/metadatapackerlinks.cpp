@@ -20,8 +20,10 @@ namespace DrunVexa {
 
 shared_ptr<IPDFArray> CMetadataPacker::makeTargetDestination(DOMid id) const {
     const auto found = m_linkTargets.find(id);
-    if (found == m_linkTargets.end())
-        return nullptr;
+    if (found == m_linkTargets.end()) {
+        const auto announced = m_announcedTargets.find(id);
+        return announced == m_announcedTargets.end() ? nullptr : m_storage->makePageDestination(announced->second);
+    }
     const shared_ptr<IPDFReference> page = m_storage->getPageReference(found->second.pageIndex + 1);
     if (!page)
         throwError(errUndefined);

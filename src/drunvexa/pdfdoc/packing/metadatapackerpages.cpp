@@ -5,6 +5,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/pagelabels.h"
 #include "drunvexa/pdfmeta/annotationimport.h"
@@ -114,7 +115,10 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     noteLinks(record.dictionary, page);
     packAnnotations(page, record);
     writeBoxes(record);
-    m_storage->setPage(int32_t(getPageCount()) + 1, record);
+    const int32_t pageNumber = int32_t(getPageCount()) + 1;
+    for (const DOMid id : page.domIds)
+        m_announcedTargets.try_emplace(id, pageNumber);
+    m_storage->setPage(pageNumber, record);
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
         moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
@@ -175,21 +179,35 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
         throwError(errUndefined);
     dictionary->put("P", record.reference);
     noteLinks(dictionary, page);
-    // The fields above the widget, and the form, may give its text a size for pages with other units. And the form of a
-    // later document doesn't come along.
-    const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
-    for (size_t i = 0; widget && !dictionary->get("DA") && i < m_forms.size(); ++i) {
-        const bool isOwn = m_forms[i] == m_document->form;
-        if ((isOwn && widget->getUserUnit() == double(page.boxes.userUnit)) || !m_forms[i]->hasWidget(widget))
-            continue;
-        const CEDLString appearance = m_forms[i]->getDefaultAppearance(widget);
-        if (!appearance.empty())
-            dictionary->put("DA", IPDFString::createTextString(scaleDefaultAppearanceFont(
-                                      appearance, widget->getUserUnit() / double(page.boxes.userUnit))));
-    }
+    if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation)); widget)
+        completeWidget(widget, *dictionary, double(page.boxes.userUnit));
     if (!parent && annotation.getType() == IAnnotation::eWidget)
         m_topFields.emplace_back(annotation.getReference()->getIdentity(), reference->getValue());
     return reference;
+}
+
+// The fields above the widget, and the form, may align its text and give it a size. That size isn't right on pages with
+// other units, and of a later document's form only the fields come along.
+void CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary,
+                                     double userUnit) const {
+    const auto hasWidget = [&](const shared_ptr<IForm>& form) { return form->hasWidget(widget); };
+    const auto found = std::find_if(m_forms.rbegin(), m_forms.rend(), hasWidget); // The last one is the likeliest.
+    if (found == m_forms.rend())
+        return;
+    IForm& form = **found;
+    const bool isOwn = *found == m_document->form;
+    if (!isOwn && !dictionary.get("Q")) {
+        const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
+        completeQuadding(copy, form);
+        if (const auto quadding = copy->getQuadding())
+            dictionary.put("Q", IPDFInteger::create(*quadding));
+    }
+    if (dictionary.get("DA") || (isOwn && widget->getUserUnit() == userUnit))
+        return;
+    const CEDLString appearance = form.getDefaultAppearance(widget);
+    if (!appearance.empty())
+        dictionary.put("DA", IPDFString::createTextString(
+                                 scaleDefaultAppearanceFont(appearance, widget->getUserUnit() / userUnit)));
 }
 
 // The catalogue gets the form of each appearance under its stream's reference in the output.
