@@ -279,6 +279,15 @@ TEST_F(PDFOutputText, unknownCharactersStayUnknown) {
     EXPECT_EQ(wordsOf(write(open(file))), "x\ufffd ");
 }
 
+// Nothing is drawn for CID 5000, as the embedded font has fewer glyphs.
+TEST_F(PDFOutputText, charactersWithoutGlyphsKeepTheirText) {
+    std::string file = documentOf({"BT /C 9 Tf 9 9 Td <000113880001> Tj ET"});
+    file.replace(file.find("<0002> <0000>"), 13, "<1388> <0079>");
+    const PDFFile result = write(open(file));
+    EXPECT_EQ(wordsOf(result), "xyx ");
+    EXPECT_EQ(result.picture(), PDFFile(file).picture());
+}
+
 // Its letter would be a blank among those that the source tells.
 TEST_F(PDFOutputText, anUnknownLetterPartsNoWord) {
     EXPECT_EQ(wordsOf(write(open(documentOf({"BT /C 9 Tf 9 9 Td <000100030001> Tj ET"})))), "x\ufffdx ");

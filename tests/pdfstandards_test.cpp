@@ -284,6 +284,23 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     }
 }
 
+TEST_F(PDFStandards, fieldsThatNoFormListsLoseTheirActions) {
+    const Source source{
+        .page = "/MediaBox [0 0 9 9] /Annots [6 0 R]",
+        .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 9 9] /Parent 7 0 R /AP << /N 9 0 R >> >>",
+                    "<< /FT /Tx /T (above) /Kids [6 0 R] /AA << /K 8 0 R >> >>", "<< /S /JavaScript /JS (1) >>",
+                    stream("/Subtype /Form /BBox [0 0 9 9]", "0 0 1 rg 0 0 9 9 re f")},
+    };
+    EXPECT_HAS(write(source).text(), "/AA");
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
+        const PDFFile file = write(source, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level), "");
+        EXPECT_HAS(file.text(), "(above)");
+        EXPECT_LACKS(file.text(), "/AA");
+        EXPECT_LACKS(file.text(), "/JavaScript");
+    }
+}
+
 TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
     const std::string box = "<< /Subtype /Widget /FT /Btn /F 4 /Rect ",
                       looks = " /AP << /N << /On 9 0 R /Off 10 0 R >> ";

@@ -277,6 +277,21 @@ TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
     EXPECT_EQ(countOf(write(pages), "%%BeginData"), 35);
 }
 
+TEST_F(PSOutput, aMaskedPictureThatComesAgainIsWrittenOnceAndSmall) {
+    Objects pages = document("2 0 0 2 1 0 cm /I Do", 3);
+    pages[4] = stream("\xff\x01\x01\x01\x01\xff", "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace "
+                                                  "/DeviceRGB /SMask 7 0 R");
+    pages[7] = stream("\x01\xff\x01\xff", "/Subtype /Image /Width 4 /Height 1 /BitsPerComponent 8 /ColorSpace "
+                                          "/DeviceGray /Decode [1 0]");
+    output->setParameter("targetcolorspace", "DeviceRGB");
+    write(pages);
+    const std::string picture = pictureOf(3);
+    output->setParameter("allowreusableimagestreams", "true");
+    EXPECT_EQ(countOf(write(pages), "%%BeginData"), 2) << "The mask has data of its own.";
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Predictor 14", written);
+    EXPECT_EQ(pictureOf(3), picture);
+}
+
 TEST_F(PSOutput, injectedTextStandsAtItsPlaces) {
     struct Marker : IPSInjectionCallback {
         void beforeHeader(const Stream& out) override { out->writeString("%@0\n"); }

@@ -207,3 +207,23 @@ TEST(PSCalculator, compiledProgramsComputeTheSame) {
     }
     EXPECT_GT(compiled, rounds / 10);
 }
+
+// The first half leaves numbers behind that would cancel out what the sound samples want.
+TEST(PSCalculator, samplesThatFailLeaveTheOthersAlone) {
+    CPSProgram program;
+    assemble("dup neg dup 1 mul dup 1 mul dup 1 mul dup 1 mul add add add add pop dup 0.5 gt { 0 div } "
+             "{ dup 0.7 ge { dup neg 0.1 lt } { dup neg pop dup 0.3 lt } ifelse } ifelse { 3 mul } { 5 mul } ifelse",
+             program);
+    constexpr uint32_t count = CPSCompiledProgram::blockSize;
+    float in[count], out[count];
+    bool failed[count];
+    for (uint32_t i = 0; i < count; ++i)
+        in[i] = i % 2 ? 0.25F : 1;
+    const auto fast = CPSCompiledProgram::compile(program, 1, 1);
+    ASSERT_TRUE(fast);
+    fast->run(count, in, out, failed);
+    for (uint32_t i = 0; i < count; ++i) {
+        EXPECT_EQ(failed[i], i % 2 == 0);
+        EXPECT_TRUE(failed[i] || out[i] == 0.75F) << out[i];
+    }
+}

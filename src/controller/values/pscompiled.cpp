@@ -114,11 +114,12 @@ template<uint32_t lanes> struct CBlock {
             if (condition(a ? a[k] : constants[~i.a], b ? b[k] : constants[~i.b]) && (!mask || mask[k] != 0))
                 failed[k] = 1;
     }
+    // Samples that have failed may have any number in a mask.
     bool isNone(int32_t mask) const {
         const double* values = at(mask);
         double any = 0;
         for (uint32_t k = 0; k < lanes; ++k)
-            any += values[k];
+            any += std::fabs(values[k]);
         return any == 0;
     }
 };

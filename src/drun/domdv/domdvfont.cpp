@@ -241,21 +241,39 @@ CDocumentFontSource::ListCharacters CDomDvFont::makeCharacterList(const rip::pdf
     };
 }
 
-CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_glyph& glyph) {
+static bool hasEmptyNotdef(rip::face_program& program) {
+    const rip::glyph_shape* notdef = program.outline(0);
+    return notdef && notdef->points.empty();
+}
+
+CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_font_data& font, const Character& character) {
+    const rip::pdf_glyph& glyph = character.glyph;
     if (glyph.from_fallback)
         return m_fallback;
-    return glyph.missing && m_keepsUnknown ? m_unknown : m_own;
+    const bool isUnknown = m_keepsUnknown ? glyph.missing : lacksGlyph(font, character);
+    return isUnknown ? m_unknown : m_own;
+}
+
+// Tells whether nothing is drawn for a character because the embedded program has no such glyph. Its text would be lost
+// with it. An empty .notdef can stand for it.
+bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& character) {
+    if (!m_own.font || !font.codes || !font.embedded || !character.cid)
+        return false;
+    auto* program = static_cast<rip::face_program*>(font.record->program);
+    return !program->index_of(character.glyph.glyph) && !hasEmptyNotdef(*program) &&
+           !getUnicode(character.code, character.cid).empty();
 }
 
 const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip::pdf_font_data& font,
                                                   const Character& character) {
-    CFace& face = chooseFace(character.glyph);
+    CFace& face = chooseFace(font, character);
     if (!face.font && &face == &m_fallback) {
         face = makeFace(device, font, *font.fallback);
     } else if (!face.font && &face == &m_unknown) {
         CFontDescription description = m_description;
         description.trueType = true;
-        face = makeFace(device, device.getBlankProgram(), std::move(description), nullptr, makeCharacterList(font));
+        face = makeFace(device, device.getBlankProgram(), std::move(description), nullptr,
+                        [] { return std::map<uint32_t, uint32_t>(); });
     }
     return face.font;
 }
@@ -264,17 +282,15 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     const rip::pdf_glyph& glyph = character.glyph;
     if (m_type3)
         return uint16_t(glyph.glyph);
-    CFace& face = chooseFace(glyph);
+    CFace& face = chooseFace(font, character);
     std::optional<uint32_t> index;
     if (&face == &m_unknown) {
         index = character.cid % UINT16_MAX; // CID 0 is never here, so that the last one can have its glyph.
     } else {
         auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
         index = program->index_of(glyph.glyph);
-        if (!index) {
-            const rip::glyph_shape* notdef = program->outline(0);
-            return notdef && notdef->points.empty() ? std::optional(uint16_t(0)) : std::nullopt;
-        }
+        if (!index)
+            return hasEmptyNotdef(*program) ? std::optional(uint16_t(0)) : std::nullopt;
     }
     if (face.source) {
         face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
@@ -283,15 +299,6 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
         face.used[*index] = true;
     }
     return uint16_t(*index);
-}
-
-bool CDomDvFont::isVisible(const rip::pdf_font_data& font, const Character& character) {
-    const rip::pdf_glyph& glyph = character.glyph;
-    if (m_type3 || &chooseFace(glyph) == &m_unknown)
-        return false;
-    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
-    const rip::glyph_shape* shape = program->outline(glyph.glyph);
-    return shape && !shape->points.empty();
 }
 
 // ----- characters
@@ -408,6 +415,16 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
     if (!m_collection)
         m_collection = rip::code_map_of_collection(m_context, m_description.ordering);
     return *m_collection ? lookUpCID(**m_collection, cid) : CEDLU32String();
+}
+
+bool CDomDvFont::isUnknownLetter(const rip::pdf_font_data& font, const Character& character) {
+    const rip::pdf_glyph& glyph = character.glyph;
+    const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr);
+    if (!tellsText || m_type3 || &chooseFace(font, character) == &m_unknown)
+        return false;
+    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
+    const rip::glyph_shape* shape = program->outline(glyph.glyph);
+    return shape && !shape->points.empty();
 }
 
 // ----- Type 3

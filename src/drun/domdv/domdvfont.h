@@ -33,10 +33,10 @@ public:
                                                const Character& character);
     // Returns the glyph that shows a character in that font. There may be none, not even a blank one.
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
-    // Tells whether the glyph makes a mark, so that it can't be a blank.
-    bool isVisible(const rip::pdf_font_data& font, const Character& character);
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
+    // Tells whether a character without text makes a mark, and stands among others whose text is known.
+    bool isUnknownLetter(const rip::pdf_font_data& font, const Character& character);
 
     // ----- Type 3
     const DIZ::Matrix& getFontMatrix() const { return m_matrix; }
@@ -69,7 +69,8 @@ private:
     CFace makeFace(CDomDevice& device, const shared_ptr<DIZ::IDOMFontSource>& bare, CFontDescription description,
                    const shared_ptr<DIZ::IDOMFontOpenType::CCIDMap>& cidMap,
                    CDocumentFontSource::ListCharacters listCharacters);
-    CFace& chooseFace(const rip::pdf_glyph& glyph);
+    CFace& chooseFace(const rip::pdf_font_data& font, const Character& character);
+    bool lacksGlyph(const rip::pdf_font_data& font, const Character& character);
     CDocumentFontSource::ListCharacters makeCharacterList(const rip::pdf_font_data& font);
     void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 
@@ -77,8 +78,9 @@ private:
     IEDLClassFactory* const m_factory;
     CFontDescription m_description;
     CFace m_own, m_fallback;
-    // The characters that no installed font can show are blanks of their own here, which are numbered by their CIDs.
-    // In the substitute they would all be its space, and a document that is written anew would lose them.
+    // The characters that no font can show are blanks of their own here, which are numbered by their CIDs.
+    // In a substitute they would all be its space, an embedded font has nothing for them, and a document that is
+    // written anew would lose them.
     CFace m_unknown;
     bool m_keepsUnknown = false;
 

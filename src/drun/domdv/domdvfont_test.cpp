@@ -175,6 +175,26 @@ TEST_F(DOMDeviceFontTest, namesThatRepeatTheCodeTellTheCharacter) {
     EXPECT_EQ(text, U"ABC  ");
 }
 
+// It would be a blank among the others. Where all are unknown, there is no text that it could part.
+TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
+    const std::pair<std::string, CEDLU32String> cases[] = {{"/ToUnicode 9 0 R", U"A\ufffd"}, {"", U""}};
+    for (const auto& [toUnicode, text] : cases) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("BT /F 10 Tf <00240025> Tj ET",
+                    {"<</Font<</F 6 0 R>>>>",
+                     "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering"
+                     "(Identity)/Supplement 0>>/FontDescriptor 7 0 R>>]" +
+                         toUnicode + ">>",
+                     "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + trueTypeWithout({}),
+                     "stream \n1 beginbfchar <24> <0041> endbfchar"});
+        ASSERT_TRUE(page) << m_messages;
+        CEDLU32String found;
+        for (const IDOMGlyph::Data& glyph : runsOf(*page).at(0)->getGlyphData())
+            found += glyph.characters;
+        EXPECT_EQ(found, text);
+    }
+}
+
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
 TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B"}, {"/foo/eacute", "foo eacute"}};

@@ -31,6 +31,22 @@ void removeFormFieldActions(IFieldHolder& holder) {
     }
 }
 
+// No form may list the fields that widgets belong to.
+void removeActionsAboveWidgets(const CPDFDocumentStorage& storage,
+                               const std::vector<shared_ptr<IPDFDictionary>>& annotations) {
+    std::set<const IPDFDictionary*> visited;
+    for (const shared_ptr<IPDFDictionary>& annotation : annotations) {
+        const auto subtype = storage.get<IPDFName>(*annotation, "Subtype");
+        if (!subtype || subtype->getValue() != "Widget")
+            continue;
+        for (auto field = storage.get<IPDFDictionary>(*annotation, "Parent");
+             field && visited.insert(field.get()).second; field = storage.get<IPDFDictionary>(*field, "Parent")) {
+            field->remove("A");
+            field->remove("AA");
+        }
+    }
+}
+
 // The form has copies of its own of the widgets that have left their pages.
 void cleanFormFields(const CPDFDocumentStorage& storage, ePDFVersion version, const shared_ptr<IPDFArray>& top,
                      const std::set<const IPDFDictionary*>& annotations) {
@@ -217,6 +233,7 @@ void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const
     cleanObjectTree(storage, storage.getCatalog(), m_options.retainEmbeddedFiles);
     for (const auto& [reference, object] : storage.getObjects())
         cleanObjectTree(storage, object, m_options.retainEmbeddedFiles);
+    removeActionsAboveWidgets(storage, listAnnotations(storage));
     if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm")) {
         std::set<const IPDFDictionary*> annotations;
         for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage))

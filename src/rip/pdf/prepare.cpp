@@ -50,17 +50,35 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
     if (array->length > left.parts)
         return rip_status::limitcheck;
     left.parts -= array->length;
-    // A gradient that repeats names the same few parts again and again. Those that have parts themselves count each
-    // time.
-    std::map<int32_t, uint32_t> places;
+    // A gradient that repeats names the same few parts again and again. They are read once, but those that have parts
+    // themselves count each time.
+    struct known_part {
+        uint32_t place;
+        functions_left cost;
+    };
+    std::map<int32_t, known_part> known;
     for (uint32_t i = 0; i < array->length; ++i) {
         const ps_value given = array->items[i];
-        const uint32_t first = pdf_is_ref(given) ? places.try_emplace(pdf_ref_number(given), i).first->second : i;
-        const bool is_known = first < i && !is_stitching(array->items[first]);
-        const ps_value part =
-            is_known ? ps_ref(array->items[first]) : function_resolve(ctx, doc, given, depth + 1, left);
-        if (part.is_error())
-            return part;
+        ps_value part;
+        if (const auto found = pdf_is_ref(given) ? known.find(pdf_ref_number(given)) : known.end();
+            found != known.end()) {
+            const auto& [place, cost] = found->second;
+            if (cost.functions > left.functions || cost.parts > left.parts)
+                return rip_status::limitcheck;
+            left.functions -= cost.functions;
+            left.parts -= cost.parts;
+            part = ps_ref(array->items[place]);
+        } else {
+            const functions_left before = left;
+            part = function_resolve(ctx, doc, given, depth + 1, left);
+            if (part.is_error())
+                return part;
+            functions_left cost{0, 0};
+            if (is_stitching(part))
+                cost = {before.functions - left.functions, before.parts - left.parts};
+            if (pdf_is_ref(given))
+                known.try_emplace(pdf_ref_number(given), known_part{i, cost});
+        }
         if (rip_status status = vm_array_prepare_write(ctx, array); failed(status)) {
             ps_unref(ctx, part);
             return status;

@@ -376,8 +376,7 @@ private:
         treatment = mask_treatment::clip;
         if (options.level == 1 || !options.masks || canvas.is_captured())
             return;
-        const bool is_kept = notices.comes_again && options.reusable_images;
-        if (same_size && options.level == 3 && notices.rendered && !is_kept) {
+        if (same_size && options.level == 3 && notices.rendered) {
             treatment = mask_treatment::own_data; // Only rows of one length can be predicted from each other.
             replaces_hidden = !is_indexed();
         } else if (same_size && options.level == 3) {
@@ -616,8 +615,8 @@ private:
         auto kept = std::make_shared<xlat_kept_image>();
         kept->is_cie = written->family == xlat_family::cie;
         select_space(stream.writer, kept->space, kept->uses, nullptr);
-        job.image_bytes += call.samples->data.size();
-        kept->uses.need(xlat_keep_image(job, call, kept->operands));
+        job.image_bytes += call.samples->data.size() + (call.mask ? call.mask->data.size() : 0);
+        xlat_keep_image(job, call, kept->operands, kept->uses);
         job.images.push_back(std::move(kept));
         canvas.image_notices.last_kept = static_cast<int32_t>(job.images.size());
         return xlat_repeat_image(canvas, canvas.image_notices.last_kept, placed);
@@ -636,12 +635,13 @@ private:
             call.decode = written_decode(stream);
         }
         const bool is_whole = rows_taken >= source.height;
-        if (is_whole && notices.comes_again && options.reusable_images && (!mask || layout == xlat_row_layout::runs))
-            return keep(stream, call);
-
         const std::unique_ptr<xlat_samples> mask_data =
             treatment == mask_treatment::own_data && !mask->paints_all() ? mask->encode(canvas) : nullptr;
         call.mask = mask_data.get();
+        if (is_whole && notices.comes_again && options.reusable_images &&
+            (!mask || treatment == mask_treatment::own_data || layout == xlat_row_layout::runs))
+            return keep(stream, call);
+
         const ps_holder outline(canvas.ctx,
                                 treatment == mask_treatment::clip ? mask->outline(canvas.ctx, square) : nullptr);
         if (treatment == mask_treatment::clip && !outline.get())

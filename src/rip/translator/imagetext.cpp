@@ -206,25 +206,37 @@ void xlat_put_image(xlat_writer& writer, const xlat_image_call& call) {
         put_in_file(job, call, writer.out);
 }
 
-const xlat_resource& xlat_keep_image(xlat_job& job, const xlat_image_call& call, xlat_text& operands) {
-    const xlat_filter& filter = call.samples->filter;
+static const xlat_resource& keep_data(xlat_job& job, xlat_samples& samples, xlat_uses uses) {
+    const xlat_filter& filter = samples.filter;
     xlat_text entry(job.spool), section(job.spool);
     if (filter.name.empty())
         entry << "[/ASCII85Decode] [null]\n";
     else
         entry << "[/ASCII85Decode /" << filter.name << "Decode] [null "
               << (filter.decode.empty() ? "null" : "<<" + filter.decode + ">>") << "]\n";
-    put_data(job, *call.samples, section << "rimgd\n");
+    put_data(job, samples, section << "rimgd\n");
     put_data_section(job.options, section << '\n', "ASCII", entry);
-
-    xlat_uses uses;
-    note_needs(job.options, call, uses);
     uses.need_level(3);
-    const xlat_resource& resource = job.resources.define(xlat_kind::image, entry, uses);
-    operands.fail(resource.definition.status());
+    return job.resources.define(xlat_kind::image, entry, uses);
+}
+
+void xlat_keep_image(xlat_job& job, const xlat_image_call& call, xlat_text& operands, xlat_uses& uses) {
+    xlat_uses needs;
+    note_needs(job.options, call, needs);
     put_operands(call, operands);
-    operands << ' ' << xlat_key{resource} << (has_mask_in_rows(call.samples->format) ? " rbmask\n" : " rimg\n");
-    return resource;
+    const auto keep = [&](xlat_samples& samples) {
+        const xlat_resource& resource = keep_data(job, samples, needs);
+        operands.fail(resource.definition.status());
+        operands << ' ' << xlat_key{resource};
+        uses.need(resource);
+    };
+    if (call.mask)
+        keep(*call.mask);
+    keep(*call.samples);
+    if (call.mask)
+        operands << " rmskimg3\n";
+    else
+        operands << (has_mask_in_rows(call.samples->format) ? " rbmask\n" : " rimg\n");
 }
 
 } // namespace rip

@@ -21,7 +21,7 @@ struct xlat_image_call {
 // square onto the image.
 void xlat_put_image(xlat_writer& writer, const xlat_image_call& call);
 
-// Puts the data into Transimages, and appends the operands that draw them to `operands`.
-const xlat_resource& xlat_keep_image(xlat_job& job, const xlat_image_call& call, xlat_text& operands);
+// Puts the data into Transimages, and appends the call that draws them to `operands`, and what it needs to `uses`.
+void xlat_keep_image(xlat_job& job, const xlat_image_call& call, xlat_text& operands, xlat_uses& uses);
 
 } // namespace rip

@@ -26,7 +26,11 @@ struct CSourceFontInfo {
     COTFFont::CGlyphMap remap; // to the result's glyphs; empty for the font that the result began with
 };
 
-bool hasIdeograph(const CGlyphsCluster& cluster) { return std::ranges::any_of(cluster.codePoints, isIdeographic); }
+// Readers find a phrase where it stays in one font. Ideographs and glyphs without text don't stay with their
+// neighbours, or else each new one would bring its line with it.
+bool standsAlone(const CGlyphsCluster& cluster) {
+    return cluster.codePoints.empty() || std::ranges::any_of(cluster.codePoints, isIdeographic);
+}
 
 class CFontProcessorDeferred : public CRunSplitter<IFontProcessorDeferredTransform> {
 public:
@@ -132,7 +136,6 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
     m_unfinished.insert(source.result);
 
     CRemappedRun remapped{getClustersWithEntries(run), false, {}};
-    // Readers find what stays in one font. Ideographs don't, or else each new one would bring its line with it.
     std::vector<CResultFontInfo::CNeededGlyph> phrase;
     const uint32_t count = remapped.clusters->getCount();
     for (uint32_t i = 0; i < count; ++i) {
@@ -155,7 +158,7 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
                 remapped.renumbered = true;
             }
         }
-        if (i + 1 == count || hasIdeograph(cluster) || hasIdeograph(remapped.clusters->getCluster(i + 1))) {
+        if (i + 1 == count || standsAlone(cluster) || standsAlone(remapped.clusters->getCluster(i + 1))) {
             remapped.fonts.resize(i + 1, source.result->getSubsetFont(phrase));
             phrase.clear();
         }

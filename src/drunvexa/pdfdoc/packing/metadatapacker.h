@@ -108,6 +108,10 @@ private:
     void completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    void packUnlistedFields(IAnnotation& widget, const shared_ptr<IPDFReference>& packedWidget,
+                            const CPageLevelMetadata& page);
+    bool findUnlistedField(const CPDFFarReference& field, const CPageLevelMetadata& page,
+                           shared_ptr<IPDFObjectStore>& store, shared_ptr<IPDFDictionary>& dictionary);
     void registerAppearances(IAnnotation& annotation, IPDFObjectStore& store);
 
     // metadatapackerstructure.cpp
@@ -147,6 +151,7 @@ private:
     std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
+    std::set<CPDFFarReference> m_unlistedFields; // These are in the output because their widgets are.
     // These fields have none above them; many are widgets, too. Each has its reference in the output, as a page that is
     // there twice has two copies of its fields.
     std::vector<std::pair<CPDFFarReference, CPDFReference>> m_topFields;

@@ -242,6 +242,30 @@ TEST_F(Packer, fieldsWidgetsAndLayersStayLinked) {
     EXPECT_EQ(show(find(object(7), {"AP", "N"})), show(IPDFReference::create(storage->getNewForms()[0].reference)));
 }
 
+// The widgets 7 and 8 are on the first page. 10 is on one that isn't written, and 12 and 13 lie below each other.
+TEST_F(Packer, widgetsKeepFieldsThatNoFormLists) {
+    const Source source =
+        read("/AcroForm << /Fields [11 0 R] >>", "/Annots [7 0 R 8 0 R 9 0 R 14 0 R]",
+             "5 0 obj << /T (a) /DA (x) /Kids [6 0 R 10 0 R] >> endobj "
+             "6 0 obj << /T (b) /FT /Tx /V (v) /Parent 5 0 R /Kids [7 0 R 8 0 R] >> endobj "
+             "7 0 obj << /Subtype /Widget /Rect [0 0 9 9] /Parent 6 0 R >> endobj "
+             "8 0 obj << /Subtype /Widget /Rect [0 0 9 9] /Parent 6 0 R >> endobj "
+             "9 0 obj << /Subtype /Widget /Rect [0 0 9 9] /Parent 11 0 R >> endobj "
+             "10 0 obj << /Subtype /Widget /Rect [0 0 9 9] /Parent 5 0 R >> endobj "
+             "11 0 obj << /T (listed) /Kids [9 0 R] >> endobj "
+             "12 0 obj << /T (c) /Parent 13 0 R >> endobj 13 0 obj << /T (d) /Parent 12 0 R >> endobj "
+             "14 0 obj << /Subtype /Widget /Rect [0 0 9 9] /Parent 12 0 R >> endobj");
+    const shared_ptr<IFormField> listed = source.document->form->getFields()[0];
+    listed->removeWidget(listed->getWidgets()[0]);
+    pack(source, {source.pages[0]});
+    EXPECT_EQ(at(object(7), {"Parent"}), at(object(8), {"Parent"}));
+    EXPECT_EQ(at(object(6)), "<</FT /Tx /Kids [7 0 R 8 0 R] /Parent 5 0 R /T (b) /V (v)>>");
+    EXPECT_EQ(at(object(5)), "<</DA (x) /Kids [6 0 R] /T (a)>>");
+    EXPECT_EQ(at(object(9), {"Parent"}), "-");
+    EXPECT_EQ(at(object(14), {"Parent", "Parent"}), "<</Kids [12 0 R] /T (d)>>");
+    EXPECT_EQ(at(object(10)), "-");
+}
+
 TEST_F(Packer, aLayerThatComesBackWhileWritingIsWritten) {
     const Source source =
         read("/OCProperties << /OCGs [9 0 R] /D << >> >>", "", "9 0 obj << /Type /OCG /Name (layer) >> endobj");

@@ -19,6 +19,8 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/dompage.h"
 
+#include <algorithm>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -182,8 +184,65 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation)); widget)
         completeWidget(widget, *dictionary, double(page.boxes.userUnit));
     if (!parent && annotation.getType() == IAnnotation::eWidget)
-        m_topFields.emplace_back(annotation.getReference()->getIdentity(), reference->getValue());
+        packUnlistedFields(annotation, reference, page);
     return reference;
+}
+
+// Some files have fields that their form doesn't list, or no form at all. Widgets still have a part of their names from
+// them, and values. Each field gets only those kids that are written.
+void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<IPDFReference>& packedWidget,
+                                         const CPageLevelMetadata& page) {
+    CPDFFarReference top = widget.getReference()->getIdentity();
+    shared_ptr<IPDFReference> packed = packedWidget;
+    shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
+    shared_ptr<IPDFDictionary> source = asDictionary(store->getRoot());
+    std::set<CPDFFarReference> path; // ends loops
+    while (const shared_ptr<IPDFObject> link = source->get("Parent")) {
+        if (link->getType() != ePDFReference && link->getType() != ePDFFarReference)
+            break;
+        const CPDFFarReference field = identityIn(*store, link);
+        const bool isKnown = m_unlistedFields.contains(field);
+        if (m_placed.contains(field) || !path.insert(field).second ||
+            (!isKnown && !findUnlistedField(field, page, store, source)))
+            break;
+        const shared_ptr<IPDFReference> number = IPDFReference::create(m_objects->mapReference(field));
+        if (!isKnown) {
+            m_unlistedFields.insert(field);
+            const auto entries = dynamicCast<IPDFDictionary>(source->clone());
+            entries->remove("Parent");
+            entries->put("Kids", IPDFArray::create(0));
+            m_storage->setObject(number->getValue(), m_objects->packObject(entries, store));
+        }
+        m_storage->get<IPDFArray>(*asDictionary(m_storage->lookupReference(number)), "Kids")->append(packed);
+        asDictionary(m_storage->lookupReference(packed))->put("Parent", number);
+        if (isKnown)
+            return;
+        top = field;
+        packed = number;
+    }
+    m_topFields.emplace_back(top, packed->getValue());
+}
+
+// Finds the dictionary, and the store that has it: the given one, or another of the page. A field that the form lists
+// isn't found, as it has lost its widget on purpose.
+bool CMetadataPacker::findUnlistedField(const CPDFFarReference& field, const CPageLevelMetadata& page,
+                                        shared_ptr<IPDFObjectStore>& store, shared_ptr<IPDFDictionary>& dictionary) {
+    const auto reference = IPDFFarReference::create(field);
+    const auto isIn = [&](const shared_ptr<IPDFObjectStore>& candidate) {
+        const shared_ptr<IPDFDictionary> found =
+            candidate && candidate->hasObject(reference) ? asDictionary(candidate->resolve(reference)) : nullptr;
+        if (!found)
+            return false;
+        store = candidate;
+        dictionary = found;
+        return true;
+    };
+    const shared_ptr<IForm> form = page.sourceDocument ? page.sourceDocument->form : nullptr;
+    const shared_ptr<IPDFObjectStore> ofForm = form ? form->findStore(IPDFReference::create(field.reference)) : nullptr;
+    if (ofForm && ofForm->getRootReference()->getValue() == field)
+        return false;
+    return isIn(store) || isIn(ofForm) || isIn(page.objectStore) ||
+           std::ranges::any_of(page.annotations, [&](const auto& other) { return isIn(other->getObjectStore()); });
 }
 
 // The fields above the widget, and the form, may align its text and give it a size. That size isn't right on pages with
