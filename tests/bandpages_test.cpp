@@ -686,6 +686,22 @@ TEST_F(BandPages, HugeImagesInSmallCellsTakeLittleTime) {
         }
 }
 
+// If each cell drew the cells within it anew, every level would take many times as long as the one before.
+TEST_F(BandPages, PatternsInPatternsTakeLittleTime) {
+    const std::string area = "10 10 130 190 rectfill", square = "0 0 5 5 rectfill", all = "0 0 10 10 rectfill";
+    const auto nested = [&](const std::string& matrix) {
+        std::string cell = square;
+        for (int level = 0; level < 12; ++level)
+            cell = tiling(squares("10"), cell, matrix) + all;
+        return tiling(squares("10"), cell) + area;
+    };
+    const Pixels expected = page("filepage", "", tiling(squares("10"), square) + area);
+    EXPECT_GT(std::count(expected.begin(), expected.end(), 0), 3000);
+    EXPECT_TRUE(page("filepage", "", nested("matrix")) == expected);
+    EXPECT_TRUE(page("fileband", ";bandsize=1600", nested("matrix")) == expected);
+    expectSame(nested("20 matrix rotate"));
+}
+
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.
 TEST_F(BandPages, PatternsWithAbsurdNumbers) {
     const auto filled = [this](const std::string& type, const std::string& geometry, const std::string& cell) {

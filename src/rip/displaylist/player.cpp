@@ -417,7 +417,8 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
 // ----- marks
 
 rip_status dl_player::play_mark(const dl_mark* mark) {
-    if (tiles && mark->kind != dl_record::image)
+    const bool is_sent_once = mark->kind == dl_record::control || mark->kind == dl_record::marker;
+    if (tiles && mark->kind != dl_record::image && !is_sent_once)
         return play_in_tiles(mark);
     switch (mark->kind) {
     case dl_record::path:
@@ -498,8 +499,13 @@ rip_status dl_player::read_path_of(const dl_mark* mark, rip_path*& path) {
     return rip_status::ok;
 }
 
-// The mark as a region within the cell, then that region in all cells.
 rip_status dl_player::play_in_tiles(const dl_mark* mark) {
+    const rip_status status = fill_in_tiles(mark);
+    return tiles->joined && status == rip_status::ok ? tiles->joined->fill(ctx, node) : status;
+}
+
+// The mark as a region within the cell, then that region in all cells.
+rip_status dl_player::fill_in_tiles(const dl_mark* mark) {
     const dl_position at{block, offset - mark->size};
     if (region* const known = store.known_pixels(at)) {
         ps_ref(known);

@@ -34,9 +34,9 @@ public:
     region* page_region = nullptr; // The region is counted.
     int32_t dx = 0, dy = 0;        // The list is moved by this many pixels.
     device_point fraction{};       // See display_list::fraction.
-    // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes, text and images
-    // that fill the cell. Images are drawn in all cells, however small these are, and other marks in no more than can
-    // be told apart.
+    // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes, text, images
+    // that fill the cell and control requests, which are sent once. Images are drawn in all cells, however small these
+    // are, and other marks in no more than can be told apart.
     const dl_tiles *tiles = nullptr, *image_tiles = nullptr;
 
     device_point exact_move() const {
@@ -63,6 +63,7 @@ private:
     rip_status apply_colour(const dl_colour* record);
     rip_status play_mark(const dl_mark* mark);
     rip_status play_in_tiles(const dl_mark* mark);
+    rip_status fill_in_tiles(const dl_mark* mark);
     rip_status play_shape(const dl_mark* mark);
     rip_status play_path(rip_path* path, const dl_mark* mark);
     rip_status play_list(const dl_mark* mark);

@@ -5,11 +5,17 @@
 // or one sample for each pixel where the cells are turned.
 // Of upright cells with transparent marks one column is drawn, and its pixels are repeated. Other cells are drawn one
 // by one.
+//
+// Patterns may lie within the cells of patterns, and their marks are recorded there. If each of them were recorded for
+// each inner cell, every level would multiply their number. Where they become many, a mark is recorded once for all
+// cells, whatever else the cell holds.
 #include "rip/displaylist/tiles.h"
 
+#include "rip/displaylist/devices.h"
 #include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/player.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/shading.h"
 #include "rip/transparency/marks.h"
@@ -65,8 +71,9 @@ struct tile_frame {
     int32_t part;   // Of the cell i, j, this part is painted next: see missing_pixels.
     bool is_stroke; // The cells fill a stroke.
     bool began, ended;
-    bool shares_pixels;   // False if each pixel is to show one cell only.
-    bool may_miss_pixels; // False if missing_pixels needn't look.
+    bool shares_pixels;       // False if each pixel is to show one cell only.
+    bool may_miss_pixels;     // False if missing_pixels needn't look.
+    dl_joined_pixels* joined; // owned; null unless each mark is filled once for all cells
     repeated_column repeated;
 
     ps_value run(cont_frame& frame) {
@@ -81,6 +88,8 @@ struct tile_frame {
             const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
             if (status == rip_status::again || failed(status))
                 return status;
+            if (joined)
+                RETURN_IF_FAILED(begin_plainly(ctx));
         }
         const rip_status status = player ? player->run() : next_cells(ctx);
         if (status != rip_status::ok || std::exchange(ended, true))
@@ -201,14 +210,17 @@ struct tile_frame {
         return rip_status::ok;
     }
 
+    // The cell before it may have left an opacity, a blend mode or a mask.
+    rip_status begin_plainly(rip_context* ctx) const {
+        if (!(pattern->tiling->cell->flags & dl_has_controls))
+            return rip_status::ok;
+        tr_params plain;
+        return accepted(dev_control_next(ctx, control::transparency_params, &plain, sizeof plain, node));
+    }
+
     rip_status play(rip_context* ctx) const {
         display_list* cell = pattern->tiling->cell;
-        if (cell->flags & dl_has_controls) { // The cell before it may have left an opacity, a blend mode or a mask.
-            tr_params plain;
-            const rip_status status = dev_control_next(ctx, control::transparency_params, &plain, sizeof plain, node);
-            if (failed(status))
-                return status;
-        }
+        RETURN_IF_FAILED(begin_plainly(ctx));
         return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
     }
 
@@ -317,6 +329,9 @@ struct tile_frame {
         if (reason == cleanup_reason::restore)
             return true;
         delete std::exchange(player, nullptr);
+        if (joined)
+            joined->clear(frame.ctx);
+        delete std::exchange(joined, nullptr);
         ps_unref(frame.ctx, tiles.cell);
         ps_unref(frame.ctx, repeated.mark_clip);
         return true;
@@ -471,6 +486,48 @@ bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& i
     return !(cell.flags & dl_has_image) || dl_images_fill_cells(ctx, cell, image_tiles);
 }
 
+// The ways to paint the cells that depend on how many marks there are.
+enum class tiling_way : uint8_t { usual, joined, left_out };
+
+void note_cells_in_list(dev_node* node) {
+    while (node && !(node->dev.flags & dev_recorder))
+        node = node->next;
+    if (node && list_of(node))
+        list_of(node)->flags |= dl_has_cells;
+}
+
+double area_of(const device_box& box) { return (double{box.x1} - box.x0) * (double{box.y1} - box.y0); }
+
+// Patterns in patterns can make any number of marks out of a few bytes. So where there are many, each is filled once
+// for all cells. The edges of turned cells may then share pixels, so usual patterns are left as they are. Where that
+// can't be done, or the cells lie in one that is far larger than the page, there is a limit. All bands of a page agree.
+tiling_way choose_way(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid, bool may_join,
+                      bool plays_once) {
+    const bool is_recorded = ctx->gs->device_flags & dev_recorder;
+    const display_list& cell = *frame.pattern->tiling->cell;
+    const double join_from = !is_recorded ? 2e6 : cell.flags & dl_has_cells ? 2e3 : 2e4;
+    const double most_apart = is_recorded ? 1e6 : 2e8;
+    constexpr double most_nested = 4e5, most_beyond_page = 4e6, large = 16; // pages
+    // Each cell may show the one within it twice, and that thirty times over.
+    if (is_recorded && cell.flags & dl_has_cells && static_cast<double>(cell.store->marks) > most_nested)
+        return tiling_way::left_out;
+    const page_params* page = ctx->gs->page_device;
+    const pixel_box paper = page ? page->device_box : pixel_box{};
+    const device_box page_area{static_cast<float>(paper.x0), static_cast<float>(paper.x1), static_cast<float>(paper.y0),
+                               static_cast<float>(paper.y1)};
+    const dl_tiles tiles = is_recorded || !page ? frame.tiles : tiles_within(grid, page_area);
+    const bool repeats = frame.repeated.at != repeated_column::step::none;
+    const double columns = 1.0 + tiles.i1 - tiles.i0, rows = 1.0 + tiles.j1 - tiles.j0;
+    const double cells = !repeats ? columns * rows : tiles.lies_on_side() ? columns : rows;
+    const double marks = cells * static_cast<double>(cell.store->marks);
+    const bool is_beyond_page = is_recorded && page && area_of(tiles.area) > large * area_of(page_area);
+    if (is_beyond_page && marks > (tiles.is_upright() ? most_beyond_page : join_from))
+        return tiling_way::left_out;
+    if (marks > join_from && may_join)
+        return tiling_way::joined;
+    return marks > most_apart && !plays_once ? tiling_way::left_out : tiling_way::usual;
+}
+
 // Sets the frame up to read the cell's list once for all cells.
 rip_status play_once(rip_context* ctx, tile_frame& frame) {
     display_list* cell = frame.pattern->tiling->cell;
@@ -496,6 +553,44 @@ bool dl_box_misses_clip(rip_context* ctx, const device_box& box, int32_t dx, int
     const pixel_extent outer(clip->box), inner(box);
     // A mark may paint one more pixel, where the box ends just behind the edge of one.
     return inner.x0 + dx > outer.x1 || inner.x1 + dx < outer.x0 || inner.y0 + dy > outer.y1 || inner.y1 + dy < outer.y0;
+}
+
+void dl_joined_pixels::clear(rip_context* ctx) {
+    for (const part& p : std::exchange(parts, {}))
+        ps_unref(ctx, p.pixels);
+}
+
+rip_status dl_joined_pixels::add(rip_context* ctx, region* pixels) {
+    region* const kept = region_share(ctx, pixels);
+    if (!kept)
+        return rip_status::VMerror;
+    parts.push_back({kept, 0});
+    while (parts.size() > 1 && parts.end()[-2].height == parts.back().height)
+        RETURN_IF_FAILED(join_last_two(ctx));
+    return rip_status::ok;
+}
+
+rip_status dl_joined_pixels::join_last_two(rip_context* ctx) {
+    const part last = parts.back();
+    parts.pop_back();
+    part& before = parts.back();
+    region* const both = region_union(ctx, before.pixels, last.pixels, region_result::owned);
+    ps_unref(ctx, last.pixels);
+    if (!both)
+        return rip_status::VMerror;
+    ps_unref(ctx, std::exchange(before.pixels, both));
+    ++before.height;
+    return rip_status::ok;
+}
+
+rip_status dl_joined_pixels::fill(rip_context* ctx, dev_node* node) {
+    while (parts.size() > 1)
+        RETURN_IF_FAILED(join_last_two(ctx));
+    if (parts.empty())
+        return rip_status::ok;
+    const ps_holder held(ctx, parts.front().pixels);
+    region* const all = std::exchange(parts, {}).front().pixels;
+    return dev_fwd_content(ctx, all, node);
 }
 
 int32_t dl_tiles::dx(int32_t i, int32_t j) const {
@@ -535,7 +630,7 @@ rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const
                 if (!moved)
                     return rip_status::VMerror;
                 ps_holder held(ctx, moved);
-                const rip_status status = dev_fwd_content(ctx, moved, node);
+                const rip_status status = fill_placed(ctx, moved, node);
                 if (status != rip_status::ok)
                     return status;
             }
@@ -570,7 +665,7 @@ rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const
         strip->x_count = static_cast<int32_t>(next - strip->xs);
         strip->rule = fill_rule::any;
         region_update_bbox(strip);
-        const rip_status status = dev_fwd_content(ctx, strip, node);
+        const rip_status status = fill_placed(ctx, strip, node);
         if (status != rip_status::ok)
             return status;
     }
@@ -618,8 +713,24 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
     if (!frame->shares_pixels)
         frame->repeated = choose_column(ctx, *t.cell, tiles);
-    if (overlap || !(gs->device_flags & dev_takes_regions) || !may_play_once(ctx, *t.cell, image_tiles))
+    const bool may_fill = !overlap && gs->device_flags & dev_takes_regions;
+    const bool plays_once = may_fill && may_play_once(ctx, *t.cell, image_tiles);
+    const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
+    const tiling_way way = choose_way(ctx, *frame, grid, may_join, plays_once);
+    if (way == tiling_way::left_out) {
+        constexpr rip_loss loss{"pattern has too many marks and was left out",
+                                "patterns have too many marks and were left out"};
+        rip_report_loss(ctx, loss);
+        ps_pop_frame(ctx);
+        return rip_status::handled;
+    }
+    note_cells_in_list(node);
+    if (way == tiling_way::joined) {
+        frame->joined = frame->tiles.joined = new dl_joined_pixels;
+        frame->repeated.at = repeated_column::step::none;
+    } else if (!plays_once) {
         return rip_status::again;
+    }
 
     const rip_status status = play_once(ctx, *frame);
     if (failed(status)) {

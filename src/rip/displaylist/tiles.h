@@ -30,11 +30,32 @@ private:
     int32_t y0 = 0, y1 = 0;     // The pixels were found within these rows.
 };
 
+// The pixels of one mark in many cells, joined so that they are filled at once.
+class dl_joined_pixels {
+public:
+    void clear(rip_context* ctx);
+    // Keeps a region that may be borrowed.
+    rip_status add(rip_context* ctx, region* pixels);
+    // Fills what was added, and forgets it.
+    rip_status fill(rip_context* ctx, dev_node* node);
+
+private:
+    rip_status join_last_two(rip_context* ctx);
+
+    struct part {
+        region* pixels; // counted
+        int32_t height; // It was joined of at most 2 to the power of `height` regions.
+    };
+    std::vector<part> parts; // Their heights fall, so each pixel is copied few times.
+};
+
 struct dl_tiles {
     float a, b, c, d;       // The step between columns is (a, b) and that between rows (c, d), in pixels.
     int32_t i0, i1, j0, j1; // These columns and rows are painted, the ends included.
     device_box area;        // The cells reach into this box of whole pixels.
     region* cell;           // The cell at (0, 0) may show this counted region.
+    // If there is one, it takes the pixels in place of the device.
+    dl_joined_pixels* joined = nullptr;
 
     int32_t dx(int32_t i, int32_t j) const;
     int32_t dy(int32_t i, int32_t j) const;
@@ -47,6 +68,10 @@ struct dl_tiles {
     // The pixels from an upright cell to its neighbour in each direction of device space.
     int32_t distance_right(int32_t i, int32_t j) const;
     int32_t distance_up(int32_t i, int32_t j) const;
+    // Fills pixels that lie in their place, or adds them to `joined`.
+    rip_status fill_placed(rip_context* ctx, region* pixels, dev_node* node) const {
+        return joined ? joined->add(ctx, pixels) : dev_fwd_content(ctx, pixels, node);
+    }
     // Fills the shape in all cells.
     rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
     // Paints the path of a turned cell in all cells, within the clip of each.

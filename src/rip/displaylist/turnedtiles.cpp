@@ -27,7 +27,7 @@ struct path_filler {
         region* pixels = nullptr;
         const rip_status status = path_to_region(ctx, path, rule, limit, limit, pixels);
         const ps_holder held(ctx, pixels);
-        return status == rip_status::ok && !pixels->empty() ? dev_fwd_content(ctx, pixels, node) : status;
+        return status == rip_status::ok && !pixels->empty() ? tiles.fill_placed(ctx, pixels, node) : status;
     }
     rip_status fill_in_cell(rip_path* path, int32_t column, int32_t row) const {
         region* pixels = nullptr;
@@ -45,7 +45,7 @@ struct path_filler {
         const ps_holder held_common(ctx, common);
         if (!common)
             return rip_status::VMerror;
-        return common->empty() ? rip_status::ok : dev_fwd_content(ctx, common, node);
+        return common->empty() ? rip_status::ok : tiles.fill_placed(ctx, common, node);
     }
 };
 
