@@ -310,6 +310,19 @@ TEST_F(PDFOutput, aDocumentMayComeTwice) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (a)"});
 }
 
+TEST_F(PDFOutput, fieldsAreListedOnceThoughTheirPageComesTwice) {
+    const shared_ptr<IDocumentAssembly> assembly = open(Source{}.bytes());
+    const Source form{.page = "/Annots [6 0 R]",
+                      .catalog = "/AcroForm << /Fields [6 0 R] >>",
+                      .objects = {"<< /Subtype /Widget /FT /Tx /T (a) /Rect [0 0 2 2] >>"}};
+    const shared_ptr<IDocument> later = open(form.bytes())->getDocument(0);
+    assembly->getDocument(0)->appendPage(later->getPage(0), later);
+    assembly->appendDocument(later);
+    const std::string text = write(assembly).text();
+    const size_t list = text.find("/Fields [");
+    EXPECT_EQ(countOf(text.substr(list, text.find(']', list) - list), " R"), 1);
+}
+
 TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {
     const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
     std::string expected;

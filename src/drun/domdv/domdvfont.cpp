@@ -456,7 +456,7 @@ void CDomDvFont::makeType3Font(CDomDevice& device, const rip::pdf_font_data& fon
     for (const ps_value name : font.names) {
         const auto code = uint32_t(m_glyphNames.size());
         CEDLString& kept = m_glyphNames.emplace_back(name.is_name() ? rip::ps_name_chars(m_context, name) : "");
-        if (!kept.empty() && m_codesNameGlyphs)
+        if (!kept.empty() && m_codesNameGlyphs && !isControl(code))
             getGlyphNameForUnicode(code, kept, false);
     }
 }

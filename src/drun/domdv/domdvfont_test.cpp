@@ -197,23 +197,27 @@ TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
 
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
 TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
-    const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B"}, {"/foo/eacute", "foo eacute"}};
-    for (const auto& [names, expected] : cases) {
-        const shared_ptr<IDOMFixedPage> page = drawPdf(
-            "BT /F 10 Tf (AB) Tj ET",
-            {"<</Font<</F 6 0 R>>>>",
-             "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0.1 0 0 0.1 0 0]/Encoding<</Differences[65" +
-                 std::string(names) +
-                 "]>>/CharProcs<</foo 7 0 R/baz 7 0 R/eacute 7 0 R>>/FirstChar 65/Widths[10 10]/Resources<<>>>>",
-             "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f"});
+    const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B qux"}, {"/foo/eacute", "foo eacute qux"}};
+    for (const auto& [given, expected] : cases) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("BT /F 10 Tf (AB\\001) Tj ET", {"<</Font<</F 6 0 R>>>>",
+                                                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0.1 0 0 "
+                                                    "0.1 0 0]/Encoding<</Differences[1/qux 65" +
+                                                        std::string(given) +
+                                                        "]>>/CharProcs<</foo 7 0 R/baz 7 0 R/eacute 7 0 R/qux 7 0 "
+                                                        "R>>/FirstChar 65/Widths[10 10]/Resources<<>>>>",
+                                                    "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f"});
         ASSERT_TRUE(page) << m_messages;
         const auto runs = runsOf(*page);
         ASSERT_EQ(runs.size(), 1U);
         const auto font = dynamicCast<IDOMType3Font>(runs[0]->getFont());
-        CEDLString first, second;
-        font->getGlyphForID('A')->getGlyphNameText(first);
-        font->getGlyphForID('B')->getGlyphNameText(second);
-        EXPECT_EQ(first + " " + second, expected);
+        CEDLString names;
+        for (const uint16_t code : {'A', 'B', '\1'}) {
+            CEDLString name;
+            font->getGlyphForID(code)->getGlyphNameText(name);
+            names += (names.empty() ? "" : " ") + name;
+        }
+        EXPECT_EQ(names, expected);
     }
 }
 

@@ -188,10 +188,21 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
 
     for (const char* key : {"Fields", "CO"}) {
         const auto list = m_storage->get<IPDFArray>(*own, key), more = m_storage->get<IPDFArray>(*added, key);
-        for (uint32_t i = 0; list && more && i < more->getLength(); ++i)
-            list->append(more->get(i));
         if (!list && more)
             own->put(key, more);
+        if (!list || !more)
+            continue;
+        // Pages of this document may have been put into the first one, and their fields with them.
+        std::set<CPDFReference> listed;
+        const auto isNew = [&listed](const shared_ptr<IPDFObject>& field) {
+            const auto reference = dynamicCast<IPDFReference>(field);
+            return !reference || listed.insert(reference->getValue()).second;
+        };
+        for (uint32_t i = 0; i < list->getLength(); ++i)
+            isNew(list->get(i));
+        for (uint32_t i = 0; i < more->getLength(); ++i)
+            if (const shared_ptr<IPDFObject> field = more->get(i); isNew(field))
+                list->append(field);
     }
     if (const auto need = m_storage->get<IPDFBoolean>(*added, "NeedAppearances"); need && need->getValue())
         own->put("NeedAppearances", need);
