@@ -353,6 +353,34 @@ TEST_F(PDFOutputPaint, anImageThatCannotBeReadCostsOnlyItself) {
         }
 }
 
+// Each form or mask draws the next one twice. Without a limit, every level would double the marks.
+TEST_F(PDFOutputPaint, formsWithinFormsDrawAFairNumberOfMarks) {
+    const struct {
+        std::string content, group;
+        int levels;
+    } cases[] = {
+        {"/F Do 1 0 0 1 1 0 cm /F Do", "", 22},
+        {"/M gs /F Do", "/Group << /S /Transparency /CS /DeviceGray >> ", 12},
+    };
+    for (const auto& [content, group, levels] : cases) {
+        const auto next = [](int level) {
+            const std::string object = std::to_string(5 + level) + " 0 R";
+            return "/XObject << /F " + object + " >> /ExtGState << /M << /SMask << /S /Luminosity /G " + object +
+                   " >> >> >>";
+        };
+        CSource source{"/F Do", next(0), {}};
+        for (int level = 1; level <= levels; ++level)
+            source.objects.push_back(form(group + "/Resources << " + next(level) + " >> ", content));
+        source.objects.push_back(form(group, "0 0 1 1 re f"));
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(write(open(source), {}).messages, "") << content;
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"Forms or masks within others draw too many marks; some "
+                                                              "were left out"})
+            << content;
+    }
+}
+
 TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
     const CSource source{
         .content = "/F Do q /A gs 0 0 1 1 re f 3 0 0 3 0 0 cm 1 0 1 1 re f Q 1 0 0 1 1 0 cm /F Do /I Do",

@@ -400,6 +400,12 @@ uint64_t formKey(int32_t object, int32_t generation, uint64_t hash, uint64_t aro
 
 } // namespace
 
+CFormExtent CDomDevice::getFormExtent(const IDOMForm& form) { return m_formExtents.get(form.getUniqueID()); }
+
+void CDomDevice::setFormExtent(const IDOMForm& form, const CFormExtent& extent) {
+    m_formExtents.insert(form.getUniqueID(), extent);
+}
+
 shared_ptr<IDOMForm> CDomDevice::getCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around) {
     return m_forms->m_forms.get(formKey(object, generation, hash, around));
 }

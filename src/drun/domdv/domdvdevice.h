@@ -2,6 +2,7 @@
 // graphics state asks for.
 #pragma once
 
+#include "drun/domdv/formextent.h"
 #include "drun/domdv/hostrecord.h"
 
 #include "controller/values/edlcache.h"
@@ -165,6 +166,9 @@ public:
     // captures are compared; see compareChildren.
     shared_ptr<DIZ::IDOMForm> addCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around,
                                             const shared_ptr<DIZ::IDOMForm>& form, bool shareable);
+    // Returns an empty record for an unknown form.
+    CFormExtent getFormExtent(const DIZ::IDOMForm& form);
+    void setFormExtent(const DIZ::IDOMForm& form, const CFormExtent& extent);
     // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
     bool formsDependOnPlace() const;
 
@@ -231,6 +235,7 @@ private:
 
     CDeviceFunctions m_deviceFunctions{m_context};
     std::unique_ptr<CCachedFormCache> m_forms;
+    DIZ::CEDLCache<CFormExtent> m_formExtents{100'000}; // The key is the form's ID.
 };
 
 } // namespace DrunVexa

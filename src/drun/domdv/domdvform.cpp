@@ -53,6 +53,8 @@ uint64_t hashResourcesAround(const CDomDevice& device) {
 
 // ----- placing
 
+void CDomDvInstance::noteFormsLeftOut() { rip::rip_report_loss(m_context, rip::loss_nesting); }
+
 bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
     const rip::pdf_stream* stream = getFormStream(form);
     if (!stream || stream->number < 0)
@@ -74,6 +76,12 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
 void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
     if (m_states.empty())
         throwError(errUndefined);
+    const CFormExtent extent = m_device->getFormExtent(*form);
+    const bool isPlaced = m_placedForms.add(extent);
+    if (!isPlaced || extent.lacksForms)
+        noteFormsLeftOut();
+    if (!isPlaced)
+        return;
     m_marks.leaveOutFormNode();
     getTarget().appendChild(IDOMFormInstance::create(m_factory, form, getCurrentMatrix()));
 }
@@ -152,6 +160,9 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
     if (IDOMNode* only = m_form->firstChild();
         m_hasGroup && only && !only->nextSibling() && only->getNodeType() == eNodeTransparencyGroup)
         only->setProperty("VexaReusedGroup", PValue(true));
+    CFormExtent extent = m_placedForms.getExtent();
+    m_form->walkTree([&extent](const shared_ptr<IDOMNode>&) { return ++extent.marks > 0; }, false, false);
+    m_device->setFormExtent(*m_form, extent);
     // A form that has lost something is read again, so that every page tells of it.
     const bool isCached = m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore;
     if (!isCached)

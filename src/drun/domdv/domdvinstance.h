@@ -119,6 +119,8 @@ public:
     void placeForm(const shared_ptr<DIZ::IDOMForm>& form);
     // Returns the hash of the graphics state under which the last form was looked for.
     uint64_t getStateOfNextForm() const { return m_stateOfNextForm; }
+    // Forms that this one has placed, or that lie within them, were left out.
+    virtual void noteFormsLeftOut();
 
     // ----- captures
     // Makes the list that the engine keeps in place of recorded marks. Playing it places what was captured.
@@ -201,6 +203,8 @@ protected:
     std::unique_ptr<CTextRun> m_text; // This run may still grow.
     std::unique_ptr<COutlineText> m_strokedText, m_clippingText;
     std::unique_ptr<CDomDvImageHandler> m_image; // The rows of this image are arriving.
+
+    CPlacedForms m_placedForms;
 
 private:
     uint64_t m_stateOfNextForm = 0;

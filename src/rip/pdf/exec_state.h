@@ -5,6 +5,7 @@
 #include "rip/graphics/control.h"
 #include "rip/graphics/matrix.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/value.h"
 #include "rip/pdf/document.h"
 #include "rip/raster/region.h"
@@ -215,8 +216,13 @@ struct pdf_globals {
     pdf_exec_state* current = nullptr; // This is the innermost content stream, or null.
     int32_t soft_masks = 0;            // Soft masks are numbered by this count.
     int32_t cycles = 0;                // It counts the attempts of content to run itself.
+    // These count the forms and soft masks of the page that were run deep within others: see pdf_nests_too_often.
+    int32_t nested_contents = 0, nested_masks = 0;
     pdf_operator_index* operators = nullptr;
 };
+// Devices that keep forms report it, too.
+inline constexpr rip_loss loss_nesting{"Forms or masks within others draw too many marks; some were left out", nullptr};
+
 inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pdf ? ctx->pdf->current : nullptr; }
 // Returns the document whose content is running, or null.
 inline pdf_document* pdf_current_document(const rip_context* ctx) {

@@ -99,4 +99,29 @@ bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_st
     return running;
 }
 
+// Where each form or mask draws the next one twice, every level doubles the work, so a few kilobytes could keep the
+// reader busy for ever. Devices reuse most forms, but not those that have lost something or that a new mask covers.
+bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around) {
+    constexpr int deep = 3, deep_in_masks = 2;
+    constexpr int32_t most_contents = 200'000, most_masks = 300; // A mask takes far longer.
+    const bool is_mask = around.running_operator == "gs"_xn;
+    if (!is_mask && !(around.running_operator == "Do"_xn))
+        return false;
+    int levels = 0, masks = 0;
+    for (const pdf_exec_state* outer = &around; outer->parent; outer = outer->parent) {
+        ++levels;
+        masks += (outer->flags & exec_softmask_setup) != 0;
+    }
+    pdf_globals& counts = *ctx->pdf;
+    const bool is_deep_mask = is_mask && masks >= deep_in_masks;
+    if ((levels >= deep && counts.nested_contents >= most_contents) ||
+        (is_deep_mask && counts.nested_masks >= most_masks)) {
+        rip_report_loss(ctx, loss_nesting);
+        return true;
+    }
+    counts.nested_contents += levels >= deep;
+    counts.nested_masks += is_deep_mask;
+    return false;
+}
+
 } // namespace rip

@@ -1,0 +1,21 @@
+#include "drun/domdv/formextent.h"
+
+#include <algorithm>
+
+namespace DrunVexa {
+
+bool CPlacedForms::add(const CFormExtent& form) {
+    // Maps repeat their symbols, and sheets their labels, so a few levels may have many marks.
+    constexpr uint32_t deep = 4;
+    constexpr uint64_t mostDeepMarks = 1'000'000, mostMarks = 20'000'000;
+    const bool isDeep = form.levels >= deep;
+    if (m_count && (m_marks + form.marks > mostMarks || (isDeep && m_deepMarks + form.marks > mostDeepMarks)))
+        return false;
+    ++m_count;
+    m_marks += form.marks;
+    m_deepMarks += isDeep ? form.marks : 0;
+    m_levels = std::max(m_levels, form.levels);
+    return true;
+}
+
+} // namespace DrunVexa
