@@ -1746,6 +1746,30 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     });
 }
 
+// Each glyph draws a cell and shows the next one twice, the first ones in the next cell.
+TEST_F(PdfPages, glyphsWithinGlyphsEnd) {
+    for (const bool shownBefore : {false, true}) {
+        std::string names, procedures, before;
+        Objects glyphs(1);
+        for (char c = 'a'; c <= 'z'; ++c) {
+            const std::string next(1, char(c + 1)), place = c < 'd' ? "1 0" : "0 0";
+            names += std::string(" /") + c;
+            procedures += std::string(" /") + c + " " + std::to_string(glyphs.size() + 6) + " 0 R";
+            before = std::string("(") + c + ") Tj " + before;
+            glyphs.push_back(stream("", "1 0 0 0 99 1 d1 0 0 1 1 re f BT /A 1 Tf " + place + " Td (" + next +
+                                            ") Tj 0 0 Td (" + next + ") Tj ET"));
+        }
+        glyphs[0] = "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
+                    "/Widths [0] /Encoding << /Differences [97" +
+                    names + "] >> /Resources 5 0 R /CharProcs <<" + procedures + " >> >>";
+        if (!shownBefore)
+            before.clear();
+        checkBothRoads(
+            {{shownBefore ? "all are known" : "none is known", "BT /A 10 Tf 0 99 Td " + before + "0 -99 Td (a) Tj ET",
+              glyphs, "KKKK....", "Characters that draw other characters"}});
+    }
+}
+
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
     const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
                              "/BitsPerFlag 8 /Decode [0 9 0 9 0 1] ";

@@ -215,6 +215,7 @@ struct pdf_globals {
     pdf_exec_state* current = nullptr; // This is the innermost content stream, or null.
     int32_t soft_masks = 0;            // Soft masks are numbered by this count.
     int32_t cycles = 0;                // It counts the attempts of content to run itself.
+    int32_t glyphs_within_others = 0;  // It counts the page's Type 3 glyphs that other ones have drawn.
     pdf_operator_index* operators = nullptr;
 };
 inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pdf ? ctx->pdf->current : nullptr; }

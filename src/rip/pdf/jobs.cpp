@@ -404,6 +404,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     state->resources = resources;
     state->parent = nullptr;
     ctx->pdf->cycles = 0;
+    ctx->pdf->glyphs_within_others = 0;
     state->flags |= request.flags;
     state->fdf = ps_ref(request.fdf);
     state->user_unit = unit;
