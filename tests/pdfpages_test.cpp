@@ -1746,6 +1746,54 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     });
 }
 
+// Each glyph draws a cell and shows the next one twice, the first ones in the next cell.
+TEST_F(PdfPages, glyphsWithinGlyphsEnd) {
+    for (const bool shownBefore : {false, true}) {
+        std::string names, procedures, before;
+        Objects glyphs(1);
+        for (char c = 'a'; c <= 'y'; ++c) {
+            const std::string next(1, char(c + 1)), place = c < 'd' ? "1 0" : "0 0";
+            names += std::string(" /") + c;
+            procedures += std::string(" /") + c + " " + std::to_string(glyphs.size() + 6) + " 0 R";
+            before = std::string("(") + c + ") Tj " + before;
+            glyphs.push_back(stream("", "1 0 0 0 99 1 d1 0 0 1 1 re f BT /A 1 Tf " + place + " Td (" + next +
+                                            ") Tj 0 0 Td (" + next + ") Tj ET"));
+        }
+        glyphs[0] = "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
+                    "/Widths [0] /Encoding << /Differences [97" +
+                    names + "] >> /Resources 5 0 R /CharProcs <<" + procedures + " >> >>";
+        if (!shownBefore)
+            before.clear();
+        checkBothRoads(
+            {{shownBefore ? "all are known" : "none is known", "BT /A 10 Tf 0 99 Td " + before + "0 -99 Td (a) Tj ET",
+              glyphs, "KKKK....", "Characters that draw other characters"}});
+    }
+}
+
+// The same with forms between them. They are drawn from the innermost on, so all are known when others show them.
+TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
+    Objects objects(1);
+    std::string names, content = "10 0 0 10 0 0 cm";
+    for (int level = 0; level < 26; ++level) {
+        const std::string number = std::to_string(level);
+        const auto reference = [&objects](size_t back) { return std::to_string(objects.size() + 6 - back) + " 0 R "; };
+        const std::string inner = level > 0 ? "/XObject << /X " + reference(1) + ">>" : "";
+        objects.push_back(stream("", std::string("1 0 0 0 1 1 d1 0 0 1 1 re f") + (level > 0 ? " /X Do /X Do" : "")));
+        objects.push_back("<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 "
+                          "/Widths [1] /Encoding << /Differences [97 /a] >> /Resources << " +
+                          inner + " >> /CharProcs << /a " + reference(1) + ">> >>");
+        const std::string font = "/Resources << /Font << /F " + reference(1) + ">> >>";
+        names += "/X" + number + " " + reference(0);
+        content += " /X" + number + " Do";
+        objects.push_back(stream("/Subtype /Form /BBox [0 0 1 1] " + font, "BT /F 1 Tf (a) Tj ET"));
+    }
+    objects[0] = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /XObject << " + names + ">> >>", content);
+    Objects page = onePage("/A Do", {objects[0]});
+    page.insert(page.end(), objects.begin() + 1, objects.end());
+    EXPECT_EQ(cellsOf(render(page)), "K.......");
+    EXPECT_EQ(told, "Characters that draw other characters do so too often; some were left out\n");
+}
+
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
     const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
                              "/BitsPerFlag 8 /Decode [0 9 0 9 0 1] ";

@@ -127,7 +127,9 @@ rip_status changeClip(rip_context* ctx, rip::dev_reason reason, dev_node* node) 
 }
 
 rip_status showText(rip_context* ctx, const rip::text_frame& text, dev_node* node) {
-    if (!text.pdf_run)
+    // A glyph that is being captured gets the shapes of the Type 3 glyphs that it shows. Were these shared, glyphs that
+    // each show the next one twice could unfold without end when the page is drawn.
+    if (!text.pdf_run || (text.pdf_run->font->type3 && node->data && nodeOf(node).around))
         return rip_status::ok;
     return withInstance(ctx, node, [&](CDomDvInstance& instance) {
         return instance.showText(*text.pdf_run) ? rip_status::handled : rip_status::ok;

@@ -16,6 +16,8 @@ class IDOMTarget;
 
 namespace DrunVexa {
 
+class IPDFObjectStore;
+
 // This describes one way to fit a page into the window, such as /FitH. The four numbers are the positions of the edges
 // in the destination array; 0 means that the edge is not given.
 struct CDestinationFit {

@@ -780,6 +780,7 @@ private:
         if (!wanted)
             return rip_status::ok;
         next(stage::page_group);
+        ctx->pdf->count_anew();
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         return push_page_devices(); // They went with the state that the last pass has left.
     }

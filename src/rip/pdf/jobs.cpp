@@ -403,8 +403,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     }
     state->resources = resources;
     state->parent = nullptr;
-    ctx->pdf->cycles = 0;
-    ctx->pdf->nested_contents = ctx->pdf->nested_masks = 0;
+    ctx->pdf->count_anew();
     state->flags |= request.flags;
     state->fdf = ps_ref(request.fdf);
     state->user_unit = unit;

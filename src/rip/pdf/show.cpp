@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/bitmapglyphs.h"
@@ -39,6 +40,30 @@ constexpr rip_loss loss_guessed{"font is not embedded, and its characters were g
                                 "fonts are not embedded, and their characters were guessed"};
 constexpr rip_loss loss_replaced{"font is not embedded; another one was used",
                                  "fonts are not embedded; others were used"};
+
+// Counts the glyphs whose procedures have led to this content.
+int32_t glyphs_around(const pdf_exec_state* state) {
+    int32_t count = 0;
+    for (state = state ? state->parent : nullptr; state; state = state->parent)
+        for (const ps_value shows : {"Tj"_xn, "TJ"_xn, "'"_xn, "\""_xn})
+            count += state->running_operator == shows;
+    return count;
+}
+
+// Few levels may still hold many glyphs, so those of a page are counted, too.
+bool glyphs_nest_too_far(rip_context* ctx, const pdf_exec_state& state) {
+    constexpr int32_t most_within_others = 250'000;
+    const int32_t around = glyphs_around(&state);
+    if (!around || (around < most_glyph_levels && ctx->pdf->glyphs_within_others < most_within_others)) {
+        ctx->pdf->glyphs_within_others += around > 0;
+        return false;
+    }
+    // The glyphs around lack something only here, so devices may not keep them for other places.
+    for (const pdf_resources* resources = state.resources; resources; resources = resources->next)
+        ++resources->lent;
+    rip_report_loss(ctx, loss_nested_glyphs);
+    return true;
+}
 
 struct placed_procedure {
     uint32_t code;
@@ -721,7 +746,7 @@ private:
                 rip_report_loss(ctx, loss_damaged_glyphs, font.shown_name());
             return rip_status::ok;
         }
-        if (pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()))
+        if (pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()) || glyphs_nest_too_far(ctx, job->state))
             return rip_status::ok;
         rip_matrix m = glyph_to_device(glyph);
         if (job->dots)
@@ -874,14 +899,6 @@ rip_status op_show(rip_context* ctx, ps_object* self) {
     return status;
 }
 
-bool is_in_glyph(const pdf_exec_state* state) {
-    for (state = state ? state->parent : nullptr; state; state = state->parent)
-        for (const ps_value shows : {"Tj"_xn, "TJ"_xn, "'"_xn, "\""_xn})
-            if (state->running_operator == shows)
-                return true;
-    return false;
-}
-
 // d0 wx wy, d1 wx wy llx lly urx ury: what a glyph of a Type 3 font begins with. After d1 it has the colour of
 // the text and no other.
 rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
@@ -894,7 +911,7 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
             return rip_status::typecheck;
     ps_pop(ctx, operands);
     pdf_exec_state* state = pdf_current_exec(ctx);
-    if (!is_in_glyph(state))
+    if (!glyphs_around(state))
         return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::undefined;
     // The mode is that of the text around. A glyph may be kept, and so looks the same in every mode.
     state->gs->text.render_mode = 0;

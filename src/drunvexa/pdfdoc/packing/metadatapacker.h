@@ -153,6 +153,7 @@ private:
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     std::set<CPDFFarReference> m_unlistedFields; // These are in the output because their widgets are.
+    std::set<CPDFFarReference> m_absentFields;   // Widgets of the page name these, but none of its stores has them.
     // These fields have none above them; many are widgets, too. Each has its reference in the output, as a page that is
     // there twice has two copies of its fields.
     std::vector<std::pair<CPDFFarReference, CPDFReference>> m_topFields;

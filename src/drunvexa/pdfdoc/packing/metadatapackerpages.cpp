@@ -154,6 +154,7 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
                                      IPDFFarReference::create(markup->getReference()->getIdentity()));
     }
 
+    m_absentFields.clear();
     const shared_ptr<IPDFArray> list = IPDFArray::create(0);
     std::set<CPDFFarReference> listed;
     for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
@@ -260,8 +261,13 @@ bool CMetadataPacker::findUnlistedField(const CPDFFarReference& field, const CPa
     const shared_ptr<IPDFObjectStore> ofForm = form ? form->findStore(IPDFReference::create(field.reference)) : nullptr;
     if (ofForm && ofForm->getRootReference()->getValue() == field)
         return false;
-    return isIn(store) || isIn(ofForm) || isIn(page.objectStore) ||
-           std::ranges::any_of(page.annotations, [&](const auto& other) { return isIn(other->getObjectStore()); });
+    if (m_absentFields.contains(field))
+        return false;
+    if (isIn(store) || isIn(ofForm) || isIn(page.objectStore) ||
+        std::ranges::any_of(page.annotations, [&](const auto& other) { return isIn(other->getObjectStore()); }))
+        return true;
+    m_absentFields.insert(field);
+    return false;
 }
 
 // The fields above the widget, and the form, may align its text and give it a size. That size isn't right on pages with
