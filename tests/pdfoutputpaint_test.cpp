@@ -19,6 +19,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "drun/domdv/formextent.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
@@ -378,6 +379,16 @@ TEST_F(PDFOutputPaint, formsWithinFormsDrawAFairNumberOfMarks) {
         EXPECT_EQ(losses.describe(), std::vector<std::string>{"Forms or masks within others draw too many marks; some "
                                                               "were left out"})
             << content;
+    }
+}
+
+// A large map may come as many forms within forms, each of them placed once.
+TEST(PlacedForms, marksThatStandInTheDocumentAreNoRepetition) {
+    const CFormExtent title{.marks = 1, .levels = 0}, map{.marks = 30'000'000, .levels = 5};
+    for (const bool isRead : {true, false}) {
+        CPlacedForms page;
+        EXPECT_TRUE(page.add(title, map.marks));
+        EXPECT_EQ(page.add(map, isRead ? map.marks : 1000), isRead);
     }
 }
 

@@ -169,6 +169,9 @@ public:
     // Returns an empty record for an unknown form.
     CFormExtent getFormExtent(const DIZ::IDOMForm& form);
     void setFormExtent(const DIZ::IDOMForm& form, const CFormExtent& extent);
+    // Counts the marks that forms hold themselves, each once for each time that it was read.
+    void addFormMarksRead(uint64_t marks) { m_formMarksRead += marks; }
+    uint64_t countFormMarksRead() const { return m_formMarksRead; }
     // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
     bool formsDependOnPlace() const;
 
@@ -236,6 +239,7 @@ private:
     CDeviceFunctions m_deviceFunctions{m_context};
     std::unique_ptr<CCachedFormCache> m_forms;
     DIZ::CEDLCache<CFormExtent> m_formExtents{100'000}; // The key is the form's ID.
+    uint64_t m_formMarksRead = 0;
 };
 
 } // namespace DrunVexa

@@ -77,7 +77,7 @@ void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
     if (m_states.empty())
         throwError(errUndefined);
     const CFormExtent extent = m_device->getFormExtent(*form);
-    const bool isPlaced = m_placedForms.add(extent);
+    const bool isPlaced = m_placedForms.add(extent, m_device->countFormMarksRead());
     if (!isPlaced || extent.lacksForms)
         noteFormsLeftOut();
     if (!isPlaced)
@@ -161,8 +161,10 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
         m_hasGroup && only && !only->nextSibling() && only->getNodeType() == eNodeTransparencyGroup)
         only->setProperty("VexaReusedGroup", PValue(true));
     CFormExtent extent = m_placedForms.getExtent();
+    const uint64_t marksWithin = extent.marks;
     m_form->walkTree([&extent](const shared_ptr<IDOMNode>&) { return ++extent.marks > 0; }, false, false);
     m_device->setFormExtent(*m_form, extent);
+    m_device->addFormMarksRead(extent.marks - marksWithin);
     // A form that has lost something is read again, so that every page tells of it.
     const bool isCached = m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore;
     if (!isCached)

@@ -4,12 +4,13 @@
 
 namespace DrunVexa {
 
-bool CPlacedForms::add(const CFormExtent& form) {
+bool CPlacedForms::add(const CFormExtent& form, uint64_t marksRead) {
     // Maps repeat their symbols, and sheets their labels, so a few levels may have many marks.
     constexpr uint32_t deep = 4;
     constexpr uint64_t mostDeepMarks = 1'000'000, mostMarks = 20'000'000;
     const bool isDeep = form.levels >= deep;
-    if (m_count && (m_marks + form.marks > mostMarks || (isDeep && m_deepMarks + form.marks > mostDeepMarks)))
+    if (m_count && (m_marks + form.marks > mostMarks + marksRead ||
+                    (isDeep && m_deepMarks + form.marks > mostDeepMarks + marksRead)))
         return false;
     ++m_count;
     m_marks += form.marks;

@@ -15,8 +15,9 @@ struct CFormExtent {
 // Adds up what one page, form or other content places.
 class CPlacedForms {
 public:
-    // Returns false if the form is to be left out.
-    bool add(const CFormExtent& form);
+    // Returns false if the form is to be left out. Marks that were read from the document, `marksRead` in all, are no
+    // repetition, so as many may come on top of the limits.
+    bool add(const CFormExtent& form, uint64_t marksRead);
     CFormExtent getExtent() const { return {m_marks, m_levels + (m_count > 1), m_lacksForms}; }
     void noteLack() { m_lacksForms = true; }
 
