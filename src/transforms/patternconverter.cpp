@@ -44,10 +44,14 @@ public:
 
     Brush transformShadingPatternBrush(Ref<IDOMShadingPatternBrush> brush, const State&) override {
         Brush gradient;
+        const auto convert = [&](auto& shading, uint32_t stops) {
+            if (shading.looksLikeGradient(getFactory(), stops))
+                gradient = shading.getEquivalentGradientBrush(getFactory(), stops);
+        };
         if (const auto axial = dynamicCast<IDOMShadingPatternType2Brush>(brush); axial && m_axial)
-            gradient = axial->getEquivalentGradientBrush(getFactory(), m_axialStops);
+            convert(*axial, m_axialStops);
         else if (const auto radial = dynamicCast<IDOMShadingPatternType3Brush>(brush); radial && m_radial)
-            gradient = radial->getEquivalentGradientBrush(getFactory(), m_radialStops);
+            convert(*radial, m_radialStops);
         return gradient ? gradient : Brush(brush);
     }
 

@@ -271,7 +271,7 @@ TEST_F(GradientTest, aGradientThatRepeatsThousandsOfTimesKeepsItsColoursInAnothe
     data.domain[1] = parts;
     const auto brush =
         createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
-    EXPECT_FALSE(brush->getEquivalentGradientBrush(factory, 255)) << "255 stops show something else";
+    EXPECT_FALSE(brush->looksLikeGradient(factory, 255));
     brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
                                eBPCDefault);
     CEDLVector<float> values(3);

@@ -152,36 +152,38 @@ bool isStraightBlend(const IDOMFunction& function, float t0, float t1, const IDO
     return true;
 }
 
-// Tells whether straight lines between the corners give much the same colours as the function. Those of a gradient that
-// repeats hundreds of times don't. The probes lie at uneven distances, so that they never fall in with the repeats.
-bool followsFunction(IDOMFunction& function, float t0, float t1, const IDOMColorSpace& space,
-                     const std::vector<float>& places, const std::vector<float>& samples,
-                     const std::vector<bool>& corners) {
-    constexpr int probes = 512;
-    constexpr double goldenRatio = 0.6180339887498949, tolerance = 8.0 / 255;
-    const uint32_t outputs = function.getNumOutputs();
-    std::vector<float> values(outputs);
+// Returns places between 0 and 1 at uneven distances, which never fall in with the repeats of a gradient.
+std::vector<float> makeProbes() {
+    constexpr int count = 512;
+    constexpr double goldenRatio = 0.6180339887498949;
+    std::vector<float> places;
+    for (int i = 1; i <= count; ++i)
+        places.push_back(float(std::fmod(i * goldenRatio, 1.0)));
+    return places;
+}
+
+// Tells whether straight lines between the corners give much the same colours as the function has at the probes. Those
+// of a gradient that repeats hundreds of times don't. Each colour has `components` values between 0 and 1.
+bool followsFunction(const std::vector<float>& places, const std::vector<float>& colors,
+                     const std::vector<bool>& corners, const std::vector<float>& probes,
+                     const std::vector<float>& expected, uint32_t components) {
+    constexpr double tolerance = 8.0 / 255;
     double difference = 0;
-    for (int i = 1; i <= probes; ++i) {
-        const auto place = float(std::fmod(i * goldenRatio, 1.0));
-        size_t last = size_t(std::ranges::upper_bound(places, place) - places.begin()), first = last - 1;
+    for (size_t i = 0; i < probes.size(); ++i) {
+        size_t last = size_t(std::ranges::upper_bound(places, probes[i]) - places.begin()), first = last - 1;
         while (!corners[first])
             --first;
         while (!corners[last])
             ++last;
-        const float t = t0 + (t1 - t0) * place, part = (place - places[first]) / (places[last] - places[first]);
-        function.evaluate(&t, values.data());
-        for (uint32_t c = 0; c < outputs; ++c) {
-            const auto [min, max] = componentRangeOf(space, c);
-            difference +=
-                std::abs(std::lerp(samples[first * outputs + c], samples[last * outputs + c], part) - values[c]) /
-                (max - min);
-        }
+        const float part = (probes[i] - places[first]) / (places[last] - places[first]);
+        for (uint32_t c = 0; c < components; ++c)
+            difference += std::abs(std::lerp(colors[first * components + c], colors[last * components + c], part) -
+                                   expected[i * components + c]);
     }
-    return difference <= tolerance * probes * outputs;
+    return difference <= tolerance * double(expected.size());
 }
 
-// Gives the brush stops that show what the function yields between t0 and t1. Returns false if that takes too many.
+// Gives the brush stops at what the function yields between t0 and t1. Returns false if it does much else between them.
 bool sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFunction& function, float t0, float t1,
                  const shared_ptr<IDOMColorSpace>& space, uint32_t most, bool extendStart, bool extendEnd,
                  const shared_ptr<IDOMColor>& background) {
@@ -205,20 +207,28 @@ bool sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     if (!blendsStraight && pieces < curvePieces)
         pieces *= std::min((curvePieces + pieces - 1) / pieces, mostPieces / pieces);
 
-    std::vector<float> even, places, samples;
+    std::vector<float> even, places, samples, shown;
     std::vector<bool> needed;
     for (uint32_t i = 0; i <= pieces; ++i)
         even.push_back(float(i) / float(pieces));
+    const auto evaluateAt = [&](const std::vector<float>& wanted) {
+        std::vector<float> colors(wanted.size() * outputs);
+        for (size_t i = 0; i < wanted.size(); ++i) {
+            const float t = t0 + (t1 - t0) * wanted[i];
+            function.evaluate(&t, &colors[i * outputs]);
+        }
+        return colors;
+    };
+    const auto asShown = [&](const std::vector<float>& colors) {
+        return blendsStraight ? colors : convertTosRGB(factory, colors, space);
+    };
+    const uint32_t shownComponents = blendsStraight ? outputs : 3;
     const auto sampleAt = [&](const std::vector<float>& wanted) {
         places = wanted;
-        samples.resize(places.size() * outputs);
-        for (size_t i = 0; i < places.size(); ++i) {
-            const float t = t0 + (t1 - t0) * places[i];
-            function.evaluate(&t, &samples[i * outputs]);
-        }
+        samples = evaluateAt(places);
+        shown = asShown(samples);
         // Readers of XPS need take no more than 100 stops.
-        needed = blendsStraight ? findCorners(places, samples, outputs)
-                                : findCorners(places, convertTosRGB(factory, samples, space), 3);
+        needed = findCorners(places, shown, shownComponents);
     };
     sampleAt(even);
     const std::vector<float> finer = addPlacesAtEdges(places, samples, outputs);
@@ -227,8 +237,9 @@ bool sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
         if (std::ranges::count(needed, true) > int64_t(mostPieces) + 1)
             sampleAt(even);
     }
-    if (pieces == mostPieces && !followsFunction(function, t0, t1, *space, places, samples, needed))
-        return false;
+    const std::vector<float> probes = pieces == mostPieces ? makeProbes() : std::vector<float>();
+    const bool isFollowed =
+        followsFunction(places, shown, needed, probes, asShown(evaluateAt(probes)), shownComponents);
 
     IDOMGradientBrush::Stops stops;
     CEDLVector<float> values(outputs);
@@ -261,7 +272,7 @@ bool sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
     brush.setColorInterpolationMode(IDOMGradientBrush::eSRgbLinear);
     brush.setSpreadMethod(IDOMGradientBrush::ePad);
     brush.setStops(stops);
-    return true;
+    return isFollowed;
 }
 
 } // namespace
@@ -365,10 +376,9 @@ public:
             return nullptr;
         // A radial gradient starts at a point, which would show as a speck of the background.
         const bool startsAtPoint = data.background && this->getBrushType() == eShadingPatternType3Brush;
-        if (!sampleStops(factory, *gradient, *this->getFunction(), data.domain[0], data.domain[1],
-                         this->getColorSpace(), sampleCount, data.extendStart || startsAtPoint, data.extendEnd,
-                         data.background))
-            return nullptr;
+        m_showsFunction =
+            sampleStops(factory, *gradient, *this->getFunction(), data.domain[0], data.domain[1], this->getColorSpace(),
+                        sampleCount, data.extendStart || startsAtPoint, data.extendEnd, data.background);
         m_gradient = gradient;
         if (data.hasBoundingBox) {
             const Rect rect = data.boundingBox.toRect();
@@ -384,6 +394,10 @@ public:
         m_gradientSamples = sampleCount;
         return m_gradient;
     }
+    bool looksLikeGradient(IEDLClassFactory* factory, uint32_t sampleCount) override {
+        CEDLLock lock(this->m_lock);
+        return getEquivalentGradientBrush(factory, sampleCount) && m_showsFunction;
+    }
 
 protected:
     // Makes the gradient without its stops. Returns null if no gradient looks like the shading.
@@ -396,6 +410,7 @@ protected:
 private:
     shared_ptr<IDOMBrush> m_gradient; // This is the equivalent, once somebody has asked for it.
     uint32_t m_gradientSamples = 0;
+    bool m_showsFunction = false; // It does so between its stops, too.
 };
 
 class CDOMShadingPatternType2Brush : public CDOMAxialShading<IDOMShadingPatternType2Brush> {

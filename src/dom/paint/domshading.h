@@ -72,9 +72,11 @@ public:
     virtual void getExtend(bool& start, bool& end) const = 0;
     virtual void setExtend(bool start, bool end) = 0;
     // Returns a gradient brush that is sampled at up to sampleCount points, wrapped in a visual brush if the shading
-    // has a bounding box. It is cached, so callers must not change it. Returns null if so few points can't show what
-    // the function does, as that of a gradient that repeats thousands of times.
+    // has a bounding box. It is cached, so callers must not change it.
     virtual shared_ptr<IDOMBrush> getEquivalentGradientBrush(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
+    // Tells whether that brush shows what the function does. So few points can't show a gradient that repeats thousands
+    // of times.
+    virtual bool looksLikeGradient(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
 };
 
 class IDOMShadingPatternType3Brush : public IDOMShadingPatternBrush {
@@ -102,9 +104,10 @@ public:
     virtual void setEndRadius(float radius) = 0;
     virtual void getExtend(bool& start, bool& end) const = 0;
     virtual void setExtend(bool start, bool end) = 0;
-    // Does the same as for an axial shading, but also returns null unless the first circle is a point inside the
-    // second.
+    // Does the same as for an axial shading, but returns null unless the first circle is a point inside the second.
     virtual shared_ptr<IDOMBrush> getEquivalentGradientBrush(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
+    // Tells whether there is such a brush, and it shows what the function does.
+    virtual bool looksLikeGradient(IEDLClassFactory* factory, uint32_t sampleCount) = 0;
 };
 
 } // namespace DIZ

@@ -239,24 +239,30 @@ TEST_F(XPSOutput, transferFunctionsGetWhatTheGroupsMakeOfAColour) {
 
 // Some programs let a gradient repeat far beyond the page.
 TEST_F(XPSOutput, gradientsOfThousandsOfPartsAreShown) {
-    const auto repeat = [&](int parts) {
+    const auto repeat = [&](const CEDLString& space, const CEDLString& ends, int parts) {
         CEDLString functions, bounds, encode;
         for (int i = 0; i < parts; ++i) {
             functions += "10 0 R ";
             bounds += i > 0 ? std::to_string(i) + " " : "";
             encode += i % 2 ? "1 0 " : "0 1 ";
         }
-        return openPDF(
-            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Shading<</S 11 0 R>>>>>>"},
-             {4, stream("/S sh")},
-             {10, "<</FunctionType 2/Domain[0 1]/N 1/C0[1 0.8 0]/C1[0.2 0 0.5]>>"},
-             {11, "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 " + std::to_string(12 * parts) + " 0]/Domain[0 " +
-                      std::to_string(parts) + "]/Function<</FunctionType 3/Domain[0 " + std::to_string(parts) +
-                      "]/Functions[" + functions + "]/Bounds[" + bounds + "]/Encode[" + encode + "]>>>>"}});
+        return openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Shading<</S 11 0 R>>>>>>"},
+                        {4, stream("/S sh")},
+                        {10, "<</FunctionType 2/Domain[0 1]/N 1" + ends + ">>"},
+                        {11, "<</ShadingType 2/ColorSpace" + space + "/Coords[0 0 " + std::to_string(12 * parts) +
+                                 " 0]/Domain[0 " + std::to_string(parts) + "]/Function<</FunctionType 3/Domain[0 " +
+                                 std::to_string(parts) + "]/Functions[" + functions + "]/Bounds[" + bounds +
+                                 "]/Encode[" + encode + "]>>>>"}});
     };
-    const Assembly source = repeat(5000);
-    EXPECT_EQ(countDifferences(repeat(12), source, 5), 0u);
-    EXPECT_EQ(countDifferences(source, read(write(source)), 24), 0u);
+    const std::pair<const char*, const char*> cases[] = {
+        {"/DeviceRGB", "/C0[1 0.8 0]/C1[0.2 0 0.5]"},
+        {"/DeviceCMYK", "/C0[0 0 0 0]/C1[0 0 0 0.2]"}, // Most inks don't change at all.
+    };
+    for (const auto& [space, ends] : cases) {
+        const Assembly source = repeat(space, ends, 5000);
+        EXPECT_EQ(countDifferences(repeat(space, ends, 12), source, 5), 0u) << space;
+        EXPECT_EQ(countDifferences(source, read(write(source)), 24), 0u) << space;
+    }
 }
 
 // XPS has no fonts whose glyphs are drawn, but it has what they draw.

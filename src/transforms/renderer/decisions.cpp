@@ -249,10 +249,10 @@ bool CRenderDecisions::shouldRenderBrush(const shared_ptr<IDOMBrush>& brush, boo
     }
     case eShadingPatternType2Brush:
         return m_settings.renderUnconvertibleRadialShadings &&
-               !static_cast<IDOMShadingPatternType2Brush&>(*brush).getEquivalentGradientBrush(m_factory, 255);
+               !static_cast<IDOMShadingPatternType2Brush&>(*brush).looksLikeGradient(m_factory, 255);
     case eShadingPatternType3Brush:
         return m_settings.renderUnconvertibleRadialShadings &&
-               !static_cast<IDOMShadingPatternType3Brush&>(*brush).getEquivalentGradientBrush(m_factory, 255);
+               !static_cast<IDOMShadingPatternType3Brush&>(*brush).looksLikeGradient(m_factory, 255);
     default:
         return false;
     }
