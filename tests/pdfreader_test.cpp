@@ -257,8 +257,8 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;
     // The catalogue and the nodes of the page tree are known by their entries, the content only by the table.
     for (const std::string number : {"1", "2", "3", "4"}) {
-        for (const std::string& header :
-             {std::string("x 0 obj"), number + " x obj", number + " 0 oxj", std::string("9 0 obj")}) {
+        for (const std::string& header : {std::string("x 0 obj"), number + " x obj", number + " 0 oxj",
+                                          number + " 0 " + '\0' + "bj", std::string("9 0 obj")}) {
             const std::string text = replace("\n" + number + " 0 obj", "\n" + header);
             EXPECT_EQ(draw(text), squarePicture) << number << header;
             if (number != "4" && header != "9 0 obj") {

@@ -273,7 +273,7 @@ static bool skip_damaged_header(rip_context* ctx, ps_file* file, int64_t offset)
     if (failed(ps_file_seek(ctx, file, offset)))
         return false;
     std::string header;
-    for (int c; header.size() < longest && (c = peek(ctx, file)) >= 0 && !strchr("<[(/", c);) {
+    for (int c; header.size() < longest && (c = peek(ctx, file)) >= 0 && (c == 0 || !strchr("<[(/", c));) {
         header += static_cast<char>(ps_file_getc(ctx, file));
         if (header.ends_with("obj"))
             return true;
