@@ -157,7 +157,9 @@ private:
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     std::set<CPDFFarReference> m_unlistedFields; // These are in the output because their widgets are.
-    std::set<CPDFFarReference> m_absentFields;   // Widgets of the page name these, but none of its stores has them.
+    // These are the kids that fields of forms had in their files, as far as a widget has asked for them.
+    std::map<CPDFFarReference, std::set<CPDFFarReference>> m_kidsInFile;
+    std::set<CPDFFarReference> m_absentFields; // Widgets of the page name these, but none of its stores has them.
     // These fields have none above them; many are widgets, too. Each has its reference in the output, as a page that is
     // there twice has two copies of its fields.
     std::vector<std::pair<CPDFFarReference, CPDFReference>> m_topFields;

@@ -291,12 +291,14 @@ bool CMetadataPacker::isFormFieldWithout(const CPDFFarReference& field, const CP
     const shared_ptr<IPDFObjectStore> store = form ? form->findStore(IPDFReference::create(field.reference)) : nullptr;
     if (!store || store == form->getObjectStore() || store->getRootReference()->getValue() != field)
         return false;
-    const auto kids = dynamicCast<IPDFArray>(resolveIn(*store, asDictionary(store->getRoot())->get("Kids")));
-    for (uint32_t i = 0; kids && i < kids->getLength(); ++i) {
-        const ePDFObjectType type = kids->getType(i);
-        if ((type == ePDFReference || type == ePDFFarReference) && identityIn(*store, kids->get(i)) == kid)
-            return false;
-    }
+    const auto [known, isNew] = m_kidsInFile.try_emplace(field);
+    const auto kids =
+        isNew ? dynamicCast<IPDFArray>(resolveIn(*store, asDictionary(store->getRoot())->get("Kids"))) : nullptr;
+    for (uint32_t i = 0; kids && i < kids->getLength(); ++i)
+        if (kids->getType(i) == ePDFReference || kids->getType(i) == ePDFFarReference)
+            known->second.insert(identityIn(*store, kids->get(i)));
+    if (known->second.contains(kid))
+        return false;
     return bool(asDictionary(m_storage->lookupReference(m_objects->mapReference(field))));
 }
 
