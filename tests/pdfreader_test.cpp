@@ -261,6 +261,10 @@ TEST_F(PdfReader, repairsDamagedFiles) {
                                           number + " 0 " + '\0' + "bj", std::string("9 0 obj")}) {
             const std::string text = replace("\n" + number + " 0 obj", "\n" + header);
             EXPECT_EQ(draw(text), squarePicture) << number << header;
+            std::string shifted = text; // Its table leads to the line ends before the objects.
+            for (size_t at = 0; (at = text.find(" 00000 n", at + 1)) != std::string::npos;)
+                shifted.replace(at - 10, 10, digits(std::stoul(text.substr(at - 10, 10)) - 1, 10));
+            EXPECT_EQ(draw(shifted), squarePicture) << number << header;
             if (number != "4" && header != "9 0 obj") {
                 EXPECT_EQ(draw(text.substr(0, text.find("xref\n"))), repaired + squarePicture) << number << header;
             }
