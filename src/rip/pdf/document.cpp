@@ -306,7 +306,7 @@ static void correct_found_table(rip_context* ctx, const pdf_document* doc, std::
             continue;
         ++agreed;
         if (is_offset)
-            places.insert({found[i].offset, old[i].offset});
+            places.insert(old[i].offset);
     }
     if (agreed * 2 < objects)
         return;
