@@ -1810,7 +1810,7 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
-    EXPECT_EQ(told, "Characters that draw other characters do so too often; some were left out\n");
+    EXPECT_EQ(told, "Forms or masks within others draw too many marks; some were left out\n");
 }
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {

@@ -104,12 +104,16 @@ private:
     void packDocumentInfo(const DIZ::IDOMMetadata& information);
 
     // metadatapackerpages.cpp
-    void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record,
+                         const std::set<CPDFFarReference>& copies);
     void completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    void listCopiedWidget(IAnnotation& widget, const shared_ptr<IPDFFarReference>& field,
+                          const shared_ptr<IPDFReference>& copy);
     void packUnlistedFields(IAnnotation& widget, const shared_ptr<IPDFReference>& packedWidget,
                             const CPageLevelMetadata& page);
+    void listTopFields();
     bool isFormFieldWithout(const CPDFFarReference& field, const CPDFFarReference& kid, const CPageLevelMetadata& page);
     bool findUnlistedField(const CPDFFarReference& field, const CPageLevelMetadata& page,
                            shared_ptr<IPDFObjectStore>& store, shared_ptr<IPDFDictionary>& dictionary);
