@@ -65,7 +65,9 @@ for configuration in [properties["/D"], *get(properties.get("/Configs", []))]:
 class PDFEditing : public testing::TestWithParam<bool> {
 protected:
     shared_ptr<IDocumentAssembly> open(const std::vector<std::string>& objects) const {
-        const std::string file = PdfText(objects).withTable();
+        return read(PdfText(objects).withTable());
+    }
+    shared_ptr<IDocumentAssembly> read(const std::string& file) const {
         return IInput::create(root, eFormatPDF)
             ->open(IInputStream::createFromMemory(root.get(), file.data(), std::ssize(file), true, false));
     }
@@ -344,6 +346,30 @@ for field in json.load(sys.stdin)["acroform"]["fields"]:
     print(name if len(name) < 36 else "renamed", field["value"])
 ' | sort)"),
               "city u:Rome\ncity u:Rome\nname u:Ann\nrenamed u:Bob\n");
+}
+
+TEST_P(PDFEditing, widgetsBringAlongFieldsThatNoFormLists) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page(""),
+    });
+    const shared_ptr<IDocument> other =
+        open({
+                 "<< /Type /Catalog /Pages 2 0 R >>",
+                 "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+                 page("/Annots [4 0 R]"),
+                 "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 /Parent 5 0 R >>",
+                 "<< /FT /Tx /T (name) /V (Ann) /Kids [4 0 R] >>",
+             })
+            ->getDocument(0);
+    assembly->getDocument(0)->appendPage(other->getPage(0), other);
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listAnnotations), "2 /Widget 0 0 1 1 u:Ann True\n");
+    const IForm::Fields fields = read(file.bytes)->getDocument(0)->getForm()->getFields();
+    ASSERT_EQ(fields.size(), 1U);
+    EXPECT_EQ(fields[0]->getPartialName(), "name");
 }
 
 TEST_P(PDFEditing, fieldsBringAlongWhatTheirFormSaysForAll) {

@@ -310,17 +310,31 @@ TEST_F(PDFOutput, aDocumentMayComeTwice) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (a)"});
 }
 
-TEST_F(PDFOutput, fieldsAreListedOnceThoughTheirPageComesTwice) {
-    const shared_ptr<IDocumentAssembly> assembly = open(Source{}.bytes());
-    const Source form{.page = "/Annots [6 0 R]",
-                      .catalog = "/AcroForm << /Fields [6 0 R] >>",
-                      .objects = {"<< /Subtype /Widget /FT /Tx /T (a) /Rect [0 0 2 2] >>"}};
-    const shared_ptr<IDocument> later = open(form.bytes())->getDocument(0);
-    assembly->getDocument(0)->appendPage(later->getPage(0), later);
-    assembly->appendDocument(later);
-    const std::string text = write(assembly).text();
-    const size_t list = text.find("/Fields [");
-    EXPECT_EQ(countOf(text.substr(list, text.find(']', list) - list), " R"), 1);
+// The second widget of a page that comes twice is one of its own, and takes its place beside the first.
+TEST_F(PDFOutput, eachWidgetIsListedOnceThoughItsPageComesTwice) {
+    const Source form{.page = "/Annots [6 0 R 8 0 R]",
+                      .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] >>",
+                      .objects = {"<< /Subtype /Widget /FT /Tx /T (a) /Rect [0 0 2 2] >>", "<< /T (b) /Kids [8 0 R] >>",
+                                  "<< /Subtype /Widget /FT /Tx /T (c) /Parent 7 0 R /Rect [0 0 2 2] >>"}};
+    for (const bool isMoved : {false, true}) {
+        const shared_ptr<IDocument> later = open(form.bytes())->getDocument(0);
+        const shared_ptr<IDocumentAssembly> assembly = open(isMoved ? Source{}.bytes() : form.bytes());
+        if (isMoved)
+            assembly->getDocument(0)->appendPage(later->getPage(0), later);
+        else
+            assembly->appendDocument(assembly->getDocument(0));
+        assembly->appendDocument(later); // The values are the same, and so the names stay.
+        resetOutput();
+        const shared_ptr<IDocument> written = open(write(assembly).bytes)->getDocument(0);
+        std::set<CPDFFarReference> widgets;
+        for (uint32_t page = isMoved; page < written->getNumPages(); ++page)
+            for (const shared_ptr<IAnnotation>& widget : written->getPage(page)->getAnnotations()) {
+                EXPECT_TRUE(written->getForm()->hasWidget(widget->getReference())) << isMoved << ' ' << page;
+                EXPECT_TRUE(widgets.insert(widget->getReference()->getIdentity()).second);
+            }
+        for (const shared_ptr<IFormField>& field : written->getForm()->getFields())
+            EXPECT_EQ(field->getPartialName(), "b");
+    }
 }
 
 TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {

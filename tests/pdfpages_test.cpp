@@ -1542,6 +1542,25 @@ TEST_F(PdfPages, aMaskDoesNotBeginAgainWhereItsDataEnd) {
                      "1 image is damaged and was drawn in part"}});
 }
 
+// A second use of the resources finds the functions where the first one has put them.
+TEST_F(PdfPages, gradientsOfManyEqualPartsShowWhereverTheirFormIsDrawn) {
+    constexpr int count = 140'000;
+    std::string bounds, encode, parts;
+    for (int i = 0; i < count; ++i) {
+        bounds += i ? std::to_string(double(i) / count) + " " : "";
+        encode += "0 1 ";
+        parts += "7 0 R ";
+    }
+    const std::string own = gradient("/Coords [0 0 80 0] /Function << /FunctionType 3 /Domain [0 1] /Bounds [" +
+                                     bounds + "] /Encode [" + encode + "] /Functions [" + parts + "] >>");
+    check({{"again after another colour, for which the form runs anew",
+            "/A Do 0 1 0 rg 1 0 0 1 70 0 cm /A Do",
+            {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /Pattern << /P " + own + " >> >>",
+                    "/Pattern cs /P scn 0 0 10 10 re f"),
+             ramp("1 0 0", "1 0 0")},
+            "R......R"}});
+}
+
 TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     std::string farCurves; // Each took a quarter of a second once.
     for (int i = 0; i < 1000; ++i)
@@ -1791,7 +1810,7 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
-    EXPECT_EQ(told, "Characters that draw other characters do so too often; some were left out\n");
+    EXPECT_EQ(told, "Forms or masks within others draw too many marks; some were left out\n");
 }
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {

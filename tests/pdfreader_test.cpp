@@ -257,11 +257,16 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;
     // The catalogue and the nodes of the page tree are known by their entries, the content only by the table.
     for (const std::string number : {"1", "2", "3", "4"}) {
-        for (const std::string& header :
-             {std::string("x 0 obj"), number + " x obj", number + " 0 oxj", std::string("9 0 obj")}) {
+        const std::string unknown = "9 0 obj", another = number == "4" ? "3 0 obj" : "4 0 obj";
+        for (const std::string& header : {std::string("x 0 obj"), number + " x obj", number + " 0 oxj",
+                                          number + " 0 " + '\0' + "bj", unknown, another}) {
             const std::string text = replace("\n" + number + " 0 obj", "\n" + header);
             EXPECT_EQ(draw(text), squarePicture) << number << header;
-            if (number != "4" && header != "9 0 obj") {
+            std::string shifted = text; // Its table leads to the line ends before the objects.
+            for (size_t at = 0; (at = text.find(" 00000 n", at + 1)) != std::string::npos;)
+                shifted.replace(at - 10, 10, digits(std::stoul(text.substr(at - 10, 10)) - 1, 10));
+            EXPECT_EQ(draw(shifted), squarePicture) << number << header;
+            if (number != "4" && header != unknown && header != another) {
                 EXPECT_EQ(draw(text.substr(0, text.find("xref\n"))), repaired + squarePicture) << number << header;
             }
         }

@@ -21,7 +21,6 @@
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
-#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <cmath>
@@ -256,15 +255,9 @@ void CPainter::setBoldPen(double emSize) {
 
 // A glyph without colours takes the text's.
 CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
-    if (m_glyphLevels == most_glyph_levels) {
-        reportLoss({loss_nested_glyphs.one, loss_nested_glyphs.many});
-        co_return;
-    }
-    ++m_glyphLevels;
     const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !glyph.isColored());
     co_await paintNodes(glyph.firstChild());
     m_keepsColor = keeps;
-    --m_glyphLevels;
 }
 
 // Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs are composited with each other.

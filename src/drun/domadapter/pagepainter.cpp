@@ -152,7 +152,6 @@ struct CPainter::CNodeState {
     IDOMColorSpace* blendingSpace; // The page keeps it. Threads that count references to one object hold each other up.
     int32_t softMaskDepth;
     bool knockout, hardEdges, isInCell, preservesBlackText, preservesBlackGraphics, keepsColor, isInTranslucentGroup;
-    int32_t glyphLevels;
 };
 
 // Closes what the node left open, the innermost first.
@@ -178,7 +177,6 @@ CPaintTask CPainter::abandonNode(const CNodeState& before) {
     m_page.preserveBlackText = before.preservesBlackText;
     m_page.preserveBlackGraphics = before.preservesBlackGraphics;
     m_keepsColor = before.keepsColor;
-    m_glyphLevels = before.glyphLevels;
     m_isInTranslucentGroup = before.isInTranslucentGroup;
     m_page.transparency = before.transparency;
     sendTransparency(true);
@@ -235,7 +233,7 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                                 state().user_ctm,     m_page.transparency,      m_page.blendingSpace.get(),
                                 m_page.softMaskDepth, m_page.knockout,          m_page.hardEdges,
                                 m_page.isInCell,      m_page.preserveBlackText, m_page.preserveBlackGraphics,
-                                m_keepsColor,         m_isInTranslucentGroup,   m_glyphLevels};
+                                m_keepsColor,         m_isInTranslucentGroup};
         bool isFaulty = false;
         try {
             co_await paintNode(*node);

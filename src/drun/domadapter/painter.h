@@ -265,7 +265,6 @@ private:
     };
     std::vector<COpenGroup> m_openGroups;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
-    int32_t m_glyphLevels = 0;                       // Counts the drawn glyphs around the node.
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.

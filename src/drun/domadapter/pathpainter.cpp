@@ -88,13 +88,13 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         co_return;
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
-    if (!clipIsEmpty() && (stroke || !isBesidePaper(path.getBounds(false, true)))) {
+    const Rect bounds = path.getBounds(false, true);
+    if (!clipIsEmpty() && (stroke || !isBesidePaper(bounds))) {
         if (!m_page.output && hasPrinterPixels(path)) {
             const Matrix toDevice = toMatrix(state().ctm);
             fill = averagePrinterPixels(m_page.factory, fill, toDevice, clipBounds());
             stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, clipBounds());
         }
-        const Rect bounds = path.getBounds(false, true);
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);

@@ -255,13 +255,16 @@ CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_font_data& font, const 
 }
 
 // Tells whether nothing is drawn for a character because the embedded program has no such glyph. Its text would be lost
-// with it. An empty .notdef can stand for it.
+// with it. An empty .notdef can stand for it. Many subsets have no glyph for the space: the gap tells of that, and a
+// blank from another font would part the line into a run for each word.
 bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& character) {
     if (!m_own.font || !font.codes || !font.embedded || !character.cid)
         return false;
     auto* program = static_cast<rip::face_program*>(font.record->program);
-    return !program->index_of(character.glyph.glyph) && !hasEmptyNotdef(*program) &&
-           !getUnicode(character.code, character.cid).empty();
+    if (program->index_of(character.glyph.glyph) || hasEmptyNotdef(*program))
+        return false;
+    const CEDLU32String text = getUnicode(character.code, character.cid);
+    return !text.empty() && text != U" " && text != U"\u00a0";
 }
 
 const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip::pdf_font_data& font,
@@ -418,12 +421,11 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
 }
 
 bool CDomDvFont::isUnknownLetter(const rip::pdf_font_data& font, const Character& character) {
-    const rip::pdf_glyph& glyph = character.glyph;
     const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr);
-    if (!tellsText || m_type3 || &chooseFace(font, character) == &m_unknown)
+    if (!font.codes || !font.embedded || !tellsText)
         return false;
-    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
-    const rip::glyph_shape* shape = program->outline(glyph.glyph);
+    auto* program = static_cast<rip::face_program*>(font.record->program);
+    const rip::glyph_shape* shape = program->outline(character.glyph.glyph);
     return shape && !shape->points.empty();
 }
 
@@ -482,6 +484,11 @@ void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<
         glyph->appendChild(content);
     m_type3->addGlyph(glyph);
     m_known[code] = true;
+}
+
+CFormExtent CDomDvFont::getGlyphExtent(uint32_t code) const {
+    const auto known = m_glyphExtents.find(code);
+    return known == m_glyphExtents.end() ? CFormExtent() : known->second;
 }
 
 // Codes without a procedure stand for nothing.

@@ -195,6 +195,29 @@ TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
     }
 }
 
+// A letter keeps its text in a font of its own. The gap tells of a space, which must not part the line.
+TEST_F(DOMDeviceFontTest, lettersThatAnEmbeddedFontLacksKeepTheirText) {
+    const std::pair<std::string, std::vector<CEDLU32String>> cases[] = {{"0079", {U"A", U"y", U"A"}},
+                                                                        {"0020", {U"AA"}}};
+    for (const auto& [character, texts] : cases) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("BT /F 10 Tf <0024f0000024> Tj ET",
+                    {"<</Font<</F 6 0 R>>>>",
+                     "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering"
+                     "(Identity)/Supplement 0>>/FontDescriptor 7 0 R>>]/ToUnicode 9 0 R>>",
+                     "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + trueTypeWithout({}),
+                     "stream \n2 beginbfchar <24> <0041> <f000> <" + character + "> endbfchar"});
+        ASSERT_TRUE(page) << m_messages;
+        std::vector<CEDLU32String> found;
+        for (const auto& run : runsOf(*page)) {
+            found.emplace_back();
+            for (const IDOMGlyph::Data& glyph : run->getGlyphData())
+                found.back() += glyph.characters;
+        }
+        EXPECT_EQ(found, texts);
+    }
+}
+
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
 TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B qux"}, {"/foo/eacute", "foo eacute qux"}};

@@ -86,6 +86,14 @@ void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
     getTarget().appendChild(IDOMFormInstance::create(m_factory, form, getCurrentMatrix()));
 }
 
+CFormExtent CDomDvInstance::measureCapture() const {
+    CFormExtent extent = m_placedForms.getExtent();
+    const uint64_t marksWithin = extent.marks;
+    m_root->walkTree([&extent](const shared_ptr<IDOMNode>&) { return ++extent.marks > 0; }, false, false);
+    m_device->addFormMarksRead(extent.marks - marksWithin);
+    return extent;
+}
+
 // ----- capturing
 
 rip::rip_status CDomDvInstance::makeRecording(const shared_ptr<IEDLObject>& captured,
@@ -160,11 +168,7 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
     if (IDOMNode* only = m_form->firstChild();
         m_hasGroup && only && !only->nextSibling() && only->getNodeType() == eNodeTransparencyGroup)
         only->setProperty("VexaReusedGroup", PValue(true));
-    CFormExtent extent = m_placedForms.getExtent();
-    const uint64_t marksWithin = extent.marks;
-    m_form->walkTree([&extent](const shared_ptr<IDOMNode>&) { return ++extent.marks > 0; }, false, false);
-    m_device->setFormExtent(*m_form, extent);
-    m_device->addFormMarksRead(extent.marks - marksWithin);
+    m_device->setFormExtent(*m_form, measureCapture());
     // A form that has lost something is read again, so that every page tells of it.
     const bool isCached = m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore;
     if (!isCached)

@@ -139,6 +139,8 @@ public:
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
 protected:
+    // Adds up what the captured content shows. The forms in it have been counted where they were placed.
+    CFormExtent measureCapture() const;
     rip::rip_status makeRecording(const shared_ptr<DIZ::IEDLObject>& captured, decltype(rip::display_list::play) play,
                                   rip::display_list*& list) const;
     void setDefaultMatrix(const rip::rip_matrix& matrix);
@@ -161,6 +163,8 @@ protected:
     void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
     template<class F> void layOutText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font, F&& add);
     void addRun(CTextRun& run);
+    // Returns how much of a text in a Type 3 font can be shown, as its glyphs may hold too many forms.
+    size_t placeDrawnGlyphs(const CDomDvFont& font, std::span<const uint8_t> text);
     void noteOutlineText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font);
     // Returns the text whose outlines the current path consists of, or null for an ordinary path.
     shared_ptr<DIZ::IDOMCharPathGroup> takeCharPathGroup(bool clips);

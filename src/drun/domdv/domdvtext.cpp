@@ -219,7 +219,7 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
             CGlyphsCluster& cluster = next.glyphs->appendNewCluster();
             cluster.codePoints = font->getUnicode(c.code, c.cid);
             // Among other letters it would become a blank, and part the word.
-            if (cluster.codePoints.empty() && data.codes && data.embedded && font->isUnknownLetter(data, c))
+            if (cluster.codePoints.empty() && font->isUnknownLetter(data, c))
                 cluster.codePoints = U"\ufffd";
             cluster.glyphs.push_back(glyph);
             next.end += length;
@@ -252,8 +252,23 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
         // where the text has none.
         shown.invisible |= m_paintsNothing || font->isDrawnInPlace(run.text[i]);
     }
+    const bool isComplete = shown.invisible == run.invisible;
+    if (data.type3 && !shown.invisible)
+        shown.text = shown.text.first(placeDrawnGlyphs(*font, shown.text));
     layOutText(shown, font, [this](CTextRun& next) { addRun(next); });
-    return shown.invisible == run.invisible;
+    return isComplete;
+}
+
+size_t CDomDvInstance::placeDrawnGlyphs(const CDomDvFont& font, std::span<const uint8_t> text) {
+    for (size_t i = 0; i < text.size(); ++i) {
+        const CFormExtent glyph = font.getGlyphExtent(text[i]);
+        const bool isPlaced = m_placedForms.addGlyph(glyph, m_device->countFormMarksRead());
+        if (!isPlaced || glyph.lacksForms)
+            noteFormsLeftOut();
+        if (!isPlaced)
+            return i;
+    }
+    return text.size();
 }
 
 // ----- text that is stroked, or clips

@@ -19,4 +19,11 @@ bool CPlacedForms::add(const CFormExtent& form, uint64_t marksRead) {
     return true;
 }
 
+bool CPlacedForms::addGlyph(const CFormExtent& glyph, uint64_t marksRead) {
+    if (glyph.placesForms)
+        return add(glyph, marksRead);
+    m_marks += glyph.marks;
+    return true;
+}
+
 } // namespace DrunVexa

@@ -2,7 +2,6 @@
 // host tells the user.
 #pragma once
 
-#include <cstdint>
 #include <string_view>
 
 namespace rip {
@@ -15,13 +14,6 @@ struct rip_loss {
     const char* one;
     const char* many;
 };
-
-// Type 3 glyphs may show others, which may do the same. Where each shows the next one twice, every level doubles the
-// work, so a few kilobytes could keep the engine busy for ever. Real glyphs hardly ever show others. What lies deeper
-// than this is left out and reported.
-inline constexpr int32_t most_glyph_levels = 8;
-inline constexpr rip_loss loss_nested_glyphs{
-    "Characters that draw other characters do so too often; some were left out", nullptr};
 
 // A loss with a name, such as a font's, is counted once.
 void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view name = {});

@@ -273,7 +273,7 @@ static bool skip_damaged_header(rip_context* ctx, ps_file* file, int64_t offset)
     if (failed(ps_file_seek(ctx, file, offset)))
         return false;
     std::string header;
-    for (int c; header.size() < longest && (c = peek(ctx, file)) >= 0 && !strchr("<[(/", c);) {
+    for (int c; header.size() < longest && (c = peek(ctx, file)) >= 0 && (c == 0 || !strchr("<[(/", c));) {
         header += static_cast<char>(ps_file_getc(ctx, file));
         if (header.ends_with("obj"))
             return true;
@@ -289,6 +289,7 @@ static void correct_found_table(rip_context* ctx, const pdf_document* doc, std::
     found.resize(std::max(found.size(), old.size()));
     std::unordered_set<int64_t> places;
     size_t objects = 0, agreed = 0;
+    int64_t generation;
     for (size_t i = 0; i < old.size(); ++i) {
         char text[20];
         if (old[i].offset >= 0 && old[i].generation == -1 &&
@@ -296,16 +297,20 @@ static void correct_found_table(rip_context* ctx, const pdf_document* doc, std::
              !parse_entry(text, old[i])))
             old[i] = {};
         objects += found[i].offset >= 0;
-        if (found[i].offset < 0 || found[i].type != old[i].type || found[i].offset != old[i].offset)
+        if (found[i].offset < 0 || found[i].type != old[i].type)
+            continue;
+        // Many tables lead to the line end before the object.
+        const bool is_offset = old[i].type == xref_type::offset;
+        if (found[i].offset != old[i].offset &&
+            !(is_offset && find_object(ctx, file, old[i].offset, static_cast<int32_t>(i), generation)))
             continue;
         ++agreed;
-        if (found[i].type == xref_type::offset)
-            places.insert(found[i].offset);
+        if (is_offset)
+            places.insert(old[i].offset);
     }
     if (agreed * 2 < objects)
         return;
     for (size_t i = 0; i < old.size(); ++i) {
-        int64_t generation;
         const bool is_offset = old[i].type == xref_type::offset && old[i].offset > 0;
         if (found[i].offset < 0 ? old[i].type == xref_type::compressed || (is_offset && !places.contains(old[i].offset))
                                 : is_offset && old[i].offset != found[i].offset &&

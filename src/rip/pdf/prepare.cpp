@@ -51,17 +51,18 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
         return rip_status::limitcheck;
     left.parts -= array->length;
     // A gradient that repeats names the same few parts again and again. They are read once, but those that have parts
-    // themselves count each time.
+    // themselves count each time. The keys are the numbers of references, or the parts where an earlier use has put
+    // them in their place.
     struct known_part {
         uint32_t place;
         functions_left cost;
     };
-    std::map<int32_t, known_part> known;
+    std::map<ps_word, known_part> known;
     for (uint32_t i = 0; i < array->length; ++i) {
         const ps_value given = array->items[i];
+        const ps_word key = pdf_is_ref(given) ? ps_value::of_int(pdf_ref_number(given)) : given;
         ps_value part;
-        if (const auto found = pdf_is_ref(given) ? known.find(pdf_ref_number(given)) : known.end();
-            found != known.end()) {
+        if (const auto found = known.find(key); found != known.end()) {
             const auto& [place, cost] = found->second;
             if (cost.functions > left.functions || cost.parts > left.parts)
                 return rip_status::limitcheck;
@@ -76,8 +77,7 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
             functions_left cost{0, 0};
             if (is_stitching(part))
                 cost = {before.functions - left.functions, before.parts - left.parts};
-            if (pdf_is_ref(given))
-                known.try_emplace(pdf_ref_number(given), known_part{i, cost});
+            known.emplace(key, known_part{i, cost});
         }
         if (rip_status status = vm_array_prepare_write(ctx, array); failed(status)) {
             ps_unref(ctx, part);

@@ -8,7 +8,6 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagedevice.h"
-#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/bitmapglyphs.h"
@@ -40,6 +39,8 @@ constexpr rip_loss loss_guessed{"font is not embedded, and its characters were g
                                 "fonts are not embedded, and their characters were guessed"};
 constexpr rip_loss loss_replaced{"font is not embedded; another one was used",
                                  "fonts are not embedded; others were used"};
+constexpr rip_loss loss_nested_glyphs{"Characters that draw other characters do so too often; some were left out",
+                                      nullptr};
 
 // Counts the glyphs whose procedures have led to this content.
 int32_t glyphs_around(const pdf_exec_state* state) {
@@ -50,11 +51,12 @@ int32_t glyphs_around(const pdf_exec_state* state) {
     return count;
 }
 
-// Few levels may still hold many glyphs, so those of a page are counted, too.
+// Glyphs may show text in other Type 3 fonts, whose glyphs may do the same. Where each shows the next one twice, every
+// level doubles the work, so a few kilobytes could keep the reader busy for ever. Real glyphs hardly ever show others.
 bool glyphs_nest_too_far(rip_context* ctx, const pdf_exec_state& state) {
-    constexpr int32_t most_within_others = 250'000;
+    constexpr int32_t most_levels = 8, most_within_others = 250'000;
     const int32_t around = glyphs_around(&state);
-    if (!around || (around < most_glyph_levels && ctx->pdf->glyphs_within_others < most_within_others)) {
+    if (!around || (around < most_levels && ctx->pdf->glyphs_within_others < most_within_others)) {
         ctx->pdf->glyphs_within_others += around > 0;
         return false;
     }

@@ -233,11 +233,12 @@ static FieldValues listFieldValues(const CPDFDocumentStorage& storage, const sha
         waiting.pop_back();
         if (!seen.insert(field.get()).second)
             continue;
-        uint64_t& hash = values[name];
+        uint64_t hash = 0;
         for (const char* key : {"FT", "V"}) {
             const shared_ptr<IPDFObject> value = storage.get(*field, key);
             hash = hash * 31 + (value ? value->hash() : 0);
         }
+        values.try_emplace(name, hash); // Copies of a page bring a name again.
         const auto kids = storage.get<IPDFArray>(*field, "Kids");
         for (uint32_t i = 0; kids && i < kids->getLength(); ++i) {
             const auto kid = dynamicCast<IPDFDictionary>(storage.resolve(kids->get(i)));
@@ -313,6 +314,7 @@ void CMetadataPacker::packXmp(IXmp& xmp) {
 
 void CMetadataPacker::endDocument() {
     requireDocument();
+    listTopFields();
     keepFieldsApart();
     packStructure();
     packOptionalContent();

@@ -104,12 +104,16 @@ private:
     void packDocumentInfo(const DIZ::IDOMMetadata& information);
 
     // metadatapackerpages.cpp
-    void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record,
+                         const std::set<CPDFFarReference>& copies);
     void completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
+    void listCopiedWidget(IAnnotation& widget, const shared_ptr<IPDFFarReference>& field,
+                          const shared_ptr<IPDFReference>& copy);
     void packUnlistedFields(IAnnotation& widget, const shared_ptr<IPDFReference>& packedWidget,
                             const CPageLevelMetadata& page);
+    void listTopFields();
     bool isFormFieldWithout(const CPDFFarReference& field, const CPDFFarReference& kid, const CPageLevelMetadata& page);
     bool findUnlistedField(const CPDFFarReference& field, const CPageLevelMetadata& page,
                            shared_ptr<IPDFObjectStore>& store, shared_ptr<IPDFDictionary>& dictionary);
@@ -153,7 +157,9 @@ private:
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     std::set<CPDFFarReference> m_unlistedFields; // These are in the output because their widgets are.
-    std::set<CPDFFarReference> m_absentFields;   // Widgets of the page name these, but none of its stores has them.
+    // These are the kids that fields of forms had in their files, as far as a widget has asked for them.
+    std::map<CPDFFarReference, std::set<CPDFFarReference>> m_kidsInFile;
+    std::set<CPDFFarReference> m_absentFields; // Widgets of the page name these, but none of its stores has them.
     // These fields have none above them; many are widgets, too. Each has its reference in the output, as a page that is
     // there twice has two copies of its fields.
     std::vector<std::pair<CPDFFarReference, CPDFReference>> m_topFields;

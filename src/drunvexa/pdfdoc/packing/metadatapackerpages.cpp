@@ -95,9 +95,12 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
         identities.insert(annotation->getReference()->getIdentity());
     }
     CObjectPacker::CRenumbering renumbering(*m_objects);
+    std::set<CPDFFarReference> copies;
     for (const CPDFFarReference& identity : identities) {
-        if (!m_placed.insert(identity).second)
-            renumbering.add(identity);
+        if (m_placed.insert(identity).second)
+            continue;
+        renumbering.add(identity);
+        copies.insert(identity);
     }
 
     if (hasDictionary) {
@@ -115,7 +118,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     if (!record.dictionary)
         throwError(errUndefined);
     noteLinks(record.dictionary, page);
-    packAnnotations(page, record);
+    packAnnotations(page, record, copies);
     writeBoxes(record);
     const int32_t pageNumber = int32_t(getPageCount()) + 1;
     for (const DOMid id : page.domIds)
@@ -145,7 +148,8 @@ shared_ptr<IDOMFixedPage> CMetadataPacker::getDOMPage(uint32_t index) {
 
 // ----- annotations
 
-void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record) {
+void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record,
+                                      const std::set<CPDFFarReference>& copies) {
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> popupParents;
     for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
         const auto markup = dynamicCast<IMarkupAnnotation>(annotation);
@@ -162,9 +166,13 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
         if (!listed.insert(identity).second)
             continue;
         const auto& parents = annotation->getType() == IAnnotation::ePopup ? popupParents : m_widgetParents;
-        const auto parent = parents.find(identity);
+        const auto found = parents.find(identity);
+        const shared_ptr<IPDFFarReference> parent = found == parents.end() ? nullptr : found->second;
         attempt([&] {
-            list->append(packAnnotation(*annotation, parent == parents.end() ? nullptr : parent->second, page, record));
+            const shared_ptr<IPDFReference> reference = packAnnotation(*annotation, parent, page, record);
+            list->append(reference);
+            if (annotation->getType() == IAnnotation::eWidget && copies.contains(identity))
+                listCopiedWidget(*annotation, parent, reference);
         });
     }
     record.dictionary->put("Annots", list);
@@ -187,6 +195,24 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!parent && annotation.getType() == IAnnotation::eWidget)
         packUnlistedFields(annotation, reference, page);
     return reference;
+}
+
+// A copy joins the first widget in the list of its field, or in that of the form. The field may be null.
+void CMetadataPacker::listCopiedWidget(IAnnotation& widget, const shared_ptr<IPDFFarReference>& field,
+                                       const shared_ptr<IPDFReference>& copy) {
+    const auto hasWidget = [&](const shared_ptr<IForm>& form) { return form->hasWidget(widget.getReference()); };
+    if (!field && std::ranges::none_of(m_forms, hasWidget))
+        return;
+    const shared_ptr<IPDFObject> holder = field ? IPDFReference::create(m_objects->mapReference(field->getValue()))
+                                                : m_storage->getCatalog()->get("AcroForm");
+    const char* const key = field ? "Kids" : "Fields";
+    const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->resolve(holder));
+    const auto list = dictionary ? m_storage->get<IPDFArray>(*dictionary, key) : nullptr;
+    if (!list)
+        return;
+    list->append(copy);
+    m_storage->markChanged(holder);
+    m_storage->markChanged(dictionary->get(key));
 }
 
 // Some files have fields that their form doesn't list, or no form at all. Widgets still have a part of their names from
@@ -213,6 +239,8 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
             entries->remove("Parent");
             entries->remove("Kids");
             m_storage->setObject(number->getValue(), m_objects->packObject(entries, store));
+            if (!m_objects->keepsNumber(field))
+                m_storage->markChanged(number);
         }
         const shared_ptr<IPDFDictionary> written = asDictionary(m_storage->lookupReference(number));
         if (!m_storage->get<IPDFArray>(*written, "Kids"))
@@ -227,6 +255,35 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
     m_topFields.emplace_back(top, packed->getValue());
 }
 
+// A form may list widgets, such as those of a page from another document, and not the fields that they have brought
+// along. It has to list the topmost fields alone.
+void CMetadataPacker::listTopFields() {
+    const shared_ptr<IPDFObject> holder = m_storage->getCatalog()->get("AcroForm");
+    const auto form = dynamicCast<IPDFDictionary>(m_storage->resolve(holder));
+    const auto fields = form ? m_storage->get<IPDFArray>(*form, "Fields") : nullptr;
+    if (!fields || m_unlistedFields.empty())
+        return;
+    const shared_ptr<IPDFArray> topFields = IPDFArray::create(0);
+    std::set<CPDFReference> seen; // What lies above these is listed.
+    for (uint32_t i = 0; i < fields->getLength(); ++i) {
+        shared_ptr<IPDFObject> top = fields->get(i);
+        const auto isNew = [&] {
+            const auto reference = dynamicCast<IPDFReference>(top);
+            return !reference || seen.insert(reference->getValue()).second;
+        };
+        bool isUnlisted = isNew();
+        for (auto field = dynamicCast<IPDFDictionary>(m_storage->resolve(top));
+             isUnlisted && field && field->get("Parent"); field = m_storage->get<IPDFDictionary>(*field, "Parent")) {
+            top = field->get("Parent");
+            isUnlisted = isNew();
+        }
+        if (isUnlisted)
+            topFields->append(top);
+    }
+    form->put("Fields", topFields);
+    m_storage->markChanged(holder);
+}
+
 // Tells whether the form has a field that doesn't list this kid, and never did.
 bool CMetadataPacker::isFormFieldWithout(const CPDFFarReference& field, const CPDFFarReference& kid,
                                          const CPageLevelMetadata& page) {
@@ -234,12 +291,14 @@ bool CMetadataPacker::isFormFieldWithout(const CPDFFarReference& field, const CP
     const shared_ptr<IPDFObjectStore> store = form ? form->findStore(IPDFReference::create(field.reference)) : nullptr;
     if (!store || store == form->getObjectStore() || store->getRootReference()->getValue() != field)
         return false;
-    const auto kids = dynamicCast<IPDFArray>(resolveIn(*store, asDictionary(store->getRoot())->get("Kids")));
-    for (uint32_t i = 0; kids && i < kids->getLength(); ++i) {
-        const ePDFObjectType type = kids->getType(i);
-        if ((type == ePDFReference || type == ePDFFarReference) && identityIn(*store, kids->get(i)) == kid)
-            return false;
-    }
+    const auto [known, isNew] = m_kidsInFile.try_emplace(field);
+    const auto kids =
+        isNew ? dynamicCast<IPDFArray>(resolveIn(*store, asDictionary(store->getRoot())->get("Kids"))) : nullptr;
+    for (uint32_t i = 0; kids && i < kids->getLength(); ++i)
+        if (kids->getType(i) == ePDFReference || kids->getType(i) == ePDFFarReference)
+            known->second.insert(identityIn(*store, kids->get(i)));
+    if (known->second.contains(kid))
+        return false;
     return bool(asDictionary(m_storage->lookupReference(m_objects->mapReference(field))));
 }
 
