@@ -342,7 +342,7 @@ TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {
     std::string expected;
     for (const char letter : std::string("abcdefgh")) {
         assembly->appendDocument(
-            open(Source{std::string("BT /F 2 Tf (") + letter + ") Tj ET"}.bytes())->getDocument(0));
+            open(Source{"BT /F 2 Tf (" + std::string(1, letter) + ") Tj ET"}.bytes())->getDocument(0));
         expected += {letter, '\f'};
     }
     for (const char* group : {"0", "1", "3", "30"})
