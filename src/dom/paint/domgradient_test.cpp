@@ -257,6 +257,7 @@ TEST_F(GradientTest, aGradientThatRepeatsThousandsOfTimesKeepsItsColoursInAnothe
     constexpr int parts = 10000;
     IDOMStitchingFunction::Data repeats;
     repeats.domain = {0, parts};
+    repeats.range = {0, 1}; // It cuts nothing off.
     repeats.numOutputs = 1;
     for (int i = 0; i < parts; ++i) {
         if (i > 0)

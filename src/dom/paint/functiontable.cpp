@@ -140,11 +140,16 @@ bool hasEdges(const Samples& samples) {
     return false;
 }
 
-// Returns null for a function that isn't joined from others, or cuts off what they yield.
-const IDOMStitchingFunction* asJoinedParts(const IDOMFunction& function) {
-    float min, max;
+// Returns null for a function that isn't joined from others, or cuts off colours that the space has.
+const IDOMStitchingFunction* asJoinedParts(const IDOMFunction& function, const IDOMColorSpace& space) {
     const auto* stitching = dynamic_cast<const IDOMStitchingFunction*>(&function);
-    return stitching && !stitching->getRange(0, min, max) ? stitching : nullptr;
+    for (uint32_t c = 0; stitching && c < stitching->getNumOutputs(); ++c) {
+        float low, high;
+        const auto [min, max] = componentRangeOf(space, c);
+        if (stitching->getRange(c, low, high) && (low > min || high < max))
+            return nullptr;
+    }
+    return stitching;
 }
 
 // Makes tables of functions, whose values it converts.
@@ -227,7 +232,7 @@ shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& f
     for (uint32_t i = 0; i < function.getNumFunctions(); ++i) {
         const shared_ptr<IDOMFunction> part = function.getFunction(i);
         shared_ptr<IDOMFunction>& converted = m_parts[part.get()];
-        if (const auto* joined = converted ? nullptr : asJoinedParts(*part)) {
+        if (const auto* joined = converted ? nullptr : asJoinedParts(*part, m_source)) {
             converted = convertParts(*joined);
         } else if (!converted) {
             part->getDomain(0, domain.low, domain.high);
@@ -239,15 +244,16 @@ shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& f
 }
 
 // Counts the parts of a function and of those within it, and finds the different ones.
-uint32_t countParts(const IDOMFunction& function, std::set<const IDOMFunction*>& distinct) {
-    const IDOMStitchingFunction* const joined = asJoinedParts(function);
+uint32_t countParts(const IDOMFunction& function, const IDOMColorSpace& space,
+                    std::set<const IDOMFunction*>& distinct) {
+    const IDOMStitchingFunction* const joined = asJoinedParts(function, space);
     if (!joined) {
         distinct.insert(&function);
         return 1;
     }
     uint32_t count = 0;
     for (uint32_t i = 0; i < joined->getNumFunctions(); ++i)
-        count += countParts(*joined->getFunction(i), distinct);
+        count += countParts(*joined->getFunction(i), space, distinct);
     return count;
 }
 
@@ -261,7 +267,7 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     const shared_ptr<IDOMColorSpace> source = shading.getColorSpace();
     CTabulator tabulator(factory, *source, target, convert);
     constexpr size_t fewParts = 16; // Their tables take no more room than the finest one of the whole function.
-    if (std::set<const IDOMFunction*> parts; countParts(*function, parts) > usual && parts.size() <= fewParts)
+    if (std::set<const IDOMFunction*> parts; countParts(*function, *source, parts) > usual && parts.size() <= fewParts)
         return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function));
     return tabulator.tabulate(function, findShownInputs(shading, *function));
 }

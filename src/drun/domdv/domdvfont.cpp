@@ -275,6 +275,11 @@ const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip:
     } else if (!face.font && &face == &m_unknown) {
         CFontDescription description = m_description;
         description.trueType = true;
+        // Without its width, readers of XPS would find a space behind each blank.
+        description.findWidth = [widths = font.widths, usual = font.default_width](uint32_t cid) {
+            const auto* width = widths.find(cid);
+            return width ? width->values[0] : usual;
+        };
         face = makeFace(device, device.getBlankProgram(), std::move(description), nullptr,
                         [] { return std::map<uint32_t, uint32_t>(); });
     }

@@ -199,20 +199,26 @@ TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
 TEST_F(DOMDeviceFontTest, lettersThatAnEmbeddedFontLacksKeepTheirText) {
     const std::pair<std::string, std::vector<CEDLU32String>> cases[] = {{"0079", {U"A", U"y", U"A"}},
                                                                         {"0020", {U"AA"}}};
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
     for (const auto& [character, texts] : cases) {
         const shared_ptr<IDOMFixedPage> page =
             drawPdf("BT /F 10 Tf <0024f0000024> Tj ET",
                     {"<</Font<</F 6 0 R>>>>",
                      "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering"
-                     "(Identity)/Supplement 0>>/FontDescriptor 7 0 R>>]/ToUnicode 9 0 R>>",
+                     "(Identity)/Supplement 0>>/FontDescriptor 7 0 R/DW 600>>]/ToUnicode 9 0 R>>",
                      "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + trueTypeWithout({}),
                      "stream \n2 beginbfchar <24> <0041> <f000> <" + character + "> endbfchar"});
         ASSERT_TRUE(page) << m_messages;
         std::vector<CEDLU32String> found;
         for (const auto& run : runsOf(*page)) {
             found.emplace_back();
-            for (const IDOMGlyph::Data& glyph : run->getGlyphData())
+            const shared_ptr<IDOMFontOpenType> file =
+                IDOMFontOpenType::create(m_root.get(), dynamicCast<IDOMFontOpenType>(run->getFont())->getStream());
+            for (const IDOMGlyph::Data& glyph : run->getGlyphData()) {
                 found.back() += glyph.characters;
+                // A reader would take what its width lacks for a space.
+                EXPECT_NEAR(library->getGlyphMetrics(file, 0, glyph.glyphIndex).nominalAdvance, 0.6, 0.01);
+            }
         }
         EXPECT_EQ(found, texts);
     }

@@ -140,6 +140,9 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     parts.unitsPerEm = uint16_t(units);
     for (uint32_t glyph = 0; glyph < program->glyph_count(); ++glyph) {
         parts.glyphs.push_back(measureGlyph(*program, glyph, units / program->units_per_em()));
+        if (m_description.findWidth)
+            parts.glyphs.back().advance =
+                uint16_t(std::clamp(std::round(m_description.findWidth(glyph) * units), 0.0F, 32767.0F));
         if (!program->truetype())
             continue;
         parts.outlines.push_back(program->truetype()->glyph_data(glyph));

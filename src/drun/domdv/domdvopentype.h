@@ -29,6 +29,8 @@ struct CFontDescription {
     std::map<DIZ::CEDLString, float> numbers;
     // This defines the descriptor's entries anew where a PostScript interpreter gets the font.
     DIZ::CEDLString postScript;
+    // Gives the width in ems of a glyph that has none of its own. Only the blanks for unknown characters have this.
+    std::function<float(uint32_t glyph)> findWidth;
 };
 
 // The source makes a complete OpenType file of the bare program when one is asked for. Any thread may call it.
