@@ -122,15 +122,10 @@ std::vector<float> addPlacesAtEdges(const std::vector<float>& places, const std:
 // The same samples as a reader blends them.
 std::vector<float> convertTosRGB(IEDLClassFactory* factory, const std::vector<float>& samples,
                                  const shared_ptr<IDOMColorSpace>& space) {
-    const shared_ptr<IDOMColorSpace> target = IDOMColorSpacesRGB::create(factory);
-    const uint32_t components = space->getNumComponents();
-    std::vector<float> converted;
-    for (size_t i = 0; i < samples.size(); i += components) {
-        const shared_ptr<IDOMColor> color = IDOMColor::createFromArray(factory, space, 1, &samples[i]);
-        color->convertToColorSpace(target, space->getRenderingIntent(), eBPCDefault, factory);
-        for (uint32_t c = 0; c < 3; ++c)
-            converted.push_back(color->getComponentValue(c));
-    }
+    const size_t count = samples.size() / space->getNumComponents();
+    std::vector<float> converted(count * 3);
+    createColorConversion(factory, space, IDOMColorSpacesRGB::create(factory), space->getRenderingIntent(),
+                          eBPCDefault)(uint32_t(count), samples.data(), converted.data());
     return converted;
 }
 
@@ -237,9 +232,9 @@ bool sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
         if (std::ranges::count(needed, true) > int64_t(mostPieces) + 1)
             sampleAt(even);
     }
-    const std::vector<float> probes = pieces == mostPieces ? makeProbes() : std::vector<float>();
-    const bool isFollowed =
-        followsFunction(places, shown, needed, probes, asShown(evaluateAt(probes)), shownComponents);
+    static const std::vector<float> probes = makeProbes();
+    const bool isFollowed = pieces < mostPieces || followsFunction(places, shown, needed, probes,
+                                                                   asShown(evaluateAt(probes)), shownComponents);
 
     IDOMGradientBrush::Stops stops;
     CEDLVector<float> values(outputs);
