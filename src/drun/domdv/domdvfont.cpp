@@ -241,6 +241,11 @@ CDocumentFontSource::ListCharacters CDomDvFont::makeCharacterList(const rip::pdf
     };
 }
 
+static bool hasEmptyNotdef(rip::face_program& program) {
+    const rip::glyph_shape* notdef = program.outline(0);
+    return notdef && notdef->points.empty();
+}
+
 CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_font_data& font, const Character& character) {
     const rip::pdf_glyph& glyph = character.glyph;
     if (glyph.from_fallback)
@@ -249,13 +254,14 @@ CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_font_data& font, const 
     return isUnknown ? m_unknown : m_own;
 }
 
-// Tells whether nothing is drawn for a character because the embedded program has no such glyph. Its text would be lost
-// with it. Many subsets have no glyph for the space: the gap tells of that, and a blank from another font would part
-// the line into a run for each word.
+// Tells whether nothing is drawn for a character because the embedded program has no such glyph, or only an empty
+// .notdef, which written PDF leaves out. Its text would be lost with it. Many subsets have no glyph for the space: the
+// gap tells of that, and a blank from another font would part the line into a run for each word.
 bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& character) {
     if (!m_own.font || !font.codes || !font.embedded || !character.cid)
         return false;
-    if (static_cast<rip::face_program*>(font.record->program)->index_of(character.glyph.glyph))
+    auto* program = static_cast<rip::face_program*>(font.record->program);
+    if (const auto index = program->index_of(character.glyph.glyph); index && (*index || !hasEmptyNotdef(*program)))
         return false;
     const CEDLU32String text = getUnicode(character.code, character.cid);
     return !text.empty() && text != U" " && text != U"\u00a0";
@@ -291,10 +297,8 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     } else {
         auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
         index = program->index_of(glyph.glyph);
-        if (!index) {
-            const rip::glyph_shape* notdef = program->outline(0);
-            return notdef && notdef->points.empty() ? std::optional(uint16_t(0)) : std::nullopt;
-        }
+        if (!index)
+            return hasEmptyNotdef(*program) ? std::optional(uint16_t(0)) : std::nullopt;
     }
     if (face.source) {
         face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
