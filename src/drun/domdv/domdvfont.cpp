@@ -254,14 +254,14 @@ CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_font_data& font, const 
     return isUnknown ? m_unknown : m_own;
 }
 
-// Tells whether nothing is drawn for a character because the embedded program has no such glyph. Its text would be lost
-// with it. An empty .notdef can stand for it. Many subsets have no glyph for the space: the gap tells of that, and a
-// blank from another font would part the line into a run for each word.
+// Tells whether nothing is drawn for a character because the embedded program has no such glyph, or only an empty
+// .notdef, which written PDF leaves out. Its text would be lost with it. Many subsets have no glyph for the space: the
+// gap tells of that, and a blank from another font would part the line into a run for each word.
 bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& character) {
     if (!m_own.font || !font.codes || !font.embedded || !character.cid)
         return false;
     auto* program = static_cast<rip::face_program*>(font.record->program);
-    if (program->index_of(character.glyph.glyph) || hasEmptyNotdef(*program))
+    if (const auto index = program->index_of(character.glyph.glyph); index && (*index || !hasEmptyNotdef(*program)))
         return false;
     const CEDLU32String text = getUnicode(character.code, character.cid);
     return !text.empty() && text != U" " && text != U"\u00a0";

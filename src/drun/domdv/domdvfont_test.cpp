@@ -7,6 +7,7 @@
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
 #include "dom/resources/domsfnt.h"
+#include "rip/fonts/bytes.h"
 #include "rip/fonts/cff/testfont.h"
 #include "platform/testhost.h"
 
@@ -195,19 +196,33 @@ TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
     }
 }
 
-// A letter keeps its text in a font of its own. The gap tells of a space, which must not part the line.
+// A letter keeps its text in a font of its own, also beside an empty .notdef, which written PDF leaves out. The gap
+// tells of a space, which must not part the line.
 TEST_F(DOMDeviceFontTest, lettersThatAnEmbeddedFontLacksKeepTheirText) {
-    const std::pair<std::string, std::vector<CEDLU32String>> cases[] = {{"0079", {U"A", U"y", U"A"}},
-                                                                        {"0020", {U"AA"}}};
+    const std::string font = trueTypeWithout({});
+    std::string withEmptyNotdef = font;
+    const std::span bytes(reinterpret_cast<const uint8_t*>(font.data()), font.size());
+    const size_t loca = rip::be32_at(bytes, font.find("loca") + 8);
+    withEmptyNotdef.replace(loca, 4, font, loca + 4, 4);
+    std::string glyphZero(0x1e002, '\0'); // This map gives it to the letter.
+    glyphZero[2 * 0x24 + 1] = 0x24;
+    const struct {
+        std::string program, character, glyphs;
+        std::vector<CEDLU32String> texts;
+    } cases[] = {{font, "0079", "/Identity", {U"A", U"y", U"A"}},
+                 {withEmptyNotdef, "0079", "/Identity", {U"A", U"y", U"A"}},
+                 {withEmptyNotdef, "0079", " 10 0 R", {U"A", U"y", U"A"}},
+                 {font, "0020", "/Identity", {U"AA"}}};
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
-    for (const auto& [character, texts] : cases) {
-        const shared_ptr<IDOMFixedPage> page =
-            drawPdf("BT /F 10 Tf <0024f0000024> Tj ET",
-                    {"<</Font<</F 6 0 R>>>>",
-                     "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering"
-                     "(Identity)/Supplement 0>>/FontDescriptor 7 0 R/DW 600>>]/ToUnicode 9 0 R>>",
-                     "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + trueTypeWithout({}),
-                     "stream \n2 beginbfchar <24> <0041> <f000> <" + character + "> endbfchar"});
+    for (const auto& [program, character, glyphs, texts] : cases) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(
+            "BT /F 10 Tf <0024f0000024> Tj ET",
+            {"<</Font<</F 6 0 R>>>>",
+             "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering"
+             "(Identity)/Supplement 0>>/FontDescriptor 7 0 R/DW 600/CIDToGIDMap" +
+                 glyphs + ">>]/ToUnicode 9 0 R>>",
+             "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + program,
+             "stream \n2 beginbfchar <24> <0041> <f000> <" + character + "> endbfchar", "stream \n" + glyphZero});
         ASSERT_TRUE(page) << m_messages;
         std::vector<CEDLU32String> found;
         for (const auto& run : runsOf(*page)) {

@@ -730,6 +730,20 @@ TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     }
 }
 
+TEST_F(XPSOutput, aPageThatComesTwiceHasItsAnnotationsBothTimes) {
+    const Assembly source = openPDF({
+        {2, "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2/MediaBox[0 0 72 72]>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Square/Rect[9 9 36 18]>>"},
+    });
+    const Assembly written = read(write(source, {{"generateannotations", "true"}}));
+    for (const uint32_t page : {0U, 1U}) {
+        const auto annotations = written->getDocument(0)->getPage(page)->getAnnotations();
+        ASSERT_EQ(annotations.size(), 1U) << page;
+        EXPECT_NEAR(annotations[0]->getRect().width, 36, 0.1);
+    }
+}
+
 TEST_F(XPSOutput, measuresFollowPagesWithAUnitOfTheirOwn) {
     const Assembly source = openPDF({
         {3, "<</Type/Page/Parent 2 0 R/UserUnit 2/Annots[10 0 R]>>"},

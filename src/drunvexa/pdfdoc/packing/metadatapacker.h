@@ -78,6 +78,8 @@ public:
     const shared_ptr<DIZ::CPDFDocumentStorage>& getStorage() const { return m_storage; }
     // Returns the output's reference for an object of any store, such as an appearance stream.
     CPDFReference mapReference(const CPDFFarReference& reference);
+    // Returns the reference of the annotation on this page. Other pages may have copies of it.
+    CPDFReference mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation);
 
     uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
     // Returns a page without content that stands for the output page; its annotation manager has the page's
@@ -164,7 +166,9 @@ private:
     // there twice has two copies of its fields.
     std::vector<std::pair<CPDFFarReference, CPDFReference>> m_topFields;
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
-    std::set<uint32_t> m_writtenPages;   // These are the pages whose content is written anew.
+    // These annotations came again on the page with this index.
+    std::map<std::pair<uint32_t, CPDFFarReference>, CPDFReference> m_copiedAnnotations;
+    std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
     ILinkScannerTransform::Links m_links;

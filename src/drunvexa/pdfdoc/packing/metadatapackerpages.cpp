@@ -148,6 +148,11 @@ shared_ptr<IDOMFixedPage> CMetadataPacker::getDOMPage(uint32_t index) {
 
 // ----- annotations
 
+CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation) {
+    const auto copy = m_copiedAnnotations.find({pageIndex, annotation});
+    return copy != m_copiedAnnotations.end() ? copy->second : mapReference(annotation);
+}
+
 void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record,
                                       const std::set<CPDFFarReference>& copies) {
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> popupParents;
@@ -171,7 +176,10 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
         attempt([&] {
             const shared_ptr<IPDFReference> reference = packAnnotation(*annotation, parent, page, record);
             list->append(reference);
-            if (annotation->getType() == IAnnotation::eWidget && copies.contains(identity))
+            if (!copies.contains(identity))
+                return;
+            m_copiedAnnotations[{getPageCount(), identity}] = reference->getValue();
+            if (annotation->getType() == IAnnotation::eWidget)
                 listCopiedWidget(*annotation, parent, reference);
         });
     }
