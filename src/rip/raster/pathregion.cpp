@@ -177,9 +177,13 @@ bool path_is_rect(const rip_path* path) {
     if (n >= 4 && (s[3].x1 != s[0].x0 || s[3].y1 != s[0].y0))
         return false;
     const bool flat = std::fabs(s[0].x1 - s[0].x0) > std::fabs(s[0].y1 - s[0].y0);
-    if (path->flags & path_box_valid) {
+    if (path->flags & path_box_valid) { // setbbox may have given a larger box.
+        const device_box& box = path->box;
         const auto [low, high] = flat ? std::minmax({s[0].x0, s[0].x1}) : std::minmax({s[0].y0, s[0].y1});
-        if (low != (flat ? path->box.x0 : path->box.y0) || high != (flat ? path->box.x1 : path->box.y1))
+        if (low != (flat ? box.x0 : box.y0) || high != (flat ? box.x1 : box.y1))
+            return false;
+        const auto [near, far] = flat ? std::minmax({s[0].y0, s[1].y1}) : std::minmax({s[0].x0, s[1].x1});
+        if (!same_place(near, flat ? box.y0 : box.x0) || !same_far_place(far, flat ? box.y1 : box.x1))
             return false;
     }
     // Near edges match by floor, far edges by ceiling.

@@ -54,6 +54,17 @@ TEST_F(ScanTest, rulesDecideAboutOverlaps) {
               "######\n######\n######\n######\n");
 }
 
+TEST_F(ScanTest, rectanglesDontFillALargerBoxOfSetbbox) {
+    for (const char* path : {"m 1 1 l 4 1 l 4 2 l 1 2 h", "m 1 2 l 1 1 l 4 1 l 4 2 h"}) {
+        build(path);
+        path_stroke_outline(ctx, ctx->gs->path);
+        ctx->gs->path->box = {1, 4, 1, 4};
+        region* r = regionOf(ctx->gs->path, fill_rule::nonzero);
+        EXPECT_EQ(picture(r, 5, 4), ".....\n.....\n.###.\n.....\n") << path;
+        ps_unref(ctx, r);
+    }
+}
+
 TEST_F(ScanTest, centresDecideForMadeRegions) {
     build("m 0 0 l 4 0 l 0 4 h");
     ASSERT_EQ(path_make_region(ctx, ctx->gs->path), rip_status::ok);
