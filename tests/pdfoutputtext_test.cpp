@@ -288,6 +288,17 @@ TEST_F(PDFOutputText, charactersWithoutGlyphsKeepTheirText) {
     EXPECT_EQ(result.picture(), PDFFile(file).picture());
 }
 
+// They are blanks of the same number, and the fonts have the same name.
+TEST_F(PDFOutputText, charactersWithoutGlyphsAreToldApartByFont) {
+    std::string file = documentOf({"BT /C 9 Tf 9 30 Td <00011388> Tj /Q 9 Tf 0 -20 Td <13881388> Tj ET"});
+    file.replace(file.find("<0002> <0000>"), 13, "<1388> <0079>");
+    const size_t font = file.find("/Type /Font /Subtype /Type0"), end = file.find("endobj", font);
+    std::string other = "/Q << " + file.substr(font, end - font);
+    other.replace(other.find("9 0 R"), 5, "/Identity-H");
+    file.insert(file.find("/C 8 0 R"), other);
+    EXPECT_EQ(wordsOf(write(open(file))), "xy \u1388\u1388 ");
+}
+
 // Its letter would be a blank among those that the source tells.
 TEST_F(PDFOutputText, anUnknownLetterPartsNoWord) {
     EXPECT_EQ(wordsOf(write(open(documentOf({"BT /C 9 Tf 9 9 Td <000100030001> Tj ET"})))), "x\ufffdx ");

@@ -407,7 +407,9 @@ private:
 class CCIDFont final : public COutputFont {
 public:
     CCIDFont(rip_context* ctx, CPageContext& page, std::unique_ptr<COutputFace> face, std::optional<CCIDInfo> info)
-        : m_ctx(ctx), m_page(page), m_face(std::move(face)), m_identity(ctx, {}), m_spareCID(m_face->getGlyphCount()) {
+        : m_ctx(ctx), m_page(page), m_face(std::move(face)), m_identity(ctx, {}), m_spareCID(m_face->getGlyphCount()),
+          m_sparesLeft(m_face->getMissingFont() ? UINT16_MAX - std::min<uint32_t>(m_spareCID, UINT16_MAX)
+                                                : UINT16_MAX) {
         if (info)
             m_collection.emplace(ctx, std::move(*info));
     }
@@ -461,6 +463,15 @@ private:
         blockOutput(m_page, "CID text references marking Glyph ID 0 - blocking");
     }
 
+    // Returns a CID for another text of a glyph. First come the numbers of no glyph, then those of others, but never in
+    // a missing font: readers choose its glyphs by them.
+    uint32_t takeSpareCID() {
+        --m_sparesLeft;
+        if (m_spareCID >= UINT16_MAX)
+            m_spareCID = 1;
+        return m_spareCID++;
+    }
+
     // Returns the glyph's CID in the collection, or 0 if it has none that is free.
     uint32_t findInCollection(uint16_t glyph, uint16_t ownCID) const {
         if (!m_collection)
@@ -481,8 +492,8 @@ private:
             if (m_page.output->unicodeRequired && text.empty())
                 blockForLackOfUnicode(m_page);
             entry.cid = m_collection || !added.ownCode ? glyph : added.ownCode;
-            while (m_identity.has(entry.cid) && m_spareCID < UINT16_MAX)
-                entry.cid = m_spareCID++;
+            while (m_identity.has(entry.cid) && m_sparesLeft)
+                entry.cid = takeSpareCID();
             if (m_identity.has(entry.cid)) // There is no CID left, so the glyph keeps the text that it had first.
                 return {&m_identity, glyph, added.advance, added.stretch};
         }
@@ -516,7 +527,7 @@ private:
     const std::unique_ptr<COutputFace> m_face;
     CCIDSet m_identity;
     std::optional<CCIDSet> m_collection;
-    uint32_t m_spareCID; // the next one that is the number of no glyph
+    uint32_t m_spareCID, m_sparesLeft;
     CGlyphTable<CEntry> m_glyphs;
 };
 

@@ -264,7 +264,26 @@ bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& cha
     if (const auto index = program->index_of(character.glyph.glyph); index && (*index || !hasEmptyNotdef(*program)))
         return false;
     const CEDLU32String text = getUnicode(character.code, character.cid);
-    return !text.empty() && text != U" " && text != U"\u00a0";
+    return !std::ranges::all_of(text, rip::pdf_is_blank);
+}
+
+// Subsets of one font often give a number to different characters, and one document may hold several.
+uint64_t CDomDvFont::hashWidthsAndTexts(const rip::pdf_font_data& font) const {
+    uint64_t key = 0;
+    hashValue(font.default_width, key);
+    hashValue(bool(m_toUnicode), key); // An identity map has no entries.
+    for (const auto& range : font.widths.ranges) {
+        hashValue(range.first, key);
+        hashValue(range.last, key);
+        hashValue(range.values[0], key);
+    }
+    if (m_toUnicode)
+        for (const auto& [code, text] :
+             std::map(m_toUnicode->getMappings().begin(), m_toUnicode->getMappings().end())) {
+            hashValue(code, key);
+            hashBytes(text.data(), uint32_t(text.size() * sizeof text[0]), key);
+        }
+    return key;
 }
 
 const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip::pdf_font_data& font,
@@ -280,6 +299,7 @@ const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip:
             const auto* width = widths.find(cid);
             return width ? width->values[0] : usual;
         };
+        description.widthsAndTexts = hashWidthsAndTexts(font);
         face = makeFace(device, device.getBlankProgram(), std::move(description), nullptr,
                         [] { return std::map<uint32_t, uint32_t>(); });
     }

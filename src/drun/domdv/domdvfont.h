@@ -76,6 +76,7 @@ private:
                    CDocumentFontSource::ListCharacters listCharacters);
     CFace& chooseFace(const rip::pdf_font_data& font, const Character& character);
     bool lacksGlyph(const rip::pdf_font_data& font, const Character& character);
+    uint64_t hashWidthsAndTexts(const rip::pdf_font_data& font) const;
     CDocumentFontSource::ListCharacters makeCharacterList(const rip::pdf_font_data& font);
     void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 

@@ -31,6 +31,7 @@ struct CFontDescription {
     DIZ::CEDLString postScript;
     // Gives the width in ems of a glyph that has none of its own. Only the blanks for unknown characters have this.
     std::function<float(uint32_t glyph)> findWidth;
+    uint64_t widthsAndTexts = 0; // This hash tells such blanks of fonts with the same name apart.
 };
 
 // The source makes a complete OpenType file of the bare program when one is asked for. Any thread may call it.
