@@ -259,6 +259,19 @@ TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
     EXPECT_EQ(wordsOf(write(open(file))), "ac ");
 }
 
+// Where no name tells the character, Poppler takes the code of an outline, too.
+TEST_F(PDFOutputText, lettersWithoutTextKeepTheirCodes) {
+    const std::string font = platform::read_bytes("/usr/share/fonts/opentype/urw-base35/C059-Roman.otf");
+    for (const char* name : {"Zqxyvw", "a00065"}) {
+        std::string program = font;
+        program.replace(program.find("Abreve"), 6, name);
+        std::string file = documentOf({"BT /S 20 Tf 9 9 Td (abca) Tj ET"}, program);
+        const std::string encoding = "/WinAnsiEncoding";
+        file.replace(file.find(encoding), encoding.size(), "<</Differences [97 /a /" + std::string(name) + " /c]>>");
+        EXPECT_EQ(wordsOf(write(open(file))), "abca ");
+    }
+}
+
 // Without them, the brackets of most manuals would be control characters, as would Thai text.
 TEST_F(PDFOutputText, unpublishedGlyphNamesTellCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/angbracketleft", "⟨c⟨ "},

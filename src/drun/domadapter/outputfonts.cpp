@@ -152,6 +152,7 @@ protected:
     struct CAdded {
         float advance = 0, stretch = 1;
         uint16_t ownCode = 0;
+        bool isUntold = false;
     };
     virtual CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) = 0;
     virtual font_record& define(CDictBuilder& entries) = 0;
@@ -227,7 +228,8 @@ private:
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
         // Readers would take the new code for a character.
         const bool misleads = code != added.ownCode && name != ".notdef"_n && !isNumbered(ps_name_chars(m_ctx, name));
-        dictionary.setText(name, isUnknown && (misleads || glyph.characters == unknownText) ? unknownText : text);
+        const bool isSaidToBeNone = glyph.characters == unknownText && !added.isUntold;
+        dictionary.setText(name, isUnknown && (misleads || isSaidToBeNone) ? unknownText : text);
         dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};
     }
@@ -282,7 +284,7 @@ private:
     CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) override {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph.glyphIndex);
         m_charStrings.put(name, ps_value::of_int(added.number));
-        return {added.advance, added.stretch, added.ownCode};
+        return {added.advance, added.stretch, added.ownCode, added.isUntold};
     }
 
     font_record& define(CDictBuilder& entries) override {

@@ -322,8 +322,10 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     }
     if (face.source) {
         face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
-        if (!face.used[*index])
-            face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch});
+        if (!face.used[*index]) {
+            const bool isUntold = !font.codes && getUnicode(character.code, character.cid).empty();
+            face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch, isUntold});
+        }
         face.used[*index] = true;
     }
     return uint16_t(*index);
@@ -446,8 +448,9 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
 }
 
 bool CDomDvFont::isUnknownLetter(const rip::pdf_font_data& font, const Character& character) {
-    const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr);
-    if (!font.codes || !font.embedded || !tellsText)
+    const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr) ||
+                           std::ranges::any_of(m_characters, [](char32_t c) { return c != 0; });
+    if (m_type3 || !font.embedded || !tellsText)
         return false;
     auto* program = static_cast<rip::face_program*>(font.record->program);
     const rip::glyph_shape* shape = program->outline(character.glyph.glyph);

@@ -37,7 +37,7 @@ public:
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
     // Tells whether a character without text makes a mark, and stands among others whose text is known. Only embedded
-    // composite fonts have such.
+    // fonts have such.
     bool isUnknownLetter(const rip::pdf_font_data& font, const Character& character);
 
     // ----- Type 3

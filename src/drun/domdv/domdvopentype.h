@@ -47,6 +47,7 @@ public:
         float width;  // The width is in ems.
         // Runs draw a substitute's glyph stretched by this factor, and a writer undoes that.
         float stretch;
+        bool isUntold = false; // In a simple font, readers guess at unknown text by the code.
     };
 
     CDocumentFontSource(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMFontSource>& program,
