@@ -172,14 +172,11 @@ void shading_rows::paint_run(uint8_t* mask, int32_t from, int32_t to) {
         mask[from >> 3] = static_cast<uint8_t>(mask[from >> 3] | 0x80 >> (from & 7));
 }
 
-void shading_rows::repeat(uint8_t* to, const uint8_t* sample, int32_t count) const {
-    const size_t size = maker.size(), total = static_cast<size_t>(std::max(count, 0)) * size;
-    if (!total)
-        return;
-    std::memcpy(to, sample, size);
+void shading_rows::repeat_first(uint8_t* samples, int32_t count) const {
+    const size_t size = maker.size(), total = static_cast<size_t>(count) * size;
     for (size_t done = size; done < total;) {
         const size_t n = std::min(done, total - done);
-        std::memcpy(to + done, to, n);
+        std::memcpy(samples + done, samples, n);
         done += n;
     }
 }
@@ -202,7 +199,7 @@ rip_status shading_rows::begin_image() {
     }
     image.colour = &colour;
     image.intent = ctx->gs->rendering_intent;
-    if (std::ranges::any_of(shading.ranges, [](const float_scale& r) { return r.offset != 0 || r.scale != 1; })) {
+    if (!maker.has_unit_ranges) {
         for (const float_scale& r : shading.ranges)
             decode.insert(decode.end(), {r.offset, r.scale});
         decode.insert(decode.end(), {0, 1});
@@ -332,13 +329,12 @@ private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const float* d = shading.data->domain;
         const int32_t line = y / step * step + step / 2;
-        const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size();
+        const int32_t width = visible.x1 - visible.x0;
         if (line == last_line) {
-            std::copy_n(last_samples.begin(), row, to);
+            std::ranges::copy(last_samples, to);
             std::ranges::copy(last_mask, mask);
             return rip_status::ok;
         }
-        const int32_t width = visible.x1 - visible.x0;
         places.clear();
         cells.assign(static_cast<size_t>(width), 0); // Pixels without a cell aren't in the mask.
         int32_t count = 0, painted_from = 0, painted_to = 0;
@@ -368,8 +364,8 @@ private:
         copy_samples(colours, maker.size(), cells.data(), width, to);
         if (step > 1) {
             last_line = line;
-            last_samples.assign(to, to + row);
-            last_mask.assign(mask, mask + (visible.x1 - visible.x0 + 7) / 8);
+            last_samples.assign(to, to + static_cast<size_t>(width) * maker.size());
+            last_mask.assign(mask, mask + (width + 7) / 8);
         }
         return rip_status::ok;
     }
@@ -468,7 +464,7 @@ private:
         if (by_x == 0) {
             const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
             RETURN_IF_FAILED(ramp->put(maker, &step, 1, to));
-            repeat(to, to, end - from);
+            repeat_first(to, end - from);
             return rip_status::ok;
         }
         steps.resize(static_cast<size_t>(end - from));

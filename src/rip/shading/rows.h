@@ -30,6 +30,7 @@ public:
 
     const shading_record& shading;
     int comps, bytes;
+    bool has_unit_ranges; // Each component goes from 0 to 1.
 
 private:
     void put_scaled(const float* values, uint8_t* to) const;
@@ -44,8 +45,6 @@ private:
             to[component] = static_cast<uint8_t>(sample);
         }
     }
-
-    const bool has_unit_ranges; // Each component goes from 0 to 1.
 };
 
 // A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. Some programs let a gradient
@@ -53,7 +52,6 @@ private:
 // step that a pixel shows.
 class colour_ramp {
 public:
-    colour_ramp() = default;
     colour_ramp(const sample_maker& maker, int count);
 
     // Makes the steps between `from` and `to`, which are parts of the ramp, unless they are there already.
@@ -114,7 +112,7 @@ protected:
     virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;
 
     static void paint_run(uint8_t* mask, int32_t from, int32_t to); // It sets a run of bits.
-    void repeat(uint8_t* to, const uint8_t* sample, int32_t count) const;
+    void repeat_first(uint8_t* samples, int32_t count) const;       // It copies one sample to those after it.
 
     rip_context* ctx;
     const shading_record& shading;
