@@ -738,8 +738,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
     const tiling_way way = choose_way(ctx, *frame, grid, may_join, plays_once);
     if (way == tiling_way::left_out) {
-        constexpr rip_loss loss{"pattern has too many marks and was left out",
-                                "patterns have too many marks and were left out"};
+        // Each band tells of it again, so they aren't counted.
+        constexpr rip_loss loss{"Patterns within others draw too many marks; some were left out", nullptr};
         rip_report_loss(ctx, loss);
         ps_pop_frame(ctx);
         return rip_status::handled;
