@@ -107,6 +107,9 @@ TEST_F(PdfReader, newerObjectsWin) {
     const std::string table = "xref\n4 1\n" + digits(first.size(), 10) + " 00000 n \ntrailer\n<< /Root 1 0 R /Size 5 ";
     const std::string end = " >>\nstartxref\n" + std::to_string(update.text.size()) + "\n%%EOF\n";
     EXPECT_EQ(draw(update.text + table + "/Prev " + std::to_string(previous) + end), squarePicture);
+    // Some tools leave out the update's objects when they count.
+    const std::string miscounted = std::regex_replace(table, std::regex("/Size 5"), "/Size 4");
+    EXPECT_EQ(draw(update.text + miscounted + "/Prev " + std::to_string(previous) + end), squarePicture);
     // Where the first revision ended.
     store(update.text + table + "/Prev " + std::to_string(previous) + end);
     instance.runJob("(%ram%test.pdf) PDFincrementaloffsets ==\n");
