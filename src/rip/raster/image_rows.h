@@ -197,6 +197,9 @@ void paint_image_row(const band_writer& w, const region& clip, const image_row_p
         if (const int32_t first = walk.first_of_run(x0, x1); first >= 0)
             for (int32_t i = 0; i < x1 - x0; ++i)
                 put(line + x0 + i, own_value(first + i));
+        else if (const int32_t sample = walk(x0); sample == walk(x1 - 1))
+            for (int32_t x = x0; x < x1; ++x)
+                put(line + x, own_value(sample));
         else
             for (int32_t x = x0; x < x1; ++x)
                 put(line + x, own_value(own_walk(x)));

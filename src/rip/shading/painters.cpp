@@ -172,20 +172,8 @@ void shading_rows::paint_run(uint8_t* mask, int32_t from, int32_t to) {
         mask[from >> 3] = static_cast<uint8_t>(mask[from >> 3] | 0x80 >> (from & 7));
 }
 
-void shading_rows::repeat(uint8_t* to, const uint8_t* sample, int32_t count) const {
-    const size_t size = maker.size(), total = static_cast<size_t>(std::max(count, 0)) * size;
-    if (!total)
-        return;
-    std::memcpy(to, sample, size);
-    for (size_t done = size; done < total;) {
-        const size_t n = std::min(done, total - done);
-        std::memcpy(to + done, to, n);
-        done += n;
-    }
-}
-
 rip_status shading_rows::begin_image() {
-    const int32_t width = visible.x1 - visible.x0, height = visible.y1 - visible.y0;
+    const int32_t width = columns(), height = rows();
     const bool indexed = shading.colour.flags & cspace_indexed;
     RETURN_IF_FAILED(colour_copy(ctx, colour, false, indexed ? shading.base_colour : shading.colour));
     image.kind = covers_all ? image_kind::image : image_kind::masked;
@@ -193,7 +181,8 @@ rip_status shading_rows::begin_image() {
 
     image.bits = maker.bytes * 8;
     image.ncomps = maker.comps;
-    image.matrix = {1, 0, 0, 1, static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
+    image.matrix = {static_cast<float>(cell_width), 0, 0, static_cast<float>(cell_height),
+                    static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
     image.width = image.width0 = width;
     image.height = image.height0 = height;
     if (!covers_all) {
@@ -226,7 +215,7 @@ rip_status shading_rows::begin_image() {
 
 rip_status shading_rows::send_row() {
     std::fill(mask.begin(), mask.end(), uint8_t{0});
-    RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next, samples.data(), mask.data())));
+    RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next * cell_height, samples.data(), mask.data())));
     image.width = image.width0;
     const bool is_stencil = image.kind == image_kind::stencil;
     if (is_stencil && covers_all)
@@ -260,7 +249,7 @@ rip_status shading_rows::run() {
     }
     if (at == stage::finished)
         return rip_status::ok;
-    while (next < visible.y1 - visible.y0 && !image.skip_data) {
+    while (next < rows() && !image.skip_data) {
         const rip_status status = send_row();
         if (status == rip_status::again || failed(status))
             return status;
@@ -325,52 +314,33 @@ public:
           stride(static_cast<size_t>(std::max(s.ncomps, 4))) {
         // Functions are slow: above 300 pixels an inch one value serves several.
         if (const page_params* page = context->gs->page_device)
-            step = std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
+            cell_width = cell_height = std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
+        // The cells lie alike in all bands.
+        visible.x0 = visible.x0 / cell_width * cell_width;
+        visible.y0 = visible.y0 / cell_height * cell_height;
     }
 
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const float* d = shading.data->domain;
-        const int32_t line = y / step * step + step / 2;
-        const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size();
-        if (line == last_line) {
-            std::copy_n(last_samples.begin(), row, to);
-            std::ranges::copy(last_mask, mask);
-            return rip_status::ok;
-        }
-        const int32_t width = visible.x1 - visible.x0;
+        const int32_t count = columns();
         places.clear();
-        cells.assign(static_cast<size_t>(width), 0); // Pixels without a cell aren't in the mask.
-        int32_t count = 0, painted_from = 0, painted_to = 0;
-        for (int32_t x = visible.x0, cell = x / step * step; x < visible.x1; cell += step) {
-            const int32_t end = std::min(visible.x1, cell + step);
-            const row_line at = line_of(inverse, cell + step / 2, line);
+        painted.clear();
+        for (int32_t i = 0; i < count; ++i) {
+            const row_line at = line_of(inverse, visible.x0 + i * cell_width + cell_width / 2, y + cell_height / 2);
             const double u = at.x - d[0], v = at.y - d[2];
-            if (u >= 0 && u <= d[1] && v >= 0 && v <= d[3]) {
-                places.push_back(static_cast<float>(at.x));
-                places.push_back(static_cast<float>(at.y));
-                if (x - visible.x0 != painted_to) {
-                    paint_run(mask, painted_from, painted_to);
-                    painted_from = x - visible.x0;
-                }
-                painted_to = end - visible.x0;
-                for (int32_t i = x - visible.x0; i < painted_to; ++i)
-                    cells[static_cast<size_t>(i)] = count;
-                ++count;
-            }
-            x = end;
+            if (!(u >= 0 && u <= d[1] && v >= 0 && v <= d[3]))
+                continue;
+            places.push_back(static_cast<float>(at.x));
+            places.push_back(static_cast<float>(at.y));
+            painted.push_back(i);
         }
-        paint_run(mask, painted_from, painted_to);
-        RETURN_IF_FAILED(evaluate_cells(static_cast<size_t>(count)));
-        colours.resize(static_cast<size_t>(std::max(count, 1)) * maker.size());
-        for (int32_t i = 0; i < count; ++i)
-            maker.put(&values[static_cast<size_t>(i) * stride], &colours[static_cast<size_t>(i) * maker.size()]);
-        copy_samples(colours, maker.size(), cells.data(), width, to);
-        if (step > 1) {
-            last_line = line;
-            last_samples.assign(to, to + row);
-            last_mask.assign(mask, mask + (visible.x1 - visible.x0 + 7) / 8);
-        }
+        RETURN_IF_FAILED(evaluate_cells(painted.size()));
+        for (size_t i = 0; i < painted.size(); ++i)
+            maker.put(&values[i * stride], to + static_cast<size_t>(painted[i]) * maker.size());
+        // The domain is convex, so the painted cells follow each other.
+        if (!painted.empty())
+            paint_run(mask, painted.front(), painted.back() + 1);
         return rip_status::ok;
     }
 
@@ -390,14 +360,9 @@ private:
     }
 
     rip_matrix inverse;
-    size_t stride;              // So many values belong to a cell, which is one pixel or several.
-    std::vector<int32_t> cells; // Each pixel of the row has the number of its cell.
+    size_t stride;                // So many values belong to a cell.
+    std::vector<int32_t> painted; // the row's cells that lie in the domain
     std::vector<float> places, results, values;
-    std::vector<uint8_t> colours; // These are the samples of the cells.
-    int32_t step = 1;
-    // The next row often shows the same cells.
-    int32_t last_line = INT32_MIN;
-    std::vector<uint8_t> last_samples, last_mask;
 };
 
 // ----- type 2
@@ -427,6 +392,11 @@ public:
         by_x = (inverse.a * vx + inverse.b * vy) / length;
         by_y = (inverse.c * vx + inverse.d * vy) / length;
         start = ((inverse.tx - d.coords[0]) * vx + (inverse.ty - d.coords[1]) * vy) / length;
+        // Most gradients run along a side of the page: their rows, or the pixels of a row, are all alike.
+        if (by_x == 0)
+            cell_width = visible.x1 - visible.x0;
+        if (by_y == 0)
+            cell_height = visible.y1 - visible.y0;
         int steps = ramp_length(1 / std::hypot(by_x, by_y));
         if (ctx->params.max_blend_steps < usual_blend_steps)
             steps = std::clamp(ctx->params.max_blend_steps, 2, steps);
@@ -442,16 +412,18 @@ private:
         const size_t size = maker.size();
         // Positions count from column 0, so that they round in the same way under every clip.
         const double first = start + 0.5 * by_x + (y + 0.5) * by_y;
+        if (by_x == 0) {
+            if ((first < 0 && !extend[0]) || (first > 1 && !extend[1]))
+                return rip_status::ok;
+            paint_run(mask, 0, 1);
+            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
+            return ramp->put(maker, &step, 1, to);
+        }
         int32_t from = visible.x0, end = visible.x1;
         // Without extension only the pixels between the two points are painted.
         const auto cut = [&](bool extended, double limit, bool above) {
             if (extended)
                 return;
-            if (by_x == 0) {
-                if (above ? first > limit : first < limit)
-                    end = from;
-                return;
-            }
             const double at = std::clamp<double>((limit - first) / by_x, visible.x0 - 1, visible.x1);
             if (above == (by_x > 0))
                 end = std::min(end, static_cast<int32_t>(std::floor(at)) + 1);
@@ -465,12 +437,6 @@ private:
         if (!covers_all)
             paint_run(mask, from - visible.x0, end - visible.x0);
         to += static_cast<size_t>(from - visible.x0) * size;
-        if (by_x == 0) {
-            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
-            RETURN_IF_FAILED(ramp->put(maker, &step, 1, to));
-            repeat(to, to, end - from);
-            return rip_status::ok;
-        }
         steps.resize(static_cast<size_t>(end - from));
         steps_along_row(first, by_x, from, end - from, ramp->last_step(), steps.data());
         return ramp->put(maker, steps.data(), end - from, to);
