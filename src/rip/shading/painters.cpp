@@ -5,10 +5,12 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/rows.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -130,6 +132,21 @@ void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
     copy_samples(samples, size, steps, count, to);
 }
 
+bool colour_ramp::is_smooth(const sample_maker& maker, int distance) const {
+    if (!is_kept())
+        return false;
+    const auto differ = [&](size_t apart) {
+        const size_t values = samples.size() / static_cast<size_t>(maker.bytes),
+                     shift = apart * static_cast<size_t>(maker.comps);
+        int32_t most = 0;
+        for (size_t i = shift; i < values; ++i)
+            most = std::max(most, std::abs(maker.value(samples.data(), i) - maker.value(samples.data(), i - shift)));
+        return most > (maker.bytes == 2 ? 257 : 1);
+    };
+    // The neighbours tell of stripes that repeat at this very distance.
+    return !differ(1) && !differ(static_cast<size_t>(std::clamp(distance, 1, last)));
+}
+
 rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
                         std::shared_ptr<colour_ramp>& ramp, double from, double to) {
     constexpr size_t most_bytes = size_t{32} << 20; // of all shadings together
@@ -172,6 +189,14 @@ void shading_rows::paint_run(uint8_t* mask, int32_t from, int32_t to) {
         mask[from >> 3] = static_cast<uint8_t>(mask[from >> 3] | 0x80 >> (from & 7));
 }
 
+void shading_rows::use_cells(int32_t side) {
+    const page_params* page = ctx->gs->page_device;
+    const pixel_box paper = page ? page->device_box : pixel_box{};
+    visible.x0 = paper.x0 + static_cast<int32_t>(round_down_to_multiple(visible.x0 - paper.x0, side));
+    visible.y0 = paper.y1 + static_cast<int32_t>(round_down_to_multiple(visible.y0 - paper.y1, side));
+    cell_width = cell_height = side;
+}
+
 rip_status shading_rows::begin_image() {
     const int32_t width = columns(), height = rows();
     const bool indexed = shading.colour.flags & cspace_indexed;
@@ -181,8 +206,9 @@ rip_status shading_rows::begin_image() {
 
     image.bits = maker.bytes * 8;
     image.ncomps = maker.comps;
-    image.matrix = {static_cast<float>(cell_width), 0, 0, static_cast<float>(cell_height),
-                    static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
+    image.matrix = {
+        static_cast<float>(cell_width), 0, 0, static_cast<float>(cell_height), static_cast<float>(visible.x0),
+        static_cast<float>(visible.y0)};
     image.width = image.width0 = width;
     image.height = image.height0 = height;
     if (!covers_all) {
@@ -274,14 +300,14 @@ struct rows_frame {
     }
 };
 
-// Where a pixel's centre lies in the shading's own space. A row is a straight line there.
+// Where a point of a row lies in the shading's own space, and how far it is from there to the next sample. A row is a
+// straight line there.
 struct row_line {
     double x, y, dx, dy;
 };
-row_line line_of(const rip_matrix& inverse, int32_t x, int32_t y) {
-    const double px = x + 0.5, py = y + 0.5;
-    return {px * inverse.a + py * inverse.c + inverse.tx, px * inverse.b + py * inverse.d + inverse.ty, inverse.a,
-            inverse.b};
+row_line line_of(const rip_matrix& inverse, double x, double y, int32_t cell_width = 1) {
+    return {x * inverse.a + y * inverse.c + inverse.tx, x * inverse.b + y * inverse.d + inverse.ty,
+            cell_width * double{inverse.a}, cell_width * double{inverse.b}};
 }
 
 bool invert(const rip_matrix& m, rip_matrix& inverse) {
@@ -314,20 +340,18 @@ public:
           stride(static_cast<size_t>(std::max(s.ncomps, 4))) {
         // Functions are slow: above 300 pixels an inch one value serves several.
         if (const page_params* page = context->gs->page_device)
-            cell_width = cell_height = std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
-        // The cells lie alike in all bands.
-        visible.x0 = visible.x0 / cell_width * cell_width;
-        visible.y0 = visible.y0 / cell_height * cell_height;
+            use_cells(std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8));
     }
 
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const float* d = shading.data->domain;
         const int32_t count = columns();
+        const double middle = cell_width / 2 + 0.5; // the centre of a pixel
         places.clear();
         painted.clear();
         for (int32_t i = 0; i < count; ++i) {
-            const row_line at = line_of(inverse, visible.x0 + i * cell_width + cell_width / 2, y + cell_height / 2);
+            const row_line at = line_of(inverse, visible.x0 + i * cell_width + middle, y + middle);
             const double u = at.x - d[0], v = at.y - d[2];
             if (!(u >= 0 && u <= d[1] && v >= 0 && v <= d[3]))
                 continue;
@@ -531,7 +555,18 @@ public:
         constexpr double far = std::numeric_limits<double>::infinity();
         circles = {r0, dr, cx, cy, a, d.extend[0] ? -far : 0, d.extend[1] ? far : 1};
         const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
-        return shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp);
+        RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp));
+        // The average of an output pixel is the colour of its middle if its samples hardly differ.
+        const page_params* page = ctx->gs->page_device;
+        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all && !noise) {
+            const auto [ax, ay, bx, by] = std::array{inverse.a, inverse.b, inverse.c, inverse.d};
+            const double to_corner =
+                0.5 * (side - 1) * std::max(std::hypot(ax + bx, ay + by), std::hypot(ax - bx, ay - by));
+            const double part = to_corner / (std::fabs(dr) - std::hypot(cx, cy));
+            if (part < 1 && ramp->is_smooth(maker, static_cast<int>(std::ceil(part * ramp->last_step()))))
+                use_cells(side);
+        }
+        return rip_status::ok;
     }
 
     int32_t noise = 0; // This is the most that dithering changes a sample by.
@@ -539,12 +574,12 @@ public:
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const size_t size = maker.size();
-        row_line p = line_of(inverse, 0, y);
+        row_line p = line_of(inverse, visible.x0 % cell_width + 0.5 * cell_width, y + 0.5 * cell_height, cell_width);
         p.x -= shading.data->coords[0];
         p.y -= shading.data->coords[1];
-        const int32_t width = visible.x1 - visible.x0;
+        const int32_t width = columns();
         steps.resize(static_cast<size_t>(width));
-        steps_of_circles(circles, p, visible.x0, width, ramp->last_step(), steps.data());
+        steps_of_circles(circles, p, visible.x0 / cell_width, width, ramp->last_step(), steps.data());
         const auto end = steps.end();
         for (auto from = steps.begin(); from != end;) {
             from = std::find_if(from, end, [](int32_t step) { return step != no_step; });

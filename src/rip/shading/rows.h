@@ -29,6 +29,15 @@ public:
             put_value(values[i], i, to);
     }
 
+    // Reads the component with this number in a row of samples.
+    int32_t value(const uint8_t* samples, size_t number) const {
+        uint16_t wide;
+        if (bytes == 1)
+            return samples[number];
+        std::memcpy(&wide, samples + 2 * number, 2);
+        return wide;
+    }
+
     const shading_record& shading;
     int comps, bytes;
 
@@ -74,6 +83,9 @@ public:
 
     // Does the same for a ramp that keeps its steps: one that has no more than these.
     void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
+    // Tells whether the colours of steps that lie so far apart always differ by at most one level of 8 bits. All steps
+    // must have been made.
+    bool is_smooth(const sample_maker& maker, int distance) const;
     static constexpr int most_kept = 8192;
 
 private:
@@ -116,6 +128,9 @@ protected:
     virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;
 
     static void paint_run(uint8_t* mask, int32_t from, int32_t to); // It sets a run of bits.
+    // Lets each sample cover a square of so many pixels a side. The squares lie alike in all bands, and coincide with
+    // output pixels that average as many.
+    void use_cells(int32_t side);
 
     // These tell how many samples are in a row, and how many rows there are.
     int32_t columns() const { return (visible.x1 - visible.x0 + cell_width - 1) / cell_width; }
