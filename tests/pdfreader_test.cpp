@@ -289,6 +289,52 @@ TEST_F(PdfReader, repairsDamagedFiles) {
                                                    "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
 }
 
+// Without a table, the objects' places in the file and in the page tree tell their numbers.
+TEST_F(PdfReader, findsManyObjectsWithoutTheirHeaders) {
+    constexpr int pages = 400, perNode = 10;
+    std::vector<std::string> objects{"<< /Type /Catalog /Pages 2 0 R >>", ""};
+    const auto reference = [&objects](size_t further) { return std::to_string(objects.size() + further) + " 0 R "; };
+    std::string nodes;
+    for (int i = 0; i < pages; ++i) {
+        if (i % perNode == 0) {
+            const std::string node = reference(1);
+            nodes += node;
+            std::string kids;
+            for (size_t kid = 0; kid < perNode; ++kid)
+                kids += reference(2 + 2 * kid);
+            objects.push_back("<< /Type /Pages /Parent 2 0 R /Count 10 /Kids [" + kids + "] >>");
+        }
+        const size_t node = objects.size() - 2 * static_cast<size_t>(i % perNode);
+        objects.push_back("<< /Type /Page /Parent " + std::to_string(node) + " 0 R /Contents " + reference(2) + ">>");
+        objects.push_back(stream("", std::to_string(i % 8) + " 1 1 1 re f"));
+    }
+    objects[1] = "<< /Type /Pages /Count 400 /MediaBox [0 0 8 4] /Kids [" + nodes + "] >>";
+    const auto write = [&](bool reversed, const char* damaged) {
+        std::string text = "%PDF-1.7\n";
+        for (size_t i = 0; i < objects.size(); ++i) {
+            const size_t number = reversed ? objects.size() - i : i + 1;
+            const std::string& object = objects[number - 1];
+            text += std::to_string(number) + (object.find(damaged) == std::string::npos ? " 0 obj\n" : " 0 oxj\n") +
+                    object + "\nendobj\n";
+        }
+        return text;
+    };
+    for (const char* damaged : {"/Type /Page ", "/Type /Pages", "/Type /Page", "/Length", ""}) {
+        for (const bool reversed : {false, true}) {
+            if (reversed && !*damaged)
+                continue; // Nothing tells the order then.
+            const std::string text = write(reversed, damaged);
+            EXPECT_EQ(run(text, "pdf PDFpagecount =="), repaired + "400 \n") << damaged << reversed;
+            for (const int page : {0, 250, 398}) {
+                std::string row = "........\n";
+                row[static_cast<size_t>(page % 8)] = '#';
+                EXPECT_EQ(draw(text, std::to_string(page + 1)), repaired + "........\n........\n" + row + "........\n")
+                    << damaged << reversed << page;
+            }
+        }
+    }
+}
+
 // A document whose objects are gone would only bewilder the program.
 TEST_F(PdfReader, documentsDoNotOutliveTheirMemory) {
     EXPECT_EQ(run(PdfText(onePage(square)).withTable(),

@@ -37,6 +37,8 @@ public:
         // joined into one entry otherwise, and the numbers and booleans that a file may have there.
         bool infoMatchesXmp = false;
         bool movesPages = false; // Some pages may come with the space that they had in their source.
+        // The form lists all fields, also those that no form of a file does.
+        bool listsAllFields = false;
         // Bookmarks have the actions of their files, also where there is a target that says less.
         bool keepsBookmarkActions = false;
     };
@@ -95,6 +97,7 @@ private:
     void takeFileInformation();
     void packCatalog();
     shared_ptr<IPDFObject> packForm(const shared_ptr<IForm>& form);
+    void addFieldFonts(const IForm& form, const IPDFDictionary& resources, const IPDFDictionary& more);
     void keepFieldsApart();
     void packOptionalContentGroups();
     void packOptionalContent();
@@ -138,6 +141,9 @@ private:
     void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry);
+    bool isLost(const shared_ptr<IPDFObject>& destination) const;
+    shared_ptr<IPDFObject> withoutLostJumps(const shared_ptr<IPDFObject>& action) const;
+    void dropLostLinks();
     void checkOpenAction();
     void packBeads();
     void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
@@ -156,6 +162,10 @@ private:
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
     shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
     std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
+    // What the form's lists of fields have, while further forms join it. Each list has its key.
+    std::map<CEDLString, std::set<CPDFReference>> m_listedFields;
+    // Fonts of later forms have new names where the form has theirs for others.
+    std::map<const IForm*, std::map<CEDLString, CEDLString>> m_fontNames;
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     std::set<CPDFFarReference> m_unlistedFields; // These are in the output because their widgets are.
