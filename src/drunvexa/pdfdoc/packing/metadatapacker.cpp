@@ -339,6 +339,7 @@ void CMetadataPacker::endDocument() {
     if (m_associatedFilesStore)
         mergeAssociatedFiles();
     checkOpenAction();
+    findLostNames();
     moveDestinations();
     packBeads();
     packScannedLinks();

@@ -84,6 +84,8 @@ public:
     CPDFReference mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation);
 
     uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
+    // Returns the pages that come from other files than the first document.
+    const std::vector<CPDFReference>& getForeignPages() const { return m_foreignPages; }
     // Returns a page without content that stands for the output page; its annotation manager has the page's
     // annotations. They are read at the first request, so ask after endDocument, when links can reach every page.
     shared_ptr<DIZ::IDOMFixedPage> getDOMPage(uint32_t index);
@@ -143,6 +145,7 @@ private:
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry);
     bool isLost(const shared_ptr<IPDFObject>& destination) const;
     shared_ptr<IPDFObject> withoutLostJumps(const shared_ptr<IPDFObject>& action) const;
+    void findLostNames();
     void dropLostLinks();
     void checkOpenAction();
     void packBeads();
@@ -178,6 +181,7 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     // These annotations came again on the page with this index.
     std::map<std::pair<uint32_t, CPDFFarReference>, CPDFReference> m_copiedAnnotations;
+    std::vector<CPDFReference> m_foreignPages;
     std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
@@ -192,6 +196,8 @@ private:
     // their links lead straight to the place that was meant, as soon as all pages are there.
     using TargetsByName = std::map<std::pair<bool, CEDLString>, shared_ptr<DIZ::IDOMPageRectTarget>>;
     std::map<int64_t, TargetsByName> m_foreignTargets; // by the id of the page's source
+    // These names of destinations, texts or not, lead to pages that aren't in the output.
+    std::set<std::pair<bool, CEDLString>> m_lostNames;
     struct CNamedLink {
         shared_ptr<IPDFDictionary> holder; // the annotation or its action
         const char* key;

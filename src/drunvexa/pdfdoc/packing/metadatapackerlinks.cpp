@@ -178,11 +178,16 @@ static void setOrRemove(IPDFDictionary& dictionary, const char* key, const share
         dictionary.remove(key);
 }
 
-// Tells whether the destination is on a page that isn't in the output.
+// Tells whether the destination is on a page that isn't in the output, or whether such a page had its name.
 bool CMetadataPacker::isLost(const shared_ptr<IPDFObject>& destination) const {
-    const auto array = dynamicCast<IPDFArray>(m_storage->resolve(destination));
+    const shared_ptr<IPDFObject> value = m_storage->resolve(destination);
+    if (const auto text = dynamicCast<IPDFString>(value))
+        return m_lostNames.contains({true, text->getValue()});
+    if (const auto symbol = dynamicCast<IPDFName>(value))
+        return m_lostNames.contains({false, symbol->getValue()});
+    const auto array = dynamicCast<IPDFArray>(value);
     const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
-    return page && !m_storage->findPage(page->getValue());
+    return page ? !m_storage->findPage(page->getValue()) : value && value->getType() == ePDFNull;
 }
 
 // Many viewers follow only the first action of a chain. If that is a jump to a page which isn't in the output, those
@@ -217,6 +222,12 @@ shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFOb
         waiting.pop_back();
     }
     return nullptr;
+}
+
+void CMetadataPacker::findLostNames() {
+    for (const shared_ptr<INamedDestination>& destination : m_document->namedDestinations)
+        if (const auto target = destination->getTarget(); target && !m_storage->findPageByDOMId(target->getPageID()))
+            m_lostNames.emplace(destination->isNameText(), destination->getRawName());
 }
 
 void CMetadataPacker::dropLostLinks() {

@@ -124,6 +124,8 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     for (const DOMid id : page.domIds)
         m_announcedTargets.try_emplace(id, pageNumber);
     m_storage->setPage(pageNumber, record);
+    if (isForeign(page))
+        m_foreignPages.push_back(record.reference->getValue());
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
         moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
