@@ -9,6 +9,7 @@
 #include "rip/pdf/plaintext.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <unordered_map>
 #include <unordered_set>
@@ -183,6 +184,8 @@ private:
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
                     catalog = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+                else if (type == "Page"_n)
+                    pages.push_back(static_cast<int32_t>(number));
                 else if (type == "Pages"_n && ps_dict_get(dict, "Parent"_n) == ps_no_value)
                     page_tree = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
                 else if (pdf_is_encryption(dict))
@@ -266,7 +269,7 @@ private:
     rip_status choose_trailer() {
         if (ps_is_dict(trailer))
             return rip_status::ok;
-        if (catalog.offset < 0 && page_tree.number < 0)
+        if (catalog.offset < 0 && page_tree.number < 0 && pages.empty() && streams.empty())
             return rip_status::ioerror;
         trailer = ps_dict_new(ctx, 4, ctx->vm_mode);
         if (!trailer)
@@ -477,6 +480,8 @@ private:
         const auto index = static_cast<size_t>(number);
         doc->xref.resize(std::max(doc->xref.size(), index + 1));
         doc->xref[index] = {std::exchange(object.offset, -1), 0, xref_type::offset};
+        if (object.is_node)
+            pages.push_back(number);
         return true;
     }
 
@@ -552,8 +557,10 @@ private:
     }
 
     bool root_leads_to_pages(pdf_document* doc) {
-        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
-        return ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
+        const ps_holder root(ctx, resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n)));
+        if (!ps_is_dict(root.get()))
+            return false;
+        return ps_is_dict(ps_holder(ctx, resolve(doc, ps_dict_get(root.get().as<ps_dict>(), "Pages"_n))).get());
     }
 
     // A trailer may be older than the catalog that the file has.
@@ -569,23 +576,72 @@ private:
             if (failed(set_root()) || root_leads_to_pages(doc))
                 return;
         }
-        static_cast<void>(make_catalog());
+        static_cast<void>(make_catalog(doc));
     }
 
-    // The page tree's root is all that is needed to see the pages.
-    rip_status make_catalog() {
-        if (page_tree.number < 0)
-            return rip_status::undefined;
+    // The page tree's root is all that is needed to see the pages. Optional content needs the rest of the catalog.
+    rip_status make_catalog(pdf_document* doc) {
         ps_dict* made = ps_dict_new(ctx, 2, ctx->vm_mode);
         if (!made)
             return rip_status::VMerror;
         const ps_holder held(ctx, made);
-        ps_object* pages = pdf_ref_new(ctx, ps_value::of_int(page_tree.number), ps_value::of_int(page_tree.generation));
-        if (!pages)
-            return rip_status::VMerror;
-        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Pages"_n, pages));
+        const ps_holder old(ctx, resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n)));
+        if (ps_is_dict(old.get()))
+            RETURN_IF_FAILED(ps_dict_copy_into(ctx, old.get().as<ps_dict>(), made));
+        const ps_value root = page_tree.number < 0 ? make_page_tree(doc)
+                                                   : pdf_ref_new(ctx, ps_value::of_int(page_tree.number),
+                                                                 ps_value::of_int(page_tree.generation));
+        if (!root || root.is_error())
+            return !root ? rip_status::VMerror : root.status();
+        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Pages"_n, root));
         RETURN_IF_FAILED(ps_dict_give(ctx, made, "Type"_n, "Catalog"_n));
         return ps_dict_give(ctx, trailer.as<ps_dict>(), "Root"_n, ps_ref(held.get()));
+    }
+
+    // Many writers add the tree last, so that it is missing from a file that was cut off. The pages then come in the
+    // order in which they lie in the file.
+    ps_value make_page_tree(pdf_document* doc) {
+        std::vector<std::array<int64_t, 3>> places; // the offset, the index in the object stream there, the number
+        const auto add = [&](size_t number) {
+            const xref_entry& entry = doc->xref[number];
+            const bool is_compressed = entry.type == xref_type::compressed;
+            const int64_t offset = is_compressed ? doc->xref[static_cast<size_t>(entry.offset)].offset : entry.offset;
+            places.push_back({offset, is_compressed ? entry.generation : 0, static_cast<int64_t>(number)});
+        };
+        for (const int32_t number : pages)
+            if (doc->xref[static_cast<size_t>(number)].type == xref_type::offset)
+                add(static_cast<size_t>(number));
+        for (size_t number = 0; number < doc->xref.size(); ++number)
+            if (doc->xref[number].type == xref_type::compressed)
+                add(number);
+        std::sort(places.begin(), places.end());
+        places.erase(std::unique(places.begin(), places.end()), places.end());
+        std::erase_if(places, [this, doc](const auto& place) {
+            const ps_holder object(ctx, read_object(doc, static_cast<int32_t>(place[2])));
+            return !(kind_of_node(object.get()) == "Page"_n);
+        });
+
+        ps_array* kids = places.empty() ? nullptr : ps_array_new(ctx, places.size(), ctx->vm_mode);
+        if (!kids)
+            return places.empty() ? rip_status::undefined : rip_status::VMerror;
+        const ps_holder held_kids(ctx, kids);
+        for (size_t i = 0; i < places.size(); ++i) {
+            const auto number = static_cast<int32_t>(places[i][2]);
+            const xref_entry& entry = doc->xref[static_cast<size_t>(number)];
+            const int32_t generation = entry.type == xref_type::compressed ? 0 : entry.generation;
+            ps_object* kid = pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation));
+            if (!kid)
+                return rip_status::VMerror;
+            kids->items[i] = kid;
+        }
+        ps_dict* tree = ps_dict_new(ctx, 3, ctx->vm_mode);
+        if (!tree)
+            return rip_status::VMerror;
+        ps_holder held(ctx, tree);
+        RETURN_IF_FAILED(ps_dict_give(ctx, tree, "Type"_n, "Pages"_n));
+        RETURN_IF_FAILED(ps_dict_give(ctx, tree, "Count"_n, ps_value::of_int(static_cast<int64_t>(places.size()))));
+        RETURN_IF_FAILED(ps_dict_give(ctx, tree, "Kids"_n, ps_ref(held_kids.get())));
+        return held.release();
     }
 
     rip_context* ctx;
@@ -598,6 +654,7 @@ private:
     ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.
     ps_value file_id{rip_status::ok};
     std::vector<int32_t> streams;
+    std::vector<int32_t> pages; // Some may have been replaced by other objects, or be other nodes of the page tree.
     // These objects have the number and the generation of a later one.
     std::vector<std::pair<int32_t, xref_entry>> replaced;
     // Without a readable header the number is -1, and the offset is that of the dictionary.

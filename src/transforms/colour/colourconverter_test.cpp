@@ -397,6 +397,14 @@ TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
                 EXPECT_GT(inks[3], 90) << x << group;
             }
         }
+    // On a screen, gray keeps its brightness.
+    IColorManager::create(factory)->setConvertGrayToBlack(true);
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    const auto group =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, cmyk, true, false);
+    group->appendChild(
+        rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0.5))));
+    EXPECT_NEAR(convertFill(group)[0], 0.5, 0.02);
 }
 
 TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {
