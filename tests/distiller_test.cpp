@@ -140,6 +140,14 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
     }
 }
 
+TEST(DistillerPages, severalShareASheetThatIsLargerThanThey) {
+    const PDFFile file = distil(smallPage + R"(
+        << /PageSize [2 2] /Signature true
+           /SignatureDetails << /Type 99 /MediaSize [4 2] /Matrices [matrix [1 0 0 1 2 0]] >> >> setpagedevice
+        red 0 0 9 9 rectfill showpage blue 0 0 9 9 rectfill showpage)");
+    EXPECT_EQ(file.picture(), "RRBB/RRBB");
+}
+
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {
     const PDFFile file = distil("errordict /handleerror { showpage } put showpage showpage 0 0 9 9 rectfill oops");
     EXPECT_EQ(file.messages, "%%[ Error: undefined; OffendingCommand: oops ]%%\n%%[ Page: 3 ]%%\n");
