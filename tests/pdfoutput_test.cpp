@@ -701,6 +701,17 @@ TEST_F(PDFOutput, signaturesStayOnlyInTheirOwnFile) {
     EXPECT_EQ(countOf(update.text(), "/ByteRange"), 2);
     EXPECT_TRUE(losses.isEmpty());
 
+    const shared_ptr<IDocumentAssembly> assembly = open(original);
+    const shared_ptr<IDocument> other = open(original)->getDocument(0);
+    assembly->getDocument(0)->appendPage(other->getPage(0), other);
+    CLossReport lossesOfMerging;
+    {
+        const CLossScope inner(&lossesOfMerging);
+        const PDFFile merged = write(assembly, {{"incrementaloutput", "true"}});
+        EXPECT_EQ(countOf(merged.text(), "/ByteRange"), 2) << "the other file's signature doesn't hold here";
+    }
+    EXPECT_EQ(lossesOfMerging.describe().size(), 1U);
+
     const PDFFile anew = write(open(original), {{"incrementaloutput", "false"}});
     for (const char* part : {"/ByteRange", "/SigFlags", "/Perms", "/V "})
         EXPECT_LACKS(anew.text(), part);

@@ -296,7 +296,9 @@ void CPDFOutputWriter::endDocument() {
 
 void CPDFOutputWriter::finishCatalog() {
     CPDFDocumentStorage& storage = *m_packer.getStorage();
-    if (!m_update) {
+    if (m_update) {
+        leaveOutSignaturesOn(storage, m_packer.getForeignPages());
+    } else {
         leaveOutSignatures(storage);
         leaveOutFormDrawings(storage);
     }

@@ -217,7 +217,7 @@ rip_status shading_rows::begin_image() {
     }
     image.colour = &colour;
     image.intent = ctx->gs->rendering_intent;
-    if (std::ranges::any_of(shading.ranges, [](const float_scale& r) { return r.offset != 0 || r.scale != 1; })) {
+    if (!maker.has_unit_ranges) {
         for (const float_scale& r : shading.ranges)
             decode.insert(decode.end(), {r.offset, r.scale});
         decode.insert(decode.end(), {0, 1});

@@ -40,6 +40,7 @@ public:
 
     const shading_record& shading;
     int comps, bytes;
+    bool has_unit_ranges; // Each component goes from 0 to 1.
 
 private:
     void put_scaled(const float* values, uint8_t* to) const;
@@ -54,8 +55,6 @@ private:
             to[component] = static_cast<uint8_t>(sample);
         }
     }
-
-    const bool has_unit_ranges; // Each component goes from 0 to 1.
 };
 
 // A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. Some programs let a gradient
@@ -63,7 +62,6 @@ private:
 // step that a pixel shows.
 class colour_ramp {
 public:
-    colour_ramp() = default;
     colour_ramp(const sample_maker& maker, int count);
 
     // Makes the steps between `from` and `to`, which are parts of the ramp, unless they are there already.

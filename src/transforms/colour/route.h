@@ -74,6 +74,7 @@ public:
     // A hop is one conversion into a colour space.
     struct CHop : DIZ::IDOMImageSpotMergerFilter::CProcessConversion {
         bool isFirstStep = false;
+        bool keepsValues = false; // The colours are relabelled, not converted.
     };
     // Describes what the spot handling makes of a DeviceN space.
     struct CSpotRoute {
@@ -92,7 +93,7 @@ public:
     }
 
     bool needsConversion(const Space& space) const;
-    // Returns no hops when the colours stay as they are. A hop into a DeviceN space only relabels the colours.
+    // Returns no hops when the colours stay as they are.
     std::vector<CHop> findHops(const Space& source, const CTransformState& state) const;
     // Tells whether relabelling gives the same colours as converting.
     bool isEquivalent(const Space& source, const CHop& hop) const;

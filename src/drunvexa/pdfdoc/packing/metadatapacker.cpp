@@ -2,6 +2,7 @@
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/pagelabels.h"
 
 #include "controller/edlclassfactory.h"
@@ -193,12 +194,12 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
         if (!list || !more)
             continue;
         // Pages of this document may have been put into the first one, and their fields with them.
-        std::set<CPDFReference> listed;
+        const auto [listed, isFirstTime] = m_listedFields.try_emplace(key);
         const auto isNew = [&listed](const shared_ptr<IPDFObject>& field) {
             const auto reference = dynamicCast<IPDFReference>(field);
-            return !reference || listed.insert(reference->getValue()).second;
+            return !reference || listed->second.insert(reference->getValue()).second;
         };
-        for (uint32_t i = 0; i < list->getLength(); ++i)
+        for (uint32_t i = 0; isFirstTime && i < list->getLength(); ++i)
             isNew(list->get(i));
         for (uint32_t i = 0; i < more->getLength(); ++i)
             if (const shared_ptr<IPDFObject> field = more->get(i); isNew(field))
@@ -211,6 +212,8 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
                more = m_storage->get<IPDFDictionary>(*added, "DR");
     if (!resources && more)
         own->put("DR", more);
+    if (resources && more)
+        addFieldFonts(*form, *resources, *more);
     for (uint32_t i = 0; resources && more && i < more->getLength(); ++i) {
         const CEDLString kind = more->getKeyAt(i)->getValue();
         const auto known = m_storage->get<IPDFDictionary>(*resources, kind);
@@ -221,6 +224,19 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
         if (!known)
             resources->copyEntry(more, i);
     }
+}
+
+// Fonts whose names the form has for others get new ones, which completeWidget gives to the fields.
+void CMetadataPacker::addFieldFonts(const IForm& form, const IPDFDictionary& resources, const IPDFDictionary& more) {
+    const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) { return m_storage->resolve(object); };
+    const auto known = m_storage->get<IPDFDictionary>(resources, "Font"),
+               further = m_storage->get<IPDFDictionary>(more, "Font");
+    const std::map<CEDLString, CEDLString> names = renameClashingFonts({known, resolve}, {further, resolve});
+    for (const auto& [name, newName] : names)
+        if (!known->get(newName))
+            known->put(newName, further->get(name));
+    if (!names.empty())
+        m_fontNames[&form] = names;
 }
 
 using FieldValues = std::map<CEDLString, uint64_t>; // hashes of type and value by name, below the top field
@@ -323,10 +339,12 @@ void CMetadataPacker::endDocument() {
     if (m_associatedFilesStore)
         mergeAssociatedFiles();
     checkOpenAction();
+    findLostNames();
     moveDestinations();
     packBeads();
     packScannedLinks();
     aimNamedLinks();
+    dropLostLinks();
     if (m_options.writeOutlines)
         m_storage->setCatalogEntry("Outlines", packOutlines());
     packNamedDestinations();

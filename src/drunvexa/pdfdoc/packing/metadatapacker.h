@@ -37,6 +37,8 @@ public:
         // joined into one entry otherwise, and the numbers and booleans that a file may have there.
         bool infoMatchesXmp = false;
         bool movesPages = false; // Some pages may come with the space that they had in their source.
+        // The form lists all fields, also those that no form of a file does.
+        bool listsAllFields = false;
         // Bookmarks have the actions of their files, also where there is a target that says less.
         bool keepsBookmarkActions = false;
     };
@@ -82,6 +84,8 @@ public:
     CPDFReference mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation);
 
     uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
+    // Returns the pages that come from other files than the first document.
+    const std::vector<CPDFReference>& getForeignPages() const { return m_foreignPages; }
     // Returns a page without content that stands for the output page; its annotation manager has the page's
     // annotations. They are read at the first request, so ask after endDocument, when links can reach every page.
     shared_ptr<DIZ::IDOMFixedPage> getDOMPage(uint32_t index);
@@ -95,6 +99,7 @@ private:
     void takeFileInformation();
     void packCatalog();
     shared_ptr<IPDFObject> packForm(const shared_ptr<IForm>& form);
+    void addFieldFonts(const IForm& form, const IPDFDictionary& resources, const IPDFDictionary& more);
     void keepFieldsApart();
     void packOptionalContentGroups();
     void packOptionalContent();
@@ -138,6 +143,10 @@ private:
     void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
     void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry);
+    bool isLost(const shared_ptr<IPDFObject>& destination) const;
+    shared_ptr<IPDFObject> withoutLostJumps(const shared_ptr<IPDFObject>& action) const;
+    void findLostNames();
+    void dropLostLinks();
     void checkOpenAction();
     void packBeads();
     void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
@@ -156,6 +165,10 @@ private:
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
     shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
     std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
+    // What the form's lists of fields have, while further forms join it. Each list has its key.
+    std::map<CEDLString, std::set<CPDFReference>> m_listedFields;
+    // Fonts of later forms have new names where the form has theirs for others.
+    std::map<const IForm*, std::map<CEDLString, CEDLString>> m_fontNames;
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     std::set<CPDFFarReference> m_unlistedFields; // These are in the output because their widgets are.
@@ -168,6 +181,7 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     // These annotations came again on the page with this index.
     std::map<std::pair<uint32_t, CPDFFarReference>, CPDFReference> m_copiedAnnotations;
+    std::vector<CPDFReference> m_foreignPages;
     std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
@@ -182,6 +196,8 @@ private:
     // their links lead straight to the place that was meant, as soon as all pages are there.
     using TargetsByName = std::map<std::pair<bool, CEDLString>, shared_ptr<DIZ::IDOMPageRectTarget>>;
     std::map<int64_t, TargetsByName> m_foreignTargets; // by the id of the page's source
+    // These names of destinations, texts or not, lead to pages that aren't in the output.
+    std::set<std::pair<bool, CEDLString>> m_lostNames;
     struct CNamedLink {
         shared_ptr<IPDFDictionary> holder; // the annotation or its action
         const char* key;

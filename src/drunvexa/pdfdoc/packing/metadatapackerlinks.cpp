@@ -9,6 +9,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
+#include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/documents/domoutline.h"
@@ -168,11 +169,106 @@ void CMetadataPacker::moveDestinations() {
     }
 }
 
+// ----- places that the output lacks
+
+static void setOrRemove(IPDFDictionary& dictionary, const char* key, const shared_ptr<IPDFObject>& value) {
+    if (value)
+        dictionary.put(key, value);
+    else
+        dictionary.remove(key);
+}
+
+// Tells whether the destination is on a page that isn't in the output, or whether such a page had its name.
+bool CMetadataPacker::isLost(const shared_ptr<IPDFObject>& destination) const {
+    const shared_ptr<IPDFObject> value = m_storage->resolve(destination);
+    if (const auto text = dynamicCast<IPDFString>(value))
+        return m_lostNames.contains({true, text->getValue()});
+    if (const auto symbol = dynamicCast<IPDFName>(value))
+        return m_lostNames.contains({false, symbol->getValue()});
+    const auto array = dynamicCast<IPDFArray>(value);
+    const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
+    return page ? !m_storage->findPage(page->getValue()) : value && value->getType() == ePDFNull;
+}
+
+// Many viewers follow only the first action of a chain. If that is a jump to a page which isn't in the output, those
+// behind it move up. Returns null if none is left.
+shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFObject>& action) const {
+    std::vector<shared_ptr<IPDFObject>> waiting; // the next is the last
+    const auto wait = [&](const shared_ptr<IPDFObject>& value) {
+        const auto actions = dynamicCast<IPDFArray>(m_storage->resolve(value));
+        for (uint32_t i = actions ? actions->getLength() : 0; i-- > 0;)
+            waiting.push_back(actions->get(i));
+        if (!actions && value)
+            waiting.push_back(value);
+    };
+    shared_ptr<IPDFObject> next = action;
+    for (size_t i = 0; i < longestActionChain; ++i) {
+        const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->resolve(next));
+        const auto type = dictionary ? m_storage->get<IPDFName>(*dictionary, "S") : nullptr;
+        const bool isLostJump = type && type->getValue() == "GoTo" && isLost(dictionary->get("D"));
+        if (!dictionary || (!isLostJump && waiting.empty()))
+            return next;
+        wait(dictionary->get("Next"));
+        if (!isLostJump) {
+            const auto first = dynamicCast<IPDFDictionary>(dictionary->clone());
+            const shared_ptr<IPDFArray> others = IPDFArray::create(0);
+            std::for_each(waiting.rbegin(), waiting.rend(), [&](const auto& other) { others->append(other); });
+            first->put("Next", others);
+            return first;
+        }
+        if (waiting.empty())
+            return nullptr;
+        next = std::move(waiting.back());
+        waiting.pop_back();
+    }
+    return nullptr;
+}
+
+void CMetadataPacker::findLostNames() {
+    for (const shared_ptr<INamedDestination>& destination : m_document->namedDestinations)
+        if (const auto target = destination->getTarget(); target && !m_storage->findPageByDOMId(target->getPageID()))
+            m_lostNames.emplace(destination->isNameText(), destination->getRawName());
+}
+
+void CMetadataPacker::dropLostLinks() {
+    for (const CPDFReference& page : m_storage->getPageList()) {
+        const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
+        for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i) {
+            const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i)));
+            const shared_ptr<IPDFObject> action = annotation ? annotation->get("A") : nullptr;
+            const shared_ptr<IPDFObject> left = withoutLostJumps(action);
+            const bool hasLostPlace = annotation && isLost(annotation->get("Dest"));
+            if (hasLostPlace)
+                annotation->remove("Dest");
+            if (left != action)
+                setOrRemove(*annotation, "A", left);
+            if (hasLostPlace || left != action)
+                m_storage->markChanged(annotations->get(i));
+        }
+    }
+}
+
 // ----- bookmarks
 
 void CMetadataPacker::addOutline(const shared_ptr<IDOMOutline>& outline) {
     requireDocument();
     m_laterOutlines.push_back(outline);
+}
+
+// A chain of actions goes on without the jumps to pages that aren't in the output.
+static shared_ptr<IDOMTarget> withoutLostPages(const CPDFDocumentStorage& storage,
+                                               const shared_ptr<IDOMTarget>& target) {
+    const auto actions = dynamicCast<IDOMActionArray>(target);
+    if (!actions)
+        return target;
+    const auto left = createInstance<IDOMActionArray>(storage.getFactory(), classid::CDOMActionArray);
+    shared_ptr<IDOMTarget> action;
+    for (const auto all = actions->getTargets(); all->getNext(&action);) {
+        const auto view = dynamicCast<IDOMPageRectTarget>(action);
+        if (!view || storage.findPageByDOMId(view->getPageID()))
+            left->appendTarget(action);
+    }
+    return left;
 }
 
 void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) {
@@ -184,7 +280,7 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
     const shared_ptr<IPDFObjectStore> action = entry.getSourceAction();
     const bool isOwn = getSourceId(action) == getSourceId(m_document->objectStore);
     if (action && (!target || (m_options.keepsBookmarkActions && isOwn)))
-        item.put("A", m_objects->packStore(action, false));
+        setOrRemove(item, "A", withoutLostJumps(m_objects->packStore(action, false)));
     else if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
         destination = makeTargetDestination(internal->getTargetID());
     else if (const auto page = dynamicCast<IDOMPageTarget>(target))
@@ -192,7 +288,7 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
     else if (const auto view = dynamicCast<IDOMPageRectTarget>(target))
         destination = m_storage->makePageRectDestination(*view);
     else if (target)
-        m_storage->writeTargetAction(target, item, "A");
+        m_storage->writeTargetAction(withoutLostPages(*m_storage, target), item, "A");
     if (destination)
         item.put("Dest", destination);
 
@@ -287,9 +383,10 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
     return items[0].reference;
 }
 
-// An opening action that leads to a page which isn't in the output goes.
 void CMetadataPacker::checkOpenAction() {
     shared_ptr<IPDFObject> object = m_storage->getCatalog()->get("OpenAction");
+    if (const shared_ptr<IPDFObject> left = isLost(object) ? nullptr : withoutLostJumps(object); left != object)
+        m_storage->setCatalogEntry("OpenAction", object = left);
     shared_ptr<IPDFObject> destination = m_storage->resolve(object);
     if (const auto action = dynamicCast<IPDFDictionary>(destination)) {
         const auto type = m_storage->get<IPDFName>(*action, "S");
@@ -298,10 +395,7 @@ void CMetadataPacker::checkOpenAction() {
             object = action->get("D");
     }
     const auto array = dynamicCast<IPDFArray>(destination);
-    const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
-    if (page && !m_storage->findPage(page->getValue()))
-        m_storage->setCatalogEntry("OpenAction", nullptr);
-    else if (page)
+    if (array)
         m_destinations.try_emplace(array.get(), array, object);
 }
 

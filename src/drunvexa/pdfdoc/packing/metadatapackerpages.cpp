@@ -124,6 +124,8 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     for (const DOMid id : page.domIds)
         m_announcedTargets.try_emplace(id, pageNumber);
     m_storage->setPage(pageNumber, record);
+    if (isForeign(page))
+        m_foreignPages.push_back(record.reference->getValue());
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
         moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
@@ -254,6 +256,10 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
         if (!m_storage->get<IPDFArray>(*written, "Kids"))
             written->put("Kids", IPDFArray::create(0));
         m_storage->get<IPDFArray>(*written, "Kids")->append(packed);
+        if (packed->getValue() != top.reference) { // The file's list doesn't have this copy.
+            m_storage->markChanged(number);
+            m_storage->markChanged(written->get("Kids"));
+        }
         asDictionary(m_storage->lookupReference(packed))->put("Parent", number);
         if (isKnown)
             return;
@@ -266,14 +272,18 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
 // A form may list widgets, such as those of a page from another document, and not the fields that they have brought
 // along. It has to list the topmost fields alone.
 void CMetadataPacker::listTopFields() {
+    if (m_unlistedFields.empty())
+        return;
+    if (m_options.listsAllFields && !m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "AcroForm"))
+        m_storage->setCatalogEntry("AcroForm", IPDFDictionary::create(m_factory));
     const shared_ptr<IPDFObject> holder = m_storage->getCatalog()->get("AcroForm");
     const auto form = dynamicCast<IPDFDictionary>(m_storage->resolve(holder));
     const auto fields = form ? m_storage->get<IPDFArray>(*form, "Fields") : nullptr;
-    if (!fields || m_unlistedFields.empty())
+    if (!fields && !m_options.listsAllFields)
         return;
     const shared_ptr<IPDFArray> topFields = IPDFArray::create(0);
     std::set<CPDFReference> seen; // What lies above these is listed.
-    for (uint32_t i = 0; i < fields->getLength(); ++i) {
+    for (uint32_t i = 0; fields && i < fields->getLength(); ++i) {
         shared_ptr<IPDFObject> top = fields->get(i);
         const auto isNew = [&] {
             const auto reference = dynamicCast<IPDFReference>(top);
@@ -288,6 +298,9 @@ void CMetadataPacker::listTopFields() {
         if (isUnlisted)
             topFields->append(top);
     }
+    for (const auto& [identity, reference] : m_topFields)
+        if (m_options.listsAllFields && m_unlistedFields.contains(identity) && seen.insert(reference).second)
+            topFields->append(IPDFReference::create(reference));
     form->put("Fields", topFields);
     m_storage->markChanged(holder);
 }
@@ -353,12 +366,17 @@ void CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget
         if (const auto quadding = copy->getQuadding())
             dictionary.put("Q", IPDFInteger::create(*quadding));
     }
-    if (dictionary.get("DA") || (isOwn && widget->getUserUnit() == userUnit))
+    const auto names = m_fontNames.find(&form);
+    const bool isComplete = dictionary.get("DA") || (isOwn && widget->getUserUnit() == userUnit);
+    if (isComplete && names == m_fontNames.end())
         return;
-    const CEDLString appearance = form.getDefaultAppearance(widget);
+    CEDLString appearance = dictionary.get("DA") ? readText(m_storage->get(dictionary, "DA"))
+                                                 : scaleDefaultAppearanceFont(form.getDefaultAppearance(widget),
+                                                                              widget->getUserUnit() / userUnit);
+    if (names != m_fontNames.end())
+        appearance = renameDefaultAppearanceFont(appearance, names->second);
     if (!appearance.empty())
-        dictionary.put("DA", IPDFString::createTextString(
-                                 scaleDefaultAppearanceFont(appearance, widget->getUserUnit() / userUnit)));
+        dictionary.put("DA", IPDFString::createTextString(appearance));
 }
 
 // The catalogue gets the form of each appearance under its stream's reference in the output.
