@@ -18,6 +18,9 @@ public:
     // which must continue the bytes of the source, it is incremental.
     static shared_ptr<IZip> open(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
                                  const shared_ptr<IOutputStream>& output = nullptr);
+    // Reads an archive that has lost its directory, as a download does that was cut off. The headers in front of the
+    // entries tell what is there; the last entry may lack its end. Throws errInvalidZip if there is none.
+    static shared_ptr<IZip> openDamaged(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source);
 
     // An incremental archive stays open after a commit. If its output can't seek, it writes each entry as soon as it is
     // added, and then has no stream for it any more (errZipWriteOnly).

@@ -2,6 +2,7 @@
 
 #include "common/zip/zip.h"
 #include "common/zip/zipsequence.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 
 #include <map>
@@ -16,8 +17,13 @@ CEDLString IXPSDocProvider::findContentType(const CEDLString& name) {
         CEDLString contentType = m_contentTypes.findContentType(name);
         if (!contentType.empty() || m_contentTypes.isComplete())
             return contentType;
-        if (!parseNextPiece(xpsContentTypesPartName, m_contentTypes))
+        if (parseNextPiece(xpsContentTypesPartName, m_contentTypes))
+            continue;
+        if (!m_inputError)
             throwMissing(errMissingPart, xpsContentTypesPartName);
+        // Many writers add them last, where a file that was cut off lacks them.
+        m_contentTypes.assumeUsualTypes();
+        return m_contentTypes.findContentType(name);
     }
 }
 
@@ -73,7 +79,7 @@ public:
 private:
     shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
         if (!m_zip) {
-            m_zip = IZip::open(m_data.owner, dynamicCast<IRAInputStream>(m_data.input));
+            m_zip = openArchive();
             m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
         }
         // Entries should be named with percent-encoding, but not every writer knows.
@@ -82,6 +88,22 @@ private:
             return nullptr;
         size = m_zip->getPartSize(entry);
         return m_zip->getPartStream(entry);
+    }
+
+    shared_ptr<IZip> openArchive() {
+        constexpr CLossKind lossDirectory{"The file is damaged; it was repaired, but parts of it may be missing",
+                                          nullptr};
+        const auto source = dynamicCast<IRAInputStream>(m_data.input);
+        try {
+            return IZip::open(m_data.owner, source);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errInvalidZip)
+                throw;
+            m_inputError = std::current_exception();
+        }
+        shared_ptr<IZip> zip = IZip::openDamaged(m_data.owner, source);
+        reportLoss(lossDirectory);
+        return zip;
     }
 
     Data m_data;

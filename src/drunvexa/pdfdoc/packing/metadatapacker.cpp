@@ -340,13 +340,13 @@ void CMetadataPacker::endDocument() {
         mergeAssociatedFiles();
     checkOpenAction();
     findLostNames();
-    moveDestinations();
     packBeads();
     packScannedLinks();
     aimNamedLinks();
     dropLostLinks();
     if (m_options.writeOutlines)
         m_storage->setCatalogEntry("Outlines", packOutlines());
+    moveDestinations();
     packNamedDestinations();
     for (const shared_ptr<IPDFObjectStore>& store : m_document->furtherObjectStores) {
         if (!hasRoot(store))

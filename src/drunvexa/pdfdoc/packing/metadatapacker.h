@@ -136,13 +136,13 @@ private:
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
     bool isForeign(const CPageLevelMetadata& page) const;
-    void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page);
-    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page,
+    void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page);
+    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata* page,
                   const shared_ptr<IPDFObject>& object);
     void aimNamedLinks();
     void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
-    void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry);
+    void fillOutlineItem(const shared_ptr<IPDFDictionary>& dictionary, const DIZ::IDOMOutlineEntry& entry);
     bool isLost(const shared_ptr<IPDFObject>& destination) const;
     shared_ptr<IPDFObject> withoutLostJumps(const shared_ptr<IPDFObject>& action) const;
     void findLostNames();

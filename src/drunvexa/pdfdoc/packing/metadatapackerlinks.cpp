@@ -76,9 +76,9 @@ bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
     return page.sourceDocument && getSourceId(page.objectStore) != getSourceId(m_document->objectStore);
 }
 
-// The holder is a page or an annotation.
-void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
-    if (!isForeign(page) && !m_options.movesPages)
+// The holder is a page or an annotation on it, or a bookmark of the first document, which has no page.
+void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page) {
+    if (!(page && isForeign(*page)) && !m_options.movesPages)
         return;
     noteLink(holder, "Dest", page, nullptr);
     // Each action comes with the object that holds it.
@@ -111,21 +111,21 @@ void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const 
 }
 
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
-                               const CPageLevelMetadata& page, const shared_ptr<IPDFObject>& object) {
+                               const CPageLevelMetadata* page, const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
     if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
         m_destinations.try_emplace(destination.get(), destination,
                                    holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);
     const auto symbol = dynamicCast<IPDFName>(value);
-    if ((!text && !symbol) || !isForeign(page))
+    if ((!text && !symbol) || !page || !isForeign(*page))
         return;
 
-    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page.objectStore));
+    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page->objectStore));
     if (isNew) {
         attempt([&] {
-            page.sourceDocument->complete();
-            for (const shared_ptr<INamedDestination>& destination : page.sourceDocument->namedDestinations)
+            page->sourceDocument->complete();
+            for (const shared_ptr<INamedDestination>& destination : page->sourceDocument->namedDestinations)
                 targets->second[{destination->isNameText(), destination->getRawName()}] = destination->getTarget();
         });
     }
@@ -271,7 +271,8 @@ static shared_ptr<IDOMTarget> withoutLostPages(const CPDFDocumentStorage& storag
     return left;
 }
 
-void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) {
+void CMetadataPacker::fillOutlineItem(const shared_ptr<IPDFDictionary>& dictionary, const IDOMOutlineEntry& entry) {
+    IPDFDictionary& item = *dictionary;
     item.put("Title", IPDFString::createTextString(dizWideToUtf8String(entry.getTitle())));
 
     const shared_ptr<IDOMTarget> target = entry.getTarget();
@@ -279,16 +280,18 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
     // Pages of other documents come without the names of their destinations, which such an action may use.
     const shared_ptr<IPDFObjectStore> action = entry.getSourceAction();
     const bool isOwn = getSourceId(action) == getSourceId(m_document->objectStore);
-    if (action && (!target || (m_options.keepsBookmarkActions && isOwn)))
+    if (action && (!target || (m_options.keepsBookmarkActions && isOwn))) {
         setOrRemove(item, "A", withoutLostJumps(m_objects->packStore(action, false)));
-    else if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+        noteLinks(dictionary, nullptr);
+    } else if (const auto internal = dynamicCast<IDOMInternalTarget>(target)) {
         destination = makeTargetDestination(internal->getTargetID());
-    else if (const auto page = dynamicCast<IDOMPageTarget>(target))
+    } else if (const auto page = dynamicCast<IDOMPageTarget>(target)) {
         destination = m_storage->makePageDestination(int32_t(page->getPageIndex()));
-    else if (const auto view = dynamicCast<IDOMPageRectTarget>(target))
+    } else if (const auto view = dynamicCast<IDOMPageRectTarget>(target)) {
         destination = m_storage->makePageRectDestination(*view);
-    else if (target)
+    } else if (target) {
         m_storage->writeTargetAction(withoutLostPages(*m_storage, target), item, "A");
+    }
     if (destination)
         item.put("Dest", destination);
 
@@ -358,7 +361,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
         for (const shared_ptr<OutlineNode>& node : parent ? getEntriesBelow(*items[parent].node) : topEntries) {
             addItem(node, parent);
             const Item& item = items.back();
-            fillOutlineItem(*item.dictionary, *node->getValue());
+            fillOutlineItem(item.dictionary, *node->getValue());
             item.dictionary->put("Parent", items[parent].reference);
             if (items.size() > first + 1) {
                 const Item& previous = items[items.size() - 2];

@@ -117,7 +117,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     }
     if (!record.dictionary)
         throwError(errUndefined);
-    noteLinks(record.dictionary, page);
+    noteLinks(record.dictionary, &page);
     packAnnotations(page, record, copies);
     writeBoxes(record);
     const int32_t pageNumber = int32_t(getPageCount()) + 1;
@@ -199,7 +199,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
-    noteLinks(dictionary, page);
+    noteLinks(dictionary, &page);
     if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation)); widget)
         completeWidget(widget, *dictionary, double(page.boxes.userUnit));
     if (!parent && annotation.getType() == IAnnotation::eWidget)
