@@ -246,6 +246,13 @@ TEST_F(PDFOutput, bookmarksKeepTheirActions) {
     EXPECT_HAS(kept, "(beep)");
     EXPECT_LACKS(archived, "(beep)");
 
+    Source offset = source;
+    offset.page = "/MediaBox [0 1 4 5]";
+    resetOutput();
+    const std::string moved = write(offset, {{"forcemediaboxoriginzero", "true"}}).text();
+    EXPECT_HAS(moved, "(beep)");
+    EXPECT_HAS(moved, "/FitH 2 ]");
+
     const shared_ptr<IDocumentAssembly> assembly = open(source.bytes());
     const auto bookmark = assembly->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
     const auto target = createInstance<IDOMExternalTarget>(root.get(), classid::CDOMExternalTarget);

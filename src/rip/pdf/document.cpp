@@ -63,7 +63,7 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
     for (ps_value v : {doc->pages, doc->page_resources, doc->spot_functions, doc->trailer, doc->optional_content,
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
-    doc->last_found.path.~vector();
+    doc->ways_to_pages.~array();
     doc->counted_nodes.~unordered_set();
     doc->pages_below.~unordered_map();
     doc->inherited_places.~vector();

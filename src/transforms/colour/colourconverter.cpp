@@ -76,7 +76,8 @@ public:
         CScope scope(state, *m_target);
         std::optional<CConversionStep> step;
         // Without transparency nothing is blended, in whatever space.
-        if (space && (isPropertySet(*page, "HadTransparency", false) || checkNodeForTransparency(getFactory(), *page)))
+        if (space && !areBothInks(space, scope.context.steps->colorSpace) &&
+            (isPropertySet(*page, "HadTransparency", false) || checkNodeForTransparency(getFactory(), *page)))
             scope.context.steps = &step.emplace(space, eIntentRelativeColorimetric, eBPCDefault, scope.context.steps);
         return CTransform::transformFixedPage(page, changed, true, scope.state);
     }
@@ -87,7 +88,8 @@ public:
         const shared_ptr<IDOMColorSpace> space = blends ? group->getColorSpace() : nullptr;
         CScope scope(state, *m_target);
         std::optional<CConversionStep> step;
-        if (space && !scope.context.steps->colorSpace->isEquivalent(space, false)) {
+        if (space && !areBothInks(space, scope.context.steps->colorSpace) &&
+            !scope.context.steps->colorSpace->isEquivalent(space, false)) {
             const eRenderingIntent intent =
                 m_settings.useNodeRenderingIntent ? state.getRenderingIntent(*space) : space->getRenderingIntent();
             scope.context.steps = &step.emplace(space, intent, state.blackPointCompensation, scope.context.steps);
@@ -227,6 +229,12 @@ private:
         bool unchanged = false;
         shared_ptr<IDOMColor> result;
     };
+
+    // The inks of a group are blended as those around it. On a way through another printer's profile, black ink would
+    // become a mix of four.
+    static bool areBothInks(const shared_ptr<IDOMColorSpace>& group, const shared_ptr<IDOMColorSpace>& around) {
+        return group->getNumComponents() == 4 && around->getNumComponents() == 4;
+    }
 
     static void describeNode(const IDOMNode& node, CConversionContext& context) {
         const bool strokesText = std::exchange(context.strokesText, false);

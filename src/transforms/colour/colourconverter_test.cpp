@@ -5,6 +5,8 @@
 #include "transforms/transformtest.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/streams/edlstream.h"
+#include "controller/values/edlbuffer.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -12,6 +14,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/domroots.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <set>
 
@@ -292,6 +295,25 @@ TEST_F(ColorConverter, registrationColoursBecomeNeutralGrays) {
     }
 }
 
+TEST_F(ColorConverter, theInksOfThePrinterNeedNoDescription) {
+    const struct {
+        std::string colorants, tints;
+        std::vector<float> inks;
+    } cases[] = {{"/Separation/Black", "0.5", {0, 0, 0, 0.5F}},
+                 {"/Separation/All", "1", {1, 1, 1, 1}},
+                 {"/DeviceN[/Black/Cyan]", "1 0.5", {0.5F, 0, 0, 1}}};
+    for (const bool hasProfile : {false, true})
+        for (const auto& [colorants, tints, inks] : cases) {
+            hasProfile ? converter->setTargetDefaultCMYK() : converter->setTargetColorSpace(cmyk);
+            const std::string domain = tints.find(' ') == std::string::npos ? "0 1" : "0 1 0 1";
+            const auto document = openPDF({"/C cs " + tints + " scn 0 0 9 9 re f"},
+                                          "/ColorSpace<</C[" + colorants + "/DeviceRGB 10 0 R]>>",
+                                          {stream("/FunctionType 4/Domain[" + domain + "]/Range[0 1 0 1 0 1]",
+                                                  domain == "0 1" ? "{pop 0.9 0.3 0}" : "{pop pop 0.9 0.3 0}")});
+            EXPECT_EQ(convertFill(document->getPage(0)->editContent()), inks) << colorants;
+        }
+}
+
 TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
     const CPicture before = render(openSpotPage()->getContent(), 1, cmyk);
     const struct {
@@ -405,6 +427,23 @@ TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
     group->appendChild(
         rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0.5))));
     EXPECT_NEAR(convertFill(group)[0], 0.5, 0.02);
+}
+
+TEST_F(ColorConverter, blackInkStaysAloneInGroupsOfOtherInks) {
+    const shared_ptr<IDOMICCProfile> standard = IColorManager::create(factory)->getDefaultCMYKProfile();
+    CEDLBuffer profile;
+    ASSERT_TRUE(IInputStream::readAllToBuffer(standard->getStream(), profile));
+    profile.data()[48] ^= 1; // The manufacturer makes it another profile.
+    const auto inks = IDOMColorSpaceICCBased::create(
+        factory,
+        IDOMICCProfile::create(
+            factory, IInputStream::createFromMemory(factory, profile.data(), int64_t(profile.length()), true, false),
+            int64_t(profile.length())));
+    const auto group =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, inks, true, false);
+    const float black[] = {0, 0, 0, 1};
+    group->appendChild(rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, black)));
+    EXPECT_EQ(convertFill(group), (std::vector<float>{0, 0, 0, 1}));
 }
 
 TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {

@@ -211,28 +211,26 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
     while (target->next)
         target = target->next;
     const bool printsInks = target->colorSpace->getNumComponents() == 4;
-    bool isGray =
-        printsInks && current->getColorSpaceType() == eColorSpaceDeviceGray && manager->getConvertGrayToBlack();
     for (const CConversionStep* step = getContext(state).steps; step; step = step->next) {
         hop.intent = m_settings.renderingIntent.value_or(hop.intent);
         hop.space = resolveStepTarget(current, *step, hop);
-        hop.keepsValues = isDeviceN(hop.space);
+        hop.keepsValues = false;
         // Black ink alone is lighter than the gray that it stands for. On a screen it would stay so.
         if (!printsInks && hop.space->getColorSpaceType() == eColorSpaceDeviceCMYK &&
             current->getColorSpaceType() != eColorSpaceDeviceCMYK)
             hop.space = manager->getEffectiveColorSpace(hop.space);
         // Gray that prints in black ink alone does so on every printer, as in the pictures that are rendered for it.
-        isGray = isGray && (hop.space->getNumComponents() == 4 || hop.space->isEquivalent(current, true));
-        if (isGray && hop.space->getColorSpaceType() == eColorSpaceICCBased) {
-            if (current->getColorSpaceType() == eColorSpaceDeviceGray) {
-                hops.push_back(hop);
-                hops.back().space = current = IDOMColorSpaceDeviceCMYK::create(m_factory);
-            }
-            hop.keepsValues = true;
-        }
-        if (const Space grays = retargetRegistrationColor(m_factory, current, hop.space); grays != current) {
+        const bool isBlackInk =
+            printsInks && hop.space->getColorSpaceType() == eColorSpaceICCBased && hop.space->getNumComponents() == 4 &&
+            current->getColorSpaceType() == eColorSpaceDeviceGray && manager->getConvertGrayToBlack();
+        if (isBlackInk) {
             hops.push_back(hop);
-            hops.back().space = current = grays;
+            hops.back().space = current = IDOMColorSpaceDeviceCMYK::create(m_factory);
+        }
+        hop.keepsValues = isBlackInk || isDeviceN(hop.space);
+        if (const Space own = retargetDeviceColorants(m_factory, current, hop.space); own != current) {
+            hops.push_back(hop);
+            hops.back().space = current = own;
             hops.back().keepsValues = true;
         }
         if (std::exchange(mustExpand, false) || !current->isEquivalent(hop.space, true)) {

@@ -76,21 +76,30 @@ bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
     return page.sourceDocument && getSourceId(page.objectStore) != getSourceId(m_document->objectStore);
 }
 
-// The holder is a page or an annotation.
-void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
-    if (!isForeign(page) && !m_options.movesPages)
+// The holder is a page or an annotation on it, or a bookmark of the first document, which has no page.
+void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page) {
+    if (!(page && isForeign(*page)) && !m_options.movesPages)
         return;
     noteLink(holder, "Dest", page, nullptr);
-    // Each action comes with the object that holds it.
+    for (const auto& [action, object] : listActions(*holder)) {
+        const auto type = m_storage->get<IPDFName>(*action, "S");
+        if (type && type->getValue() == "GoTo")
+            noteLink(action, "D", page, object);
+    }
+}
+
+// Lists the actions of the holder's /A and /AA, and those that follow them. Each comes with the object that holds it.
+std::vector<CMetadataPacker::CHeldAction> CMetadataPacker::listActions(const IPDFDictionary& holder) const {
+    std::vector<CHeldAction> list;
     std::vector<std::pair<shared_ptr<IPDFObject>, shared_ptr<IPDFObject>>> waiting;
     const auto wait = [&waiting](const shared_ptr<IPDFObject>& value, const shared_ptr<IPDFObject>& object) {
         if (value)
             waiting.emplace_back(value, value->getType() == ePDFReference ? value : object);
     };
-    wait(holder->get("A"), nullptr);
-    if (const auto triggers = m_storage->get<IPDFDictionary>(*holder, "AA"))
+    wait(holder.get("A"), nullptr);
+    if (const auto triggers = m_storage->get<IPDFDictionary>(holder, "AA"))
         for (uint32_t i = 0; i < triggers->getLength(); ++i)
-            wait(triggers->getValueAt(i), holder->get("AA"));
+            wait(triggers->getValueAt(i), holder.get("AA"));
     std::set<const IPDFObject*> seen; // A chain may lead back to where it was.
     while (!waiting.empty() && seen.size() < longestActionChain) {
         const auto [value, object] = std::move(waiting.back());
@@ -102,30 +111,29 @@ void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const 
             for (uint32_t i = 0; i < actions->getLength(); ++i)
                 wait(actions->get(i), object);
         } else if (const auto action = dynamicCast<IPDFDictionary>(next)) {
-            const auto type = m_storage->get<IPDFName>(*action, "S");
-            if (type && type->getValue() == "GoTo")
-                noteLink(action, "D", page, object);
+            list.push_back({action, object});
             wait(action->get("Next"), object);
         }
     }
+    return list;
 }
 
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
-                               const CPageLevelMetadata& page, const shared_ptr<IPDFObject>& object) {
+                               const CPageLevelMetadata* page, const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
     if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
         m_destinations.try_emplace(destination.get(), destination,
                                    holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);
     const auto symbol = dynamicCast<IPDFName>(value);
-    if ((!text && !symbol) || !isForeign(page))
+    if ((!text && !symbol) || !page || !isForeign(*page))
         return;
 
-    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page.objectStore));
+    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page->objectStore));
     if (isNew) {
         attempt([&] {
-            page.sourceDocument->complete();
-            for (const shared_ptr<INamedDestination>& destination : page.sourceDocument->namedDestinations)
+            page->sourceDocument->complete();
+            for (const shared_ptr<INamedDestination>& destination : page->sourceDocument->namedDestinations)
                 targets->second[{destination->isNameText(), destination->getRawName()}] = destination->getTarget();
         });
     }
@@ -271,7 +279,8 @@ static shared_ptr<IDOMTarget> withoutLostPages(const CPDFDocumentStorage& storag
     return left;
 }
 
-void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) {
+void CMetadataPacker::fillOutlineItem(const shared_ptr<IPDFDictionary>& dictionary, const IDOMOutlineEntry& entry) {
+    IPDFDictionary& item = *dictionary;
     item.put("Title", IPDFString::createTextString(dizWideToUtf8String(entry.getTitle())));
 
     const shared_ptr<IDOMTarget> target = entry.getTarget();
@@ -279,16 +288,18 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
     // Pages of other documents come without the names of their destinations, which such an action may use.
     const shared_ptr<IPDFObjectStore> action = entry.getSourceAction();
     const bool isOwn = getSourceId(action) == getSourceId(m_document->objectStore);
-    if (action && (!target || (m_options.keepsBookmarkActions && isOwn)))
+    if (action && (!target || (m_options.keepsBookmarkActions && isOwn))) {
         setOrRemove(item, "A", withoutLostJumps(m_objects->packStore(action, false)));
-    else if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+        noteLinks(dictionary, nullptr);
+    } else if (const auto internal = dynamicCast<IDOMInternalTarget>(target)) {
         destination = makeTargetDestination(internal->getTargetID());
-    else if (const auto page = dynamicCast<IDOMPageTarget>(target))
+    } else if (const auto page = dynamicCast<IDOMPageTarget>(target)) {
         destination = m_storage->makePageDestination(int32_t(page->getPageIndex()));
-    else if (const auto view = dynamicCast<IDOMPageRectTarget>(target))
+    } else if (const auto view = dynamicCast<IDOMPageRectTarget>(target)) {
         destination = m_storage->makePageRectDestination(*view);
-    else if (target)
+    } else if (target) {
         m_storage->writeTargetAction(withoutLostPages(*m_storage, target), item, "A");
+    }
     if (destination)
         item.put("Dest", destination);
 
@@ -358,7 +369,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
         for (const shared_ptr<OutlineNode>& node : parent ? getEntriesBelow(*items[parent].node) : topEntries) {
             addItem(node, parent);
             const Item& item = items.back();
-            fillOutlineItem(*item.dictionary, *node->getValue());
+            fillOutlineItem(item.dictionary, *node->getValue());
             item.dictionary->put("Parent", items[parent].reference);
             if (items.size() > first + 1) {
                 const Item& previous = items[items.size() - 2];
