@@ -130,8 +130,8 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
         {"", "<< /BeginPage { pop 0 0 1 1 rectfill } >> setpagedevice showpage", "/Count 1"},
         {"",
          "<< /Signature true /SignatureDetails << /Type 99 /MediaSize [9 9] /Matrices [matrix matrix] >> >> "
-         "setpagedevice 3 { showpage } repeat",
-         "/Count 2"},
+         "setpagedevice 3 { showpage } repeat << >> setpagedevice showpage",
+         "/Count 3"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(c.job, c.parameters);

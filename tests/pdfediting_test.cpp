@@ -379,6 +379,44 @@ for field in json.load(sys.stdin)["acroform"]["fields"]:
               "city u:Rome\ncity u:Rome\nname u:Ann\nrenamed u:Bob\n");
 }
 
+TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
+    const auto openForm = [&](const std::string& value) {
+        const std::string widget = "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 ";
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 5 0 R 7 0 R] >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R 6 0 R 7 0 R]"),
+            widget + "/FT /Tx /T (name) /V (" + value + ") >>",
+            "<< /T (group) /Kids [6 0 R] >>",
+            widget + "/FT /Tx /T (city) /V (" + value + ") /Parent 5 0 R >>",
+            widget + "/FT /Btn /Ff 65536 /T (reset) /A << /S /Hide /T (name) "
+                     "/Next << /S /ResetForm /Fields [(name) (group.city)] >> >> >>",
+        });
+    };
+    for (const bool isWhole : {false, true}) {
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Ann");
+        const shared_ptr<IDocument> other = openForm("Bob")->getDocument(0);
+        if (isWhole)
+            assembly->appendDocument(other);
+        else
+            assembly->getDocument(0)->appendPage(other->getPage(0), other);
+        const PDFFile file = write(assembly);
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+objects = file["qpdf"][1]
+values = {"u:" + field["fullname"]: field["value"] for field in file["acroform"]["fields"]}
+for object in objects.values():
+    action = object.get("value", {}).get("/A") if isinstance(object.get("value"), dict) else None
+    if action:
+        print(values[action["/T"]], *(values[name] for name in action["/Next"]["/Fields"]))
+' | sort)"),
+                  "u:Ann u:Ann u:Ann\nu:Bob u:Bob u:Bob\n")
+            << isWhole;
+    }
+}
+
 TEST_P(PDFEditing, widgetsBringAlongFieldsThatNoFormLists) {
     const shared_ptr<IDocumentAssembly> assembly = open({
         "<< /Type /Catalog /Pages 2 0 R >>",

@@ -276,7 +276,7 @@ void CMetadataPacker::keepFieldsApart() {
         FieldValues values;
     };
     std::map<CEDLString, CNamed> named;
-    std::map<std::pair<int64_t, CEDLString>, CEDLString> newNames;
+    NewNames newNames;
     for (const auto& [identity, reference] : m_topFields) {
         const auto field = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
         const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
@@ -292,11 +292,61 @@ void CMetadataPacker::keepFieldsApart() {
             first.values.insert(own.values.begin(), own.values.end());
             continue;
         }
-        CEDLString& newName = newNames[{identity.sourceId, name->getValue()}];
+        CEDLString& newName = newNames[{identity.sourceId, name->getTextString()}];
         if (newName.empty())
             newName = platform::make_uuid_text();
         field->put("T", IPDFString::createTextString(newName));
         m_storage->markChanged(IPDFReference::create(reference));
+    }
+    renameFieldsInActions(std::move(newNames));
+}
+
+// Buttons name the fields that they reset, send or hide. They go on meaning those of their own document.
+void CMetadataPacker::renameFieldsInActions(NewNames newNames) {
+    // Some fields have got new names before they came here.
+    const std::map<CPDFFarReference, CPDFReference> topFields(m_topFields.begin(), m_topFields.end());
+    std::set<shared_ptr<IForm>> forms;
+    for (const auto& [page, source] : m_foreignPages)
+        forms.insert(source->form);
+    forms.erase(nullptr);
+    for (const shared_ptr<IForm>& form : forms) {
+        for (const shared_ptr<IFormField>& field : form->getFields()) {
+            const CPDFFarReference identity = field->getObjectStore()->getRootReference()->getValue();
+            const auto top = topFields.find(identity);
+            const auto written =
+                top != topFields.end() ? asDictionary(m_storage->lookupReference(top->second)) : nullptr;
+            const CEDLString name = written ? readText(m_storage->get(*written, "T")) : CEDLString();
+            if (!name.empty() && name != field->getPartialName())
+                newNames[{identity.sourceId, field->getPartialName()}] = name;
+        }
+    }
+    if (newNames.empty())
+        return;
+
+    for (const auto& [page, source] : m_foreignPages) {
+        const int64_t sourceId =
+            source->objectStore ? static_cast<CObjectStore&>(*source->objectStore).getSourceId() : 0;
+        const auto rename = [&](const shared_ptr<IPDFObject>& field) -> shared_ptr<IPDFObject> {
+            const CEDLString name = readText(field), top = name.substr(0, name.find('.'));
+            const auto newName = newNames.find({sourceId, top});
+            if (newName == newNames.end())
+                return field;
+            return IPDFString::createTextString(newName->second + name.substr(top.size()));
+        };
+        const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
+        for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i) {
+            const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i)));
+            for (const CHeldAction& action : annotation ? listActions(*annotation) : std::vector<CHeldAction>()) {
+                const auto type = m_storage->get<IPDFName>(*action.dictionary, "S");
+                const char* const key = type && type->getValue() == "Hide" ? "T" : "Fields"; // to reset or submit
+                const shared_ptr<IPDFObject> fields = m_storage->get(*action.dictionary, key);
+                const auto list = dynamicCast<IPDFArray>(fields);
+                for (uint32_t k = 0; list && k < list->getLength(); ++k)
+                    list->set(k, rename(list->get(k)));
+                if (fields && !list)
+                    action.dictionary->put(key, rename(fields));
+            }
+        }
     }
 }
 

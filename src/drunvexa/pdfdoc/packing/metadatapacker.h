@@ -85,7 +85,7 @@ public:
 
     uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
     // Returns the pages that come from other files than the first document.
-    const std::vector<CPDFReference>& getForeignPages() const { return m_foreignPages; }
+    std::vector<CPDFReference> getForeignPages() const;
     // Returns a page without content that stands for the output page; its annotation manager has the page's
     // annotations. They are read at the first request, so ask after endDocument, when links can reach every page.
     shared_ptr<DIZ::IDOMFixedPage> getDOMPage(uint32_t index);
@@ -101,6 +101,9 @@ private:
     shared_ptr<IPDFObject> packForm(const shared_ptr<IForm>& form);
     void addFieldFonts(const IForm& form, const IPDFDictionary& resources, const IPDFDictionary& more);
     void keepFieldsApart();
+    // The new names of top fields, by the id of their source and the name that they had there.
+    using NewNames = std::map<std::pair<int64_t, CEDLString>, CEDLString>;
+    void renameFieldsInActions(NewNames newNames);
     void packOptionalContentGroups();
     void packOptionalContent();
     void packXmp(DIZ::IXmp& xmp);
@@ -137,6 +140,11 @@ private:
     void packScannedLinks();
     bool isForeign(const CPageLevelMetadata& page) const;
     void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page);
+    struct CHeldAction {
+        shared_ptr<IPDFDictionary> dictionary;
+        shared_ptr<IPDFObject> holder; // This is a reference, or null if the action stands in the annotation itself.
+    };
+    std::vector<CHeldAction> listActions(const IPDFDictionary& holder) const;
     void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata* page,
                   const shared_ptr<IPDFObject>& object);
     void aimNamedLinks();
@@ -181,7 +189,7 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     // These annotations came again on the page with this index.
     std::map<std::pair<uint32_t, CPDFFarReference>, CPDFReference> m_copiedAnnotations;
-    std::vector<CPDFReference> m_foreignPages;
+    std::map<CPDFReference, shared_ptr<CDocumentLevelMetadata>> m_foreignPages; // Each has its source.
     std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.

@@ -81,16 +81,25 @@ void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const 
     if (!(page && isForeign(*page)) && !m_options.movesPages)
         return;
     noteLink(holder, "Dest", page, nullptr);
-    // Each action comes with the object that holds it.
+    for (const auto& [action, object] : listActions(*holder)) {
+        const auto type = m_storage->get<IPDFName>(*action, "S");
+        if (type && type->getValue() == "GoTo")
+            noteLink(action, "D", page, object);
+    }
+}
+
+// Lists the actions of the holder's /A and /AA, and those that follow them. Each comes with the object that holds it.
+std::vector<CMetadataPacker::CHeldAction> CMetadataPacker::listActions(const IPDFDictionary& holder) const {
+    std::vector<CHeldAction> list;
     std::vector<std::pair<shared_ptr<IPDFObject>, shared_ptr<IPDFObject>>> waiting;
     const auto wait = [&waiting](const shared_ptr<IPDFObject>& value, const shared_ptr<IPDFObject>& object) {
         if (value)
             waiting.emplace_back(value, value->getType() == ePDFReference ? value : object);
     };
-    wait(holder->get("A"), nullptr);
-    if (const auto triggers = m_storage->get<IPDFDictionary>(*holder, "AA"))
+    wait(holder.get("A"), nullptr);
+    if (const auto triggers = m_storage->get<IPDFDictionary>(holder, "AA"))
         for (uint32_t i = 0; i < triggers->getLength(); ++i)
-            wait(triggers->getValueAt(i), holder->get("AA"));
+            wait(triggers->getValueAt(i), holder.get("AA"));
     std::set<const IPDFObject*> seen; // A chain may lead back to where it was.
     while (!waiting.empty() && seen.size() < longestActionChain) {
         const auto [value, object] = std::move(waiting.back());
@@ -102,12 +111,11 @@ void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const 
             for (uint32_t i = 0; i < actions->getLength(); ++i)
                 wait(actions->get(i), object);
         } else if (const auto action = dynamicCast<IPDFDictionary>(next)) {
-            const auto type = m_storage->get<IPDFName>(*action, "S");
-            if (type && type->getValue() == "GoTo")
-                noteLink(action, "D", page, object);
+            list.push_back({action, object});
             wait(action->get("Next"), object);
         }
     }
+    return list;
 }
 
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,

@@ -125,7 +125,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
         m_announcedTargets.try_emplace(id, pageNumber);
     m_storage->setPage(pageNumber, record);
     if (isForeign(page))
-        m_foreignPages.push_back(record.reference->getValue());
+        m_foreignPages[record.reference->getValue()] = page.sourceDocument;
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
         moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
@@ -146,6 +146,13 @@ shared_ptr<IDOMFixedPage> CMetadataPacker::getDOMPage(uint32_t index) {
     helper.init(m_factory, m_storage, m_storage->getDOMCatalog());
     helper.addDOMPageAnnotations(m_domPages[index]);
     return m_domPages[index];
+}
+
+std::vector<CPDFReference> CMetadataPacker::getForeignPages() const {
+    std::vector<CPDFReference> pages;
+    for (const auto& [page, source] : m_foreignPages)
+        pages.push_back(page);
+    return pages;
 }
 
 // ----- annotations
