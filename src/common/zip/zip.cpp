@@ -3,6 +3,7 @@
 
 #include "common/zip/zipmember.h"
 
+#include "controller/losses.h"
 #include "controller/streams/compositestream.h"
 #include "controller/hostservices.h"
 #include "controller/streams/sourcestream.h"
@@ -429,11 +430,20 @@ shared_ptr<IZip> IZip::open(const shared_ptr<ISession>& session, const shared_pt
     return zip;
 }
 
-shared_ptr<IZip> IZip::openDamaged(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source) {
-    if (!session || !source)
-        throwError(errBadArguments);
+shared_ptr<IZip> IZip::openOrRepair(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
+                                    std::exception_ptr* damage) {
+    constexpr CLossKind lossDirectory{"The file is damaged; it was repaired, but parts of it may be missing", nullptr};
+    try {
+        return open(session, source);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errInvalidZip)
+            throw;
+        if (damage)
+            *damage = std::current_exception();
+    }
     shared_ptr<CZip> zip = new CRCObjectSingle<CZip>(session, nullptr);
     zip->searchEntries(source);
+    reportLoss(lossDirectory);
     return zip;
 }
 

@@ -204,15 +204,15 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
         }
         for (const CEDLString& bytes : {good, described}) {
             const CEDLString lacking = bytes.substr(0, bytes.find("PK\1\2"));
-            const auto zip = IZip::openDamaged(session, memory(lacking));
+            const auto zip = IZip::openOrRepair(session, memory(lacking));
             for (const auto& [name, content] : members)
                 EXPECT_EQ(contentOf(zip->getEntryStream(name)), content) << name << compress;
-            const auto cut = IZip::openDamaged(session, memory(lacking.substr(0, lacking.size() - 100)));
+            const auto cut = IZip::openOrRepair(session, memory(lacking.substr(0, lacking.size() - 100)));
             EXPECT_EQ(contentOf(cut->getEntryStream("a")), text);
             EXPECT_EQ(contentOf(cut->getEntryStream("folder/b")), "content");
         }
     }
-    EXPECT_EQ(errorOf([&] { IZip::openDamaged(session, memory("PK\3\4")); }), errInvalidZip);
+    EXPECT_EQ(errorOf([&] { IZip::openOrRepair(session, memory("PK\3\4")); }), errInvalidZip);
 }
 
 TEST_F(ZipTest, wrongChecksumsSizesAndCountsDontCostTheData) {

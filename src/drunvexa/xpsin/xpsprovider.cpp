@@ -2,7 +2,6 @@
 
 #include "common/zip/zip.h"
 #include "common/zip/zipsequence.h"
-#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 
 #include <map>
@@ -79,7 +78,7 @@ public:
 private:
     shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
         if (!m_zip) {
-            m_zip = openArchive();
+            m_zip = IZip::openOrRepair(m_data.owner, dynamicCast<IRAInputStream>(m_data.input), &m_inputError);
             m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
         }
         // Entries should be named with percent-encoding, but not every writer knows.
@@ -88,22 +87,6 @@ private:
             return nullptr;
         size = m_zip->getPartSize(entry);
         return m_zip->getPartStream(entry);
-    }
-
-    shared_ptr<IZip> openArchive() {
-        constexpr CLossKind lossDirectory{"The file is damaged; it was repaired, but parts of it may be missing",
-                                          nullptr};
-        const auto source = dynamicCast<IRAInputStream>(m_data.input);
-        try {
-            return IZip::open(m_data.owner, source);
-        } catch (const IEDLError& error) {
-            if (error.getErrorCode() != errInvalidZip)
-                throw;
-            m_inputError = std::current_exception();
-        }
-        shared_ptr<IZip> zip = IZip::openDamaged(m_data.owner, source);
-        reportLoss(lossDirectory);
-        return zip;
     }
 
     Data m_data;
