@@ -453,6 +453,31 @@ TEST_P(PDFEditing, fieldsThatNoFormListsHaveTheCopiesOfTheirWidgets) {
     EXPECT_EQ(countOf(kids, " 0 R"), 2) << kids;
 }
 
+TEST_P(PDFEditing, fieldsThatNoFormListsBringAlongHowTheyLook) {
+    const auto openForm = [&](const std::string& font) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] /DA (/F 7 Tf) /DR << /Font << /F << /BaseFont /" +
+                font + " >> >> >> >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R 5 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) >>",
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /Parent 6 0 R >>",
+            "<< /FT /Tx /T (b) /DA (/F 9 Tf) /Kids [5 0 R] >>",
+        });
+    };
+    for (const bool isWhole : {false, true}) {
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier");
+        const shared_ptr<IDocument> other = openForm("Helvetica")->getDocument(0);
+        if (isWhole)
+            assembly->appendDocument(other);
+        else
+            assembly->getDocument(0)->appendPage(other->getPage(0), other);
+        const PDFFile file = write(assembly);
+        EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -o 'u:/F_2 . Tf' | sort"), "u:/F_2 7 Tf\nu:/F_2 9 Tf\n")
+            << isWhole;
+    }
+}
+
 TEST_P(PDFEditing, fieldsBringAlongWhatTheirFormSaysForAll) {
     const auto openForm = [&](const std::string& defaults) {
         return open({

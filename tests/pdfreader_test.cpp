@@ -424,6 +424,25 @@ TEST_F(PdfReader, damageDoesNotHideThatAFileIsEncrypted) {
     }
 }
 
+TEST_F(PdfReader, coloursDoWithoutTheirProfile) {
+    const std::string yellowThenBlack = "/C cs 1 1 0 sc 0 0 8 4 re f 0 0 0 sc " + square;
+    const std::string told = "%%[ Warning: PDF operator cs ignored: typecheck ]%%\n";
+    const struct {
+        const char *space, *profile;
+        std::string said;
+    } cases[] = {
+        {"[/ICCBased 5 0 R]", "<< /N 3 >>", ""},
+        {"[/ICCBased 5 0 R]", "null", told},
+        {"5 0 R", "null", told},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(
+            draw(PdfText(onePage(yellowThenBlack, "/ColorSpace << /C " + std::string(c.space) + " >>", "", {c.profile}))
+                     .withTable()),
+            c.said + squarePicture)
+            << c.space << c.profile;
+}
+
 TEST_F(PdfReader, contentGoesOnBehindStrayDelimiters) {
     for (const std::string damage : {"} { ", "/P << /MCID 0 BDC ", "[(a) 1 (b) TJ ", "<1x> "})
         EXPECT_TRUE(draw(PdfText(onePage(damage + square)).withTable()).ends_with(squarePicture)) << damage;

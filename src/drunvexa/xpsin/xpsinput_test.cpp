@@ -305,6 +305,7 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const auto outline = assembly->getDocument(0)->getOutline();
     const auto a = outline->getTree()->getRoot()->getChild(0);
     EXPECT_EQ(placeOf(a->getValue()->getTarget()), "0.1");
+    EXPECT_EQ(a->getValue()->getLanguage(), u"en");
     EXPECT_FALSE(a->getChild(0)->getValue());
     EXPECT_EQ(a->getChild(0)->getChild(0)->getValue()->getTitle(), u"B");
     EXPECT_EQ(a->getChild(1)->getValue()->getTitle(), u"C");

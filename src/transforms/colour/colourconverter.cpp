@@ -33,7 +33,7 @@ public:
             context = CColorRouter::getContext(outer);
         else
             context.steps = &target;
-        context.modified = false;
+        context.modified = context.keepsPlate = false;
         state.extra = &context;
     }
     CScope(const CScope&) = delete;
@@ -64,7 +64,9 @@ public:
             scope.context.pageColorants = &colorants.emplace(m_router.findPageColorants(node));
         Node result = CTransform::transform(node, changed, true, scope.state);
         if (result && scope.context.modified)
-            clearOverprintMode(*result);
+            setOverprintMode(*result, false);
+        else if (result && scope.context.keepsPlate && hasOnePaint(*result))
+            setOverprintMode(*result, true);
         return result;
     }
 
@@ -117,8 +119,10 @@ public:
         // A mask counts by its alpha, whatever becomes of its inks.
         if (!result && use == eBrushUseOpacityMask)
             return brush;
-        if (result && result != brush && !m_settings.keepOverprintMode && changesInks(*result))
-            CColorRouter::getContext(state).modified = true;
+        if (result && result != brush && !m_settings.keepOverprintMode && changesInks(*result)) {
+            CConversionContext& context = CColorRouter::getContext(state);
+            (keepsPlate(*brush, context) ? context.keepsPlate : context.modified) = true;
+        }
         return result;
     }
 
@@ -250,11 +254,27 @@ private:
         }
     }
 
-    static void clearOverprintMode(IDOMNode& node) {
+    static void setOverprintMode(IDOMNode& node, bool on) {
         if (node.getNodeType() == eNodePath)
-            static_cast<IDOMPathNode&>(node).setOverprintMode(false);
+            static_cast<IDOMPathNode&>(node).setOverprintMode(on);
         else if (node.getNodeType() == eNodeGlyphs)
-            static_cast<IDOMGlyphs&>(node).setOverprintMode(false);
+            static_cast<IDOMGlyphs&>(node).setOverprintMode(on);
+    }
+
+    static bool hasOnePaint(const IDOMNode& node) {
+        const auto* const path = dynamic_cast<const IDOMPathNode*>(&node);
+        return !path || !path->getFill() || !path->getStroke();
+    }
+
+    // An overprinted colour that names an ink of the printer, as black text often does, leaves the other inks alone. As
+    // a mix of inks it needs the overprint mode for that.
+    bool keepsPlate(const IDOMBrush& brush, const CConversionContext& context) const {
+        const shared_ptr<IDOMColorSpace>& target = m_settings.targetColorSpace;
+        if (!(context.fillOverprint || context.strokeOverprint) || context.steps->next ||
+            target->getColorSpaceType() != eColorSpaceDeviceCMYK || brush.getBrushType() != eSolidColorBrush)
+            return false;
+        const auto space = static_cast<const IDOMSolidColorBrush&>(brush).getColor()->getColorSpace();
+        return retargetDeviceColorants(getFactory(), space, target) != space;
     }
 
     // Told from the converted brush, since it may have come from the cache. Of images, only those whose spots were

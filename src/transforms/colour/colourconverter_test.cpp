@@ -295,6 +295,25 @@ TEST_F(ColorConverter, registrationColoursBecomeNeutralGrays) {
     }
 }
 
+TEST_F(ColorConverter, theInksOfThePrinterNeedNoDescription) {
+    const struct {
+        std::string colorants, tints;
+        std::vector<float> inks;
+    } cases[] = {{"/Separation/Black", "0.5", {0, 0, 0, 0.5F}},
+                 {"/Separation/All", "1", {1, 1, 1, 1}},
+                 {"/DeviceN[/Black/Cyan]", "1 0.5", {0.5F, 0, 0, 1}}};
+    for (const bool hasProfile : {false, true})
+        for (const auto& [colorants, tints, inks] : cases) {
+            hasProfile ? converter->setTargetDefaultCMYK() : converter->setTargetColorSpace(cmyk);
+            const std::string domain = tints.find(' ') == std::string::npos ? "0 1" : "0 1 0 1";
+            const auto document = openPDF({"/C cs " + tints + " scn 0 0 9 9 re f"},
+                                          "/ColorSpace<</C[" + colorants + "/DeviceRGB 10 0 R]>>",
+                                          {stream("/FunctionType 4/Domain[" + domain + "]/Range[0 1 0 1 0 1]",
+                                                  domain == "0 1" ? "{pop 0.9 0.3 0}" : "{pop pop 0.9 0.3 0}")});
+            EXPECT_EQ(convertFill(document->getPage(0)->editContent()), inks) << colorants;
+        }
+}
+
 TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
     const CPicture before = render(openSpotPage()->getContent(), 1, cmyk);
     const struct {
@@ -453,6 +472,18 @@ TEST_F(ColorConverter, aConvertedColourCostsItsOverprintModeAlsoTheSecondTime) {
         convertFill(path);
         EXPECT_EQ(path->getOverprintMode(), !converts);
     }
+}
+
+TEST_F(ColorConverter, overprintedBlackInkLeavesTheOthersAlone) {
+    converter->setKeepOverprintMode(false);
+    const auto page = openPDF({"0 0 1 0 k 0 0 72 72 re f /G gs /C cs 1 scn 0 0 72 72 re f"},
+                              "/ExtGState<</G<</op true>>>>/ColorSpace<</C[/Separation/Black/DeviceCMYK"
+                              "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 1]>>]>>")
+                          ->getPage(0);
+    EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255}));
+    converter->transformPage(page);
+    EXPECT_EQ(findKinds(page), Kinds{eColorSpaceDeviceCMYK});
+    EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255}));
 }
 
 TEST_F(ColorConverter, mergedSpotsCostAnImageItsOverprintMode) {

@@ -228,9 +228,9 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
             hops.back().space = current = IDOMColorSpaceDeviceCMYK::create(m_factory);
         }
         hop.keepsValues = isBlackInk || isDeviceN(hop.space);
-        if (const Space grays = retargetRegistrationColor(m_factory, current, hop.space); grays != current) {
+        if (const Space own = retargetDeviceColorants(m_factory, current, hop.space); own != current) {
             hops.push_back(hop);
-            hops.back().space = current = grays;
+            hops.back().space = current = own;
             hops.back().keepsValues = true;
         }
         if (std::exchange(mustExpand, false) || !current->isEquivalent(hop.space, true)) {

@@ -94,6 +94,16 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
+// Returns the default appearance of the nearest field above the widget that has one. No form lists these fields.
+CEDLString getUnlistedAppearance(IWidgetAnnotation& widget) {
+    constexpr int deepestField = 100; // A damaged field may lie above itself.
+    const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
+    shared_ptr<IPDFDictionary> field = asDictionary(store->getRoot());
+    for (int depth = 0; field && !field->get("DA") && depth < deepestField; ++depth)
+        field = asDictionary(resolveIn(*store, field->get("Parent")));
+    return field ? readText(resolveIn(*store, field->get("DA"))) : CEDLString();
+}
+
 // Fields go on being calculated in their order. The list names widgets and fields.
 void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const shared_ptr<IPDFObjectStore>& theirs,
                       IPage& page) {
@@ -224,8 +234,12 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
         if (!widget)
             continue;
-        const bool hasAppearance = hasEntry(form, widget, &IFieldEntries::getDefaultAppearance);
-        const CEDLString before = hasAppearance ? form.getDefaultAppearance(widget) : appearance;
+        CEDLString before = hasEntry(form, widget, &IFieldEntries::getDefaultAppearance)
+                                ? form.getDefaultAppearance(widget)
+                                : getUnlistedAppearance(*widget);
+        const bool hasAppearance = !before.empty();
+        if (!hasAppearance)
+            before = appearance;
         const CEDLString renamed = renameDefaultAppearanceFont(before, fontNames);
         if (renamed != before || (looksDifferent && !hasAppearance))
             widget->setDefaultAppearance(renamed);

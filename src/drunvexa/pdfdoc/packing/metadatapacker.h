@@ -116,7 +116,9 @@ private:
     // metadatapackerpages.cpp
     void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record,
                          const std::set<CPDFFarReference>& copies);
-    void completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
+    // Returns false for a widget that no form lists.
+    bool completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
+    void completeUnlistedWidget(IPDFDictionary& dictionary, const CPageLevelMetadata& page) const;
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
     void listCopiedWidget(IAnnotation& widget, const shared_ptr<IPDFFarReference>& field,

@@ -207,10 +207,12 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
         throwError(errUndefined);
     dictionary->put("P", record.reference);
     noteLinks(dictionary, &page);
-    if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation)); widget)
-        completeWidget(widget, *dictionary, double(page.boxes.userUnit));
-    if (!parent && annotation.getType() == IAnnotation::eWidget)
+    const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
+    const bool isListed = !widget || completeWidget(widget, *dictionary, double(page.boxes.userUnit));
+    if (!parent && widget)
         packUnlistedFields(annotation, reference, page);
+    if (!isListed)
+        completeUnlistedWidget(*dictionary, page);
     return reference;
 }
 
@@ -359,12 +361,12 @@ bool CMetadataPacker::findUnlistedField(const CPDFFarReference& field, const CPa
 
 // The fields above the widget, and the form, may align its text and give it a size. That size isn't right on pages with
 // other units, and of a later document's form only the fields come along.
-void CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary,
+bool CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary,
                                      double userUnit) const {
     const auto hasWidget = [&](const shared_ptr<IForm>& form) { return form->hasWidget(widget); };
     const auto found = std::find_if(m_forms.rbegin(), m_forms.rend(), hasWidget); // The last one is the likeliest.
     if (found == m_forms.rend())
-        return;
+        return false;
     IForm& form = **found;
     const bool isOwn = *found == m_document->form;
     if (!isOwn && !dictionary.get("Q")) {
@@ -376,11 +378,38 @@ void CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget
     const auto names = m_fontNames.find(&form);
     const bool isComplete = dictionary.get("DA") || (isOwn && widget->getUserUnit() == userUnit);
     if (isComplete && names == m_fontNames.end())
-        return;
+        return true;
     CEDLString appearance = dictionary.get("DA") ? readText(m_storage->get(dictionary, "DA"))
                                                  : scaleDefaultAppearanceFont(form.getDefaultAppearance(widget),
                                                                               widget->getUserUnit() / userUnit);
     if (names != m_fontNames.end())
+        appearance = renameDefaultAppearanceFont(appearance, names->second);
+    if (!appearance.empty())
+        dictionary.put("DA", IPDFString::createTextString(appearance));
+    return true;
+}
+
+// A widget of a later document, whose form may say for all fields how they look. A field above it goes first.
+void CMetadataPacker::completeUnlistedWidget(IPDFDictionary& dictionary, const CPageLevelMetadata& page) const {
+    const auto sourceOf = [](IPDFObjectStore& store) { return store.getRootReference()->getValue().sourceId; };
+    const auto isOfPage = [&](const shared_ptr<IForm>& form) {
+        return sourceOf(*form->getObjectStore()) == sourceOf(*page.objectStore);
+    };
+    const auto form = isForeign(page) && page.objectStore ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
+    if (form == m_forms.end())
+        return;
+    constexpr int deepestField = 100; // A damaged field may lie above itself.
+    const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
+    CEDLString appearance = readText(resolveIn(*store, asDictionary(store->getRoot())->get("DA")));
+    shared_ptr<IPDFObject> own = m_storage->get(dictionary, "DA");
+    auto field = m_storage->get<IPDFDictionary>(dictionary, "Parent");
+    for (int depth = 0; !own && field && depth < deepestField; ++depth) {
+        own = m_storage->get(*field, "DA");
+        field = m_storage->get<IPDFDictionary>(*field, "Parent");
+    }
+    if (own)
+        appearance = readText(own);
+    if (const auto names = m_fontNames.find(form->get()); names != m_fontNames.end())
         appearance = renameDefaultAppearanceFont(appearance, names->second);
     if (!appearance.empty())
         dictionary.put("DA", IPDFString::createTextString(appearance));
