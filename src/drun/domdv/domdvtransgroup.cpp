@@ -21,8 +21,10 @@ CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip
       m_ofPage(params.flags & rip::tr_group_of_page), m_softMask(params.flags & rip::tr_group_softmask),
       // A mask by alpha says that it has no components.
       m_byLuminosity(m_softMask && params.space != 0) {
-    if (m_softMask)
+    if (m_softMask) {
         instance.countSoftMask(1);
+        m_origin = instance.getDevice()->takeSoftMaskOrigin();
+    }
     if (params.flags & rip::tr_group_undeclared)
         return;
     CDomDevice& device = *instance.getDevice();
@@ -81,7 +83,8 @@ void CDomDvTransGroupState::popState() {
             IDOMSoftMaskBrush::create(m_instance.getDevice()->getClassFactory(), m_group,
                                       m_byLuminosity ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha,
                                       Matrix(), m_byLuminosity ? m_backdrop : nullptr, m_transfer),
-            m_instance.getPageToDeviceMatrix(), m_signature);
+            m_instance.getPageToDeviceMatrix(), m_signature, m_origin,
+            m_instance.measureSoftMask(*m_group, m_origin.shownBefore));
         return;
     }
     if (m_ofPage && m_instance.getPage()) {
@@ -153,6 +156,18 @@ CDomDvTransGroupState& CDomDvInstance::getSoftMaskGroup() const {
     if (!group || !group->isSoftMask())
         throwError(errUndefined);
     return *group;
+}
+
+CFormExtent CDomDvInstance::measureSoftMask(IDOMNode& group, const CFormExtent& before) const {
+    CFormExtent extent = m_placedForms.getExtent();
+    extent.marks -= std::min(before.marks, extent.marks);
+    extent.work -= std::min(before.work, extent.work);
+    addMarksOf(group, extent);
+    return extent;
+}
+
+bool CDomDvInstance::reuseSoftMask(rip::drawn_soft_mask& mask) {
+    return m_device->findSoftMask(mask, m_defaultMatrix, getBlendingSpace(), m_placedForms, isInSoftMask() || !m_page);
 }
 
 void CDomDvInstance::setSoftMaskTransfer(const rip::function& function) {
