@@ -130,14 +130,22 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
         {"", "<< /BeginPage { pop 0 0 1 1 rectfill } >> setpagedevice showpage", "/Count 1"},
         {"",
          "<< /Signature true /SignatureDetails << /Type 99 /MediaSize [9 9] /Matrices [matrix matrix] >> >> "
-         "setpagedevice 3 { showpage } repeat",
-         "/Count 2"},
+         "setpagedevice 3 { showpage } repeat << >> setpagedevice showpage",
+         "/Count 3"},
     };
     for (const auto& c : cases) {
         const PDFFile file = distil(c.job, c.parameters);
         EXPECT_EQ(file.messages + file.complaints(), "") << c.job;
         EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.text()) << c.job;
     }
+}
+
+TEST(DistillerPages, severalShareASheetThatIsLargerThanThey) {
+    const PDFFile file = distil(smallPage + R"(
+        << /PageSize [2 2] /Signature true
+           /SignatureDetails << /Type 99 /MediaSize [4 2] /Matrices [matrix [1 0 0 1 2 0]] >> >> setpagedevice
+        red 0 0 9 9 rectfill showpage blue 0 0 9 9 rectfill showpage)");
+    EXPECT_EQ(file.picture(), "RRBB/RRBB");
 }
 
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {

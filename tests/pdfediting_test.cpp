@@ -289,6 +289,37 @@ for item in sorted((o["value"] for o in objects.values() if "/Title" in o.get("v
               "u:Far /GoToR /place True u:Far\nu:Near /GoTo u:http://a None \n");
 }
 
+TEST_P(PDFEditing, whatLeadsToARemovedPageStillDoesTheRest) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 5 0 R /Last 5 0 R /Count 1 >> /OpenAction 8 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>",
+        page("/Annots [6 0 R 7 0 R]"),
+        page(""),
+        "<< /Title (Mark) /A 8 0 R >>",
+        "<< /Type /Annot /Subtype /Link /Rect [0 0 1 1] /Dest [4 0 R /Fit] >>",
+        "<< /Type /Annot /Subtype /Link /Rect [1 0 2 1] /A 8 0 R >>",
+        "<< /S /GoTo /D [4 0 R /Fit] /Next [<< /S /GoTo /D [4 0 R /FitH 1] /Next 9 0 R >> << /S /URI /URI (b:) >>] >>",
+        "<< /S /URI /URI (a:) >>",
+    });
+    assembly->getDocument(0)->removePageAt(1);
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+objects = file["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+def listActions(action):
+    action = get(action)
+    return action["/S"], action["/URI"], [get(other)["/URI"] for other in get(action["/Next"])]
+catalog = get(objects["trailer"]["value"]["/Root"])
+place, chain = map(get, get(get(file["pages"][0]["object"])["/Annots"]))
+print("/Dest" in place, *map(listActions, [chain["/A"], get(get(catalog["/Outlines"])["/First"])["/A"], catalog["/OpenAction"]]))
+')"),
+              "False ('/URI', 'u:a:', ['u:b:']) ('/URI', 'u:a:', ['u:b:']) ('/URI', 'u:a:', ['u:b:'])\n");
+}
+
 TEST_P(PDFEditing, articlesCloseUpWhenPagesGo) {
     const auto bead = [](int page, int next, int previous) {
         return "<< /T 6 0 R /P " + std::to_string(page) + " 0 R /N " + std::to_string(next) + " 0 R /V " +
@@ -348,6 +379,44 @@ for field in json.load(sys.stdin)["acroform"]["fields"]:
               "city u:Rome\ncity u:Rome\nname u:Ann\nrenamed u:Bob\n");
 }
 
+TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
+    const auto openForm = [&](const std::string& value) {
+        const std::string widget = "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 ";
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 5 0 R 7 0 R] >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R 6 0 R 7 0 R]"),
+            widget + "/FT /Tx /T (name) /V (" + value + ") >>",
+            "<< /T (group) /Kids [6 0 R] >>",
+            widget + "/FT /Tx /T (city) /V (" + value + ") /Parent 5 0 R >>",
+            widget + "/FT /Btn /Ff 65536 /T (reset) /A << /S /Hide /T (name) "
+                     "/Next << /S /ResetForm /Fields [(name) (group.city)] >> >> >>",
+        });
+    };
+    for (const bool isWhole : {false, true}) {
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Ann");
+        const shared_ptr<IDocument> other = openForm("Bob")->getDocument(0);
+        if (isWhole)
+            assembly->appendDocument(other);
+        else
+            assembly->getDocument(0)->appendPage(other->getPage(0), other);
+        const PDFFile file = write(assembly);
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+objects = file["qpdf"][1]
+values = {"u:" + field["fullname"]: field["value"] for field in file["acroform"]["fields"]}
+for object in objects.values():
+    action = object.get("value", {}).get("/A") if isinstance(object.get("value"), dict) else None
+    if action:
+        print(values[action["/T"]], *(values[name] for name in action["/Next"]["/Fields"]))
+' | sort)"),
+                  "u:Ann u:Ann u:Ann\nu:Bob u:Bob u:Bob\n")
+            << isWhole;
+    }
+}
+
 TEST_P(PDFEditing, widgetsBringAlongFieldsThatNoFormLists) {
     const shared_ptr<IDocumentAssembly> assembly = open({
         "<< /Type /Catalog /Pages 2 0 R >>",
@@ -370,6 +439,43 @@ TEST_P(PDFEditing, widgetsBringAlongFieldsThatNoFormLists) {
     const IForm::Fields fields = read(file.bytes)->getDocument(0)->getForm()->getFields();
     ASSERT_EQ(fields.size(), 1U);
     EXPECT_EQ(fields[0]->getPartialName(), "name");
+}
+
+TEST_P(PDFEditing, fieldsThatNoFormListsHaveTheCopiesOfTheirWidgets) {
+    const PDFFile file = write(open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R 3 0 R] /Count 2 >>",
+        page("/Annots [4 0 R]"),
+        "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 /Parent 5 0 R >>",
+        "<< /FT /Tx /T (name) /V (Ann) /Kids [4 0 R] >>",
+    }));
+    const std::string kids = file.run("mutool show $F grep | grep -a '/V(Ann)' | tail -1 | grep -o 'Kids.*\\]'");
+    EXPECT_EQ(countOf(kids, " 0 R"), 2) << kids;
+}
+
+TEST_P(PDFEditing, fieldsThatNoFormListsBringAlongHowTheyLook) {
+    const auto openForm = [&](const std::string& font) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] /DA (/F 7 Tf) /DR << /Font << /F << /BaseFont /" +
+                font + " >> >> >> >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R 5 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) >>",
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /Parent 6 0 R >>",
+            "<< /FT /Tx /T (b) /DA (/F 9 Tf) /Kids [5 0 R] >>",
+        });
+    };
+    for (const bool isWhole : {false, true}) {
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier");
+        const shared_ptr<IDocument> other = openForm("Helvetica")->getDocument(0);
+        if (isWhole)
+            assembly->appendDocument(other);
+        else
+            assembly->getDocument(0)->appendPage(other->getPage(0), other);
+        const PDFFile file = write(assembly);
+        EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -o 'u:/F_2 . Tf' | sort"), "u:/F_2 7 Tf\nu:/F_2 9 Tf\n")
+            << isWhole;
+    }
 }
 
 TEST_P(PDFEditing, fieldsBringAlongWhatTheirFormSaysForAll) {
@@ -400,18 +506,22 @@ for name in sorted(fonts):
          {std::pair{"",
                     "None True None None u:/A 9 Tf 1 0 0 rg 1\n/A /Courier [65, \'/B\']\n/B /Courier [65, \'/B\']\n"},
           {"/DA (/A 5 Tf) /DR << /Font << /A << /BaseFont /Own /Encoding << /Differences [] >> >> >> >>",
-           "u:/A 5 Tf True None None u:/A 9 Tf 1 0 0 rg 1\n/A /Own []\n/B /Courier [65, \'/B\']\n"}}) {
-        for (const bool isMoved : {false, true}) {
+           "u:/A 5 Tf True None None u:/A_2 9 Tf 1 0 0 rg 1\n"
+           "/A /Own []\n/A_2 /Courier [65, \'/B\']\n/B /Courier [65, \'/B\']\n"}}) {
+        for (const char* way : {"page", "moved page", "document"}) {
             const shared_ptr<IDocumentAssembly> assembly = openForm(defaults);
             const shared_ptr<IDocument> source =
                 openForm("/Q 1 /DA (/A 9 Tf 1 0 0 rg) /DR << /Font << /A 5 0 R /B 5 0 R >> >> /NeedAppearances true")
                     ->getDocument(0);
             const shared_ptr<IPage> page = source->getPage(0);
-            if (isMoved)
+            if (way == std::string("moved page"))
                 source->removePage(page);
-            assembly->getDocument(0)->appendPage(page, source);
+            if (way == std::string("document"))
+                assembly->appendDocument(source);
+            else
+                assembly->getDocument(0)->appendPage(page, source);
             const PDFFile file = write(assembly);
-            EXPECT_EQ(file.complaints() + file.run(listDefaults), expected) << isMoved;
+            EXPECT_EQ(file.complaints() + file.run(listDefaults), expected) << way;
         }
     }
 }

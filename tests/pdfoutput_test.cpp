@@ -246,6 +246,13 @@ TEST_F(PDFOutput, bookmarksKeepTheirActions) {
     EXPECT_HAS(kept, "(beep)");
     EXPECT_LACKS(archived, "(beep)");
 
+    Source offset = source;
+    offset.page = "/MediaBox [0 1 4 5]";
+    resetOutput();
+    const std::string moved = write(offset, {{"forcemediaboxoriginzero", "true"}}).text();
+    EXPECT_HAS(moved, "(beep)");
+    EXPECT_HAS(moved, "/FitH 2 ]");
+
     const shared_ptr<IDocumentAssembly> assembly = open(source.bytes());
     const auto bookmark = assembly->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
     const auto target = createInstance<IDOMExternalTarget>(root.get(), classid::CDOMExternalTarget);
@@ -700,6 +707,17 @@ TEST_F(PDFOutput, signaturesStayOnlyInTheirOwnFile) {
     EXPECT_TRUE(update.bytes.starts_with(original));
     EXPECT_EQ(countOf(update.text(), "/ByteRange"), 2);
     EXPECT_TRUE(losses.isEmpty());
+
+    const shared_ptr<IDocumentAssembly> assembly = open(original);
+    const shared_ptr<IDocument> other = open(original)->getDocument(0);
+    assembly->getDocument(0)->appendPage(other->getPage(0), other);
+    CLossReport lossesOfMerging;
+    {
+        const CLossScope inner(&lossesOfMerging);
+        const PDFFile merged = write(assembly, {{"incrementaloutput", "true"}});
+        EXPECT_EQ(countOf(merged.text(), "/ByteRange"), 2) << "the other file's signature doesn't hold here";
+    }
+    EXPECT_EQ(lossesOfMerging.describe().size(), 1U);
 
     const PDFFile anew = write(open(original), {{"incrementaloutput", "false"}});
     for (const char* part : {"/ByteRange", "/SigFlags", "/Perms", "/V "})

@@ -259,6 +259,19 @@ TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
     EXPECT_EQ(wordsOf(write(open(file))), "ac ");
 }
 
+// Where no name tells the character, Poppler takes the code of an outline, too.
+TEST_F(PDFOutputText, lettersWithoutTextKeepTheirCodes) {
+    const std::string font = platform::read_bytes("/usr/share/fonts/opentype/urw-base35/C059-Roman.otf");
+    for (const char* name : {"Zqxyvw", "a00065"}) {
+        std::string program = font;
+        program.replace(program.find("Abreve"), 6, name);
+        std::string file = documentOf({"BT /S 20 Tf 9 9 Td (abca) Tj ET"}, program);
+        const std::string encoding = "/WinAnsiEncoding";
+        file.replace(file.find(encoding), encoding.size(), "<</Differences [97 /a /" + std::string(name) + " /c]>>");
+        EXPECT_EQ(wordsOf(write(open(file))), "abca ");
+    }
+}
+
 // Without them, the brackets of most manuals would be control characters, as would Thai text.
 TEST_F(PDFOutputText, unpublishedGlyphNamesTellCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/angbracketleft", "⟨c⟨ "},
@@ -286,6 +299,17 @@ TEST_F(PDFOutputText, charactersWithoutGlyphsKeepTheirText) {
     const PDFFile result = write(open(file));
     EXPECT_EQ(wordsOf(result), "xyx ");
     EXPECT_EQ(result.picture(), PDFFile(file).picture());
+}
+
+// They are blanks of the same number, and the fonts have the same name.
+TEST_F(PDFOutputText, charactersWithoutGlyphsAreToldApartByFont) {
+    std::string file = documentOf({"BT /C 9 Tf 9 30 Td <00011388> Tj /Q 9 Tf 0 -20 Td <13881388> Tj ET"});
+    file.replace(file.find("<0002> <0000>"), 13, "<1388> <0079>");
+    const size_t font = file.find("/Type /Font /Subtype /Type0"), end = file.find("endobj", font);
+    std::string other = "/Q << " + file.substr(font, end - font);
+    other.replace(other.find("9 0 R"), 5, "/Identity-H");
+    file.insert(file.find("/C 8 0 R"), other);
+    EXPECT_EQ(wordsOf(write(open(file))), "xy \u1388\u1388 ");
 }
 
 // Its letter would be a blank among those that the source tells.

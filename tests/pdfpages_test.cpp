@@ -1834,6 +1834,23 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     EXPECT_EQ(told, "Forms or masks within others draw too many marks; some were left out\n");
 }
 
+// Each shows the next one twice in each of its cells.
+TEST_F(PdfPages, patternsWithinPatternsEnd) {
+    Objects patterns;
+    for (int next = 7; next < 27; ++next)
+        patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
+                                  "/Resources << /Pattern << /P " +
+                                      std::to_string(next) + " 0 R >> >>",
+                                  "/Pattern cs /P scn 0 0 6 6 re f 2 2 6 6 re f"));
+    patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
+                              "/Resources << >>",
+                              "0 0 5 5 re f"));
+    Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f", {patterns[0]});
+    page.insert(page.end(), patterns.begin() + 1, patterns.end());
+    render(page);
+    EXPECT_EQ(told, "Patterns within others draw too many marks; some were left out\n");
+}
+
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
     const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
                              "/BitsPerFlag 8 /Decode [0 9 0 9 0 1] ";

@@ -107,6 +107,9 @@ TEST_F(PdfReader, newerObjectsWin) {
     const std::string table = "xref\n4 1\n" + digits(first.size(), 10) + " 00000 n \ntrailer\n<< /Root 1 0 R /Size 5 ";
     const std::string end = " >>\nstartxref\n" + std::to_string(update.text.size()) + "\n%%EOF\n";
     EXPECT_EQ(draw(update.text + table + "/Prev " + std::to_string(previous) + end), squarePicture);
+    // Some tools leave out the update's objects when they count.
+    const std::string miscounted = std::regex_replace(table, std::regex("/Size 5"), "/Size 4");
+    EXPECT_EQ(draw(update.text + miscounted + "/Prev " + std::to_string(previous) + end), squarePicture);
     // Where the first revision ended.
     store(update.text + table + "/Prev " + std::to_string(previous) + end);
     instance.runJob("(%ram%test.pdf) PDFincrementaloffsets ==\n");
@@ -289,6 +292,74 @@ TEST_F(PdfReader, repairsDamagedFiles) {
                                                    "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
 }
 
+// Without a table, the objects' places in the file and in the page tree tell their numbers.
+TEST_F(PdfReader, findsManyObjectsWithoutTheirHeaders) {
+    constexpr int pages = 400, perNode = 10;
+    std::vector<std::string> objects{"<< /Type /Catalog /Pages 2 0 R >>", ""};
+    const auto reference = [&objects](size_t further) { return std::to_string(objects.size() + further) + " 0 R "; };
+    std::string nodes;
+    for (int i = 0; i < pages; ++i) {
+        if (i % perNode == 0) {
+            const std::string node = reference(1);
+            nodes += node;
+            std::string kids;
+            for (size_t kid = 0; kid < perNode; ++kid)
+                kids += reference(2 + 2 * kid);
+            objects.push_back("<< /Type /Pages /Parent 2 0 R /Count 10 /Kids [" + kids + "] >>");
+        }
+        const size_t node = objects.size() - 2 * static_cast<size_t>(i % perNode);
+        objects.push_back("<< /Type /Page /Parent " + std::to_string(node) + " 0 R /Contents " + reference(2) + ">>");
+        objects.push_back(stream("", std::to_string(i % 8) + " 1 1 1 re f"));
+    }
+    objects[1] = "<< /Type /Pages /Count 400 /MediaBox [0 0 8 4] /Kids [" + nodes + "] >>";
+    const auto write = [&](bool reversed, const char* damaged) {
+        std::string text = "%PDF-1.7\n";
+        for (size_t i = 0; i < objects.size(); ++i) {
+            const size_t number = reversed ? objects.size() - i : i + 1;
+            const std::string& object = objects[number - 1];
+            text += std::to_string(number) + (object.find(damaged) == std::string::npos ? " 0 obj\n" : " 0 oxj\n") +
+                    object + "\nendobj\n";
+        }
+        return text;
+    };
+    for (const char* damaged : {"/Type /Page ", "/Type /Pages", "/Type /Page", "/Length", ""}) {
+        for (const bool reversed : {false, true}) {
+            if (reversed && !*damaged)
+                continue; // Nothing tells the order then.
+            const std::string text = write(reversed, damaged);
+            EXPECT_EQ(run(text, "pdf PDFpagecount =="), repaired + "400 \n") << damaged << reversed;
+            for (const int page : {0, 250, 398}) {
+                std::string row = "........\n";
+                row[static_cast<size_t>(page % 8)] = '#';
+                EXPECT_EQ(draw(text, std::to_string(page + 1)), repaired + "........\n........\n" + row + "........\n")
+                    << damaged << reversed << page;
+            }
+        }
+    }
+}
+
+// Writers often add the page tree last, where the end of a download that was cut off would have been.
+TEST_F(PdfReader, showsThePagesOfAFileWithoutAPageTree) {
+    const std::string box = "/MediaBox [0 0 8 4] ";
+    const std::string first = "<< /Type /Page /Parent 99 0 R /Contents 3 0 R " + box + ">>";
+    const std::string second = "<< /Type /Page /Parent 99 0 R /Contents 4 0 R " + box + ">>";
+    const std::string fill = stream("", "0 0 8 4 re f"), one = stream("", square);
+    const std::string all = "########\n########\n########\n########\n";
+    const std::string pair = "7 0 8 " + std::to_string(first.size() + 1) + " ";
+    const std::string packed =
+        stream("/Type /ObjStm /N 2 /First " + std::to_string(pair.size()), pair + first + " " + second);
+    const std::string catalog = "<< /Type /Catalog /Pages 99 0 R >>";
+    const std::vector<std::string> files[] = {
+        {first, second, fill, one}, {catalog, second, fill, one, first}, {packed, "null", fill, one}};
+    for (const auto& objects : files) {
+        const std::string text = PdfText(objects).text;
+        const bool isReversed = objects[0] == catalog;
+        EXPECT_EQ(run(text, "pdf PDFpagecount =="), repaired + "2 \n") << text;
+        EXPECT_EQ(draw(text, isReversed ? "2" : "1"), repaired + all) << text;
+        EXPECT_EQ(draw(text, isReversed ? "1" : "2"), repaired + squarePicture) << text;
+    }
+}
+
 // A document whose objects are gone would only bewilder the program.
 TEST_F(PdfReader, documentsDoNotOutliveTheirMemory) {
     EXPECT_EQ(run(PdfText(onePage(square)).withTable(),
@@ -315,9 +386,12 @@ TEST_F(PdfReader, opensEncryptedFiles) {
             password = given;
             EXPECT_EQ(draw(text), squarePicture) << name << given;
         }
-        if (std::string shorter = text; name == std::string("aes-128")) { // the length of its key goes without saying
-            EXPECT_EQ(draw(shorter.replace(text.find("/Length 128"), 11, 11, ' ')), squarePicture);
-        }
+        for (const char* length : {"           ", "/Length 135"}) // The lengths of these keys go without saying.
+            if (std::string other = text; std::string_view(name).starts_with("aes")) {
+                const size_t at = text.find("/Length " + std::string(name + 4));
+                ASSERT_NE(at, text.npos) << name;
+                EXPECT_EQ(draw(other.replace(at, 11, length)), squarePicture) << name << length;
+            }
         password = "/wrong ";
         EXPECT_EQ(draw(text).substr(0, 50), "%%[ Error: invalidaccess; OffendingCommand: PDFfil") << name;
     }
@@ -348,6 +422,25 @@ TEST_F(PdfReader, damageDoesNotHideThatAFileIsEncrypted) {
         text.replace(text.find("/Encrzpt "), 10, "/Encrypt 9");
         EXPECT_EQ(draw(text), repaired + squarePicture) << name;
     }
+}
+
+TEST_F(PdfReader, coloursDoWithoutTheirProfile) {
+    const std::string yellowThenBlack = "/C cs 1 1 0 sc 0 0 8 4 re f 0 0 0 sc " + square;
+    const std::string told = "%%[ Warning: PDF operator cs ignored: typecheck ]%%\n";
+    const struct {
+        const char *space, *profile;
+        std::string said;
+    } cases[] = {
+        {"[/ICCBased 5 0 R]", "<< /N 3 >>", ""},
+        {"[/ICCBased 5 0 R]", "null", told},
+        {"5 0 R", "null", told},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(
+            draw(PdfText(onePage(yellowThenBlack, "/ColorSpace << /C " + std::string(c.space) + " >>", "", {c.profile}))
+                     .withTable()),
+            c.said + squarePicture)
+            << c.space << c.profile;
 }
 
 TEST_F(PdfReader, contentGoesOnBehindStrayDelimiters) {

@@ -75,8 +75,11 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
              const std::vector<std::string>& settings) {
     DIZ::CLossReport losses;
     const DIZ::CLossScope scope(&losses);
+    const shared_ptr<DIZ::IColorManager> colorManager = DIZ::IColorManager::create(root.get());
     // Without it black ink becomes a dark grey in RGB.
-    DIZ::IColorManager::create(root.get())->setDefaultBlackPointCompensation(DIZ::eBPCOn);
+    colorManager->setDefaultBlackPointCompensation(DIZ::eBPCOn);
+    // Without it gray text takes four inks in CMYK, which don't quite meet on a press.
+    colorManager->setConvertGrayToBlack(true);
     const shared_ptr<IInput> input = IInput::create(root, inputFormatForPath(source));
     const shared_ptr<IDocumentAssembly> assembly = input->open(source);
     if (!hasPages(*assembly)) {

@@ -52,8 +52,7 @@ def print_file():
                     for language, job in jobs)
 
 
-def write_xps(path):
-    xps = 'http://schemas.microsoft.com/xps/2005/06'
+def write_xps(path, xps):
     package = 'http://schemas.openxmlformats.org/package/2006'
     types = {'rels': 'application/vnd.openxmlformats-package.relationships+xml',
              'fdseq': 'application/vnd.ms-package.xps-fixeddocumentsequence+xml',
@@ -82,4 +81,5 @@ def write_xps(path):
 for name, data in ('card.pcl', pcl5()), ('card.pxl', UEL + b'@PJL ENTER LANGUAGE=PCLXL\n' + pclxl() + UEL), ('cards.prn', print_file()):
     with open(os.path.join(SAMPLES, name), 'wb') as out:
         out.write(data)
-write_xps(os.path.join(SAMPLES, 'card.xps'))
+write_xps(os.path.join(SAMPLES, 'card.xps'), 'http://schemas.microsoft.com/xps/2005/06')
+write_xps(os.path.join(SAMPLES, 'card.oxps'), 'http://schemas.openxps.org/oxps/v1.0')

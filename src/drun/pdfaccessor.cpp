@@ -540,8 +540,6 @@ bool CPdfObjectAccessor::isPageObject(const CPDFReference& reference) {
 }
 
 CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
-    if (!m_pages.contains(page) && m_walk.kids && page >= m_walk.page)
-        walkKidsTo(page); // The next page mostly follows the last one.
     if (!m_pages.contains(page))
         findPage(page);
     const auto found = m_pages.find(page);
@@ -550,48 +548,50 @@ CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
     return found->second;
 }
 
-// Goes on among the kids until it has passed the page, and notes all pages on the way. Returns the kid that holds the
-// page, if that is a node.
-CDrunPtr CPdfObjectAccessor::walkKidsTo(uint32_t page) {
-    const std::span<const ps_value> kids = m_walk.kids.items();
-    for (; m_walk.next < kids.size() && m_walk.page <= page; ++m_walk.next) {
-        const ps_value value = kids[m_walk.next];
-        const CDrunPtr kid = resolveCached(value);
-        if (!ps_is_dict(kid.get())) {
-            m_walk.page += m_walk.countsKids; // A lost page keeps its number where it was counted.
-        } else if (!isTreeNode(kid.dictionary())) {
-            m_pages[m_walk.page++] = pdf_is_ref(value) ? numberOf(value) : CPDFReference();
-        } else {
-            const int32_t number = pdf_is_ref(value) ? pdf_ref_number(value) : 0;
-            const auto below = uint64_t(pdf_pages_below(m_context, m_document, kid.dictionary(), number));
-            if (page < m_walk.page + below)
-                return kid;
-            m_walk.page += below;
-        }
-    }
-    return {};
+void CPdfObjectAccessor::enterNode(const CDrunPtr& node, uint64_t firstPage, uint64_t endPage) {
+    const CDrunPtr kids = getEntry(node.dictionary(), "Kids"_n);
+    if (!ps_is_array(kids.get()) || m_walks.size() == mostTreeLevels)
+        return;
+    int64_t count;
+    const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
+    const bool countsKids = ps_get_integer(given.get(), &count) && count == kids.get().as<ps_array>()->length;
+    m_walks.push_back({kids, countsKids, 0, firstPage, endPage});
 }
 
-// The page must be the one that the engine finds under this number.
+// The page must be the one that the engine finds under this number. The next page mostly follows the last one, so the
+// walk goes on from there, and notes all pages on its way.
 void CPdfObjectAccessor::findPage(uint32_t page) {
-    const CDrunPtr catalog = getCatalog();
-    CDrunPtr node = getEntry(catalog.dictionary(), "Pages"_n);
-    // Some writers make the only page the root of the tree.
-    if (page == 0 && node.dictionary() && ps_dict_get(node.dictionary(), "Kids"_n) == ps_no_value) {
-        if (const ps_value root = ps_dict_get(catalog.dictionary(), "Pages"_n); pdf_is_ref(root))
-            m_pages[0] = numberOf(root);
-        return;
+    if (m_walks.empty() || page < m_walks.back().page) {
+        m_walks.clear();
+        const CDrunPtr catalog = getCatalog();
+        const CDrunPtr root = getEntry(catalog.dictionary(), "Pages"_n);
+        // Some writers make the only page the root of the tree.
+        if (page == 0 && root.dictionary() && ps_dict_get(root.dictionary(), "Kids"_n) == ps_no_value) {
+            if (const ps_value reference = ps_dict_get(catalog.dictionary(), "Pages"_n); pdf_is_ref(reference))
+                m_pages[0] = numberOf(reference);
+            return;
+        }
+        enterNode(root, 0, UINT64_MAX);
     }
-    m_walk = {};
-    for (int level = 0; node.dictionary() && level < mostTreeLevels; ++level) {
-        const CDrunPtr kids = getEntry(node.dictionary(), "Kids"_n);
-        if (!ps_is_array(kids.get()))
-            break;
-        int64_t count;
-        const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
-        const bool countsKids = ps_get_integer(given.get(), &count) && count == kids.get().as<ps_array>()->length;
-        m_walk = {kids, countsKids, 0, m_walk.page};
-        node = walkKidsTo(page);
+    while (!m_walks.empty() && m_walks.back().page <= page) {
+        CKidWalk& walk = m_walks.back();
+        if (walk.next == walk.kids.items().size() || walk.page >= walk.end) {
+            m_walks.pop_back();
+            continue;
+        }
+        const ps_value value = walk.kids.items()[walk.next++];
+        const CDrunPtr kid = resolveCached(value);
+        if (!ps_is_dict(kid.get())) {
+            walk.page += walk.countsKids; // A lost page keeps its number where it was counted.
+        } else if (!isTreeNode(kid.dictionary())) {
+            m_pages[walk.page++] = pdf_is_ref(value) ? numberOf(value) : CPDFReference();
+        } else {
+            const int32_t number = pdf_is_ref(value) ? pdf_ref_number(value) : 0;
+            const uint64_t first = walk.page;
+            walk.page += uint64_t(pdf_pages_below(m_context, m_document, kid.dictionary(), number));
+            if (page < walk.page)
+                enterNode(kid, first, walk.page);
+        }
     }
 }
 

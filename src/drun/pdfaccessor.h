@@ -128,6 +128,7 @@ private:
         bool countsKids = false; // The node tells as many pages as it has kids.
         uint64_t next = 0;       // the next kid
         uint64_t page = 0;       // the number of its first page
+        uint64_t end = 0;        // the number behind that of the node's last page
     };
     using StreamMap = std::map<std::pair<uint64_t, rip::ps_word>, shared_ptr<DIZ::IInputStream>>;
 
@@ -139,7 +140,7 @@ private:
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // An encrypted file gives null.
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
-    CDrunPtr walkKidsTo(uint32_t page);
+    void enterNode(const CDrunPtr& node, uint64_t firstPage, uint64_t endPage);
     void findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, DIZ::IDOMMetadata::eCategory category, const CEDLString& key,
                      rip::ps_value value) const;
@@ -161,7 +162,7 @@ private:
     DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;
     std::unordered_map<uint64_t, bool> m_isPage;
     std::unordered_map<uint64_t, CPDFReference> m_pages; // the pages that were passed, by number
-    CKidWalk m_walk;
+    std::vector<CKidWalk> m_walks; // These lead from the root of the page tree to the last page that was looked for.
 };
 
 } // namespace DrunVexa

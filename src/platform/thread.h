@@ -1,4 +1,4 @@
-// Threads, and the pool that runs the engine's work items.
+// Threads with stacks of a chosen size.
 #pragma once
 
 #include <cstddef>
@@ -27,9 +27,5 @@ private:
 
 // Returns how many processors this process may use, at least 1.
 int processor_count();
-
-// Runs the routine soon on a thread of the pool. Items may run long and wait for each other, because each that finds no
-// idle thread gets a new one. Returns false when the system refuses a thread; the item then doesn't run.
-bool queue_work(void (*routine)(void*), void* argument);
 
 } // namespace platform

@@ -68,7 +68,8 @@ public:
     virtual shared_ptr<IDOMICCProfile> getScRGBProfile() = 0;
 
     // The settings below apply to all conversions, and must be made before other threads use the manager.
-    // With this one, DeviceGray converts to DeviceCMYK as black ink alone.
+    // With this one, DeviceGray converts to DeviceCMYK as black ink alone. What is rendered or converted for a
+    // printer's profile keeps it so.
     virtual void setConvertGrayToBlack(bool on) = 0;
     virtual bool getConvertGrayToBlack() const = 0;
     // This mode is used where a caller asks for eBPCDefault.

@@ -12,7 +12,7 @@ namespace DIZ {
 
 namespace {
 
-constexpr std::string_view none = "None", all = "All";
+constexpr std::string_view none = "None", all = "All", processInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
 
 bool contains(const CEDLVector<CEDLString>& names, const CEDLString& name) {
     return std::ranges::find(names, name) != names.end();
@@ -271,20 +271,33 @@ bool isAllNoneColorSpace(const shared_ptr<IDOMColorSpace>& space) {
     return deviceN && !deviceN->hasColorantOtherThanNone();
 }
 
-shared_ptr<IDOMColorSpace> retargetRegistrationColor(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
-                                                     const shared_ptr<IDOMColorSpace>& target) {
+shared_ptr<IDOMColorSpace> retargetDeviceColorants(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                   const shared_ptr<IDOMColorSpace>& target) {
     if (!factory || !space || !target)
         throwError(errBadArguments);
     if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {
-        const auto base = indexed->getUnderlyingSpace(), newBase = retargetRegistrationColor(factory, base, target);
+        const auto base = indexed->getUnderlyingSpace(), newBase = retargetDeviceColorants(factory, base, target);
         return newBase == base ? space : IDOMColorSpaceIndexed::create(factory, newBase, indexed->getMappingFunction());
     }
-    auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
-    if (!deviceN || deviceN->getNumComponents() != 1 || deviceN->getColorantName(0) != all || !isAdditive(*target))
+    const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
+    const bool hasInks = target->getNumComponents() == 4;
+    if (!deviceN || !(hasInks || isAdditive(*target)))
         return space;
-    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
-    inks[0].name = all;
-    inks[0].components.resize(target->getNumComponents()); // A full tint is black.
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks;
+    for (const CEDLString& name : colorantNames(*deviceN)) {
+        const auto own = std::ranges::find(processInks, name);
+        const bool isRegistration = name == all && deviceN->getNumComponents() == 1;
+        if (!isRegistration && !(hasInks && own != std::end(processInks)))
+            return space;
+        IDOMColorSpaceDeviceN::CColorantInfo ink;
+        ink.name = name;
+        ink.components.resize(target->getNumComponents()); // In light, a full tint is black.
+        if (isRegistration && hasInks)
+            std::ranges::fill(ink.components, 1.0F);
+        else if (hasInks)
+            ink.components[uint32_t(own - std::begin(processInks))] = 1;
+        inks.push_back(ink);
+    }
     return IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, target);
 }
 

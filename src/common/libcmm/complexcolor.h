@@ -63,11 +63,12 @@ shared_ptr<IDOMColor> deindexColor(IEDLClassFactory* factory, const shared_ptr<I
 
 // Tells whether the space is DeviceN with nothing but "None", or Indexed over such a space.
 bool isAllNoneColorSpace(const shared_ptr<IDOMColorSpace>& space);
-// Returns the space that shows the tints of a registration colour, which is printed with the colorant "All", in a
-// target of gray or RGB. A device paints such a tint in all its channels and takes no notice of the tint transform, so
-// the tints become neutral grays there. Other spaces, and those for other targets, are returned as they are.
-shared_ptr<IDOMColorSpace> retargetRegistrationColor(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
-                                                     const shared_ptr<IDOMColorSpace>& target);
+// Returns the space that shows what a device of the target's colours makes of tints in its own inks, or of registration
+// colours, which are printed with the colorant "All". A device paints such tints in its own channels and takes no
+// notice of the tint transform. In gray or RGB, registration colours are neutral grays, and inks are like any other
+// colorants. Other spaces are returned as they are.
+shared_ptr<IDOMColorSpace> retargetDeviceColorants(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
+                                                   const shared_ptr<IDOMColorSpace>& target);
 // Tells whether a colorant other than "None" has no effect on the colour.
 bool deviceNHasIneffectiveColorant(const shared_ptr<IDOMColorSpaceDeviceN>& space);
 

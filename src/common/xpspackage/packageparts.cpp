@@ -180,6 +180,32 @@ CEDLString CXPSContentTypes::getContentType(std::string_view partName) const {
     return contentType;
 }
 
+void CXPSContentTypes::assumeUsualTypes() {
+    using namespace xpscontenttype;
+    static constexpr std::pair<const char*, const char*> usual[] = {
+        {"dict", resourceDictionary},
+        {"fdoc", fixedDocument},
+        {"fdseq", fixedDocumentSequence},
+        {"fpage", fixedPage},
+        {"icc", colorProfile},
+        {"icm", colorProfile},
+        {"jpeg", jpeg},
+        {"jpg", jpeg},
+        {"jxr", jpegXR},
+        {"odttf", obfuscatedFont},
+        {"otf", font},
+        {"png", png},
+        {"rels", relationships},
+        {"struct", documentStructure},
+        {"tif", tiff},
+        {"tiff", tiff},
+        {"ttc", font},
+        {"ttf", font},
+        {"wdp", hdPhoto},
+    };
+    m_defaults.insert(std::begin(usual), std::end(usual));
+}
+
 // ---- Relationships
 
 CXPSParsedRels::CXPSParsedRels(const CEDLString& sourceName)

@@ -69,6 +69,8 @@ public:
     CEDLString findContentType(std::string_view partName) const;
     // Does the same, but throws errContentType if there is none.
     CEDLString getContentType(std::string_view partName) const;
+    // Gives the extensions that the package leaves open the types that they usually have.
+    void assumeUsualTypes();
 
 private:
     static const CNameSpaceTbl& elements();

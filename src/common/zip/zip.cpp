@@ -3,6 +3,7 @@
 
 #include "common/zip/zipmember.h"
 
+#include "controller/losses.h"
 #include "controller/streams/compositestream.h"
 #include "controller/hostservices.h"
 #include "controller/streams/sourcestream.h"
@@ -142,6 +143,119 @@ std::optional<ZipEntryInfo> readCentralHeader(ArchiveFile& file, uint64_t& offse
     return entry;
 }
 
+// ----- archives without a directory
+
+// Finds the signatures of records, in one pass through the file.
+class RecordSearch {
+public:
+    explicit RecordSearch(ArchiveFile& file) : m_file(file) {}
+
+    // Returns the place of the first signature that doesn't lie before `from`, or the file's length.
+    uint64_t find(uint64_t from) {
+        constexpr uint64_t windowSize = 65536, signatureSize = 4;
+        while (m_file.holds(from, signatureSize)) {
+            if (from < m_start || from + signatureSize > m_start + m_window.size()) {
+                m_start = from;
+                m_window = m_file.read(from, int32_t(std::min(windowSize, m_file.length() - from)));
+            }
+            const size_t found = m_window.find("PK", size_t(from - m_start));
+            from = m_start + std::min(found, m_window.size() - 1);
+            if (found == m_window.npos || found + signatureSize > m_window.size()) {
+                if (m_start + m_window.size() == m_file.length())
+                    break;
+                continue;
+            }
+            const char kind = m_window[found + 2];
+            if (kind >= 1 && kind <= 7 && m_window[found + 3] == kind + 1)
+                return from;
+            ++from;
+        }
+        return m_file.length();
+    }
+
+private:
+    ArchiveFile& m_file;
+    uint64_t m_start = 0;
+    CEDLString m_window;
+};
+
+// Collects the entries that have a local header.
+class EntrySearch {
+public:
+    explicit EntrySearch(ArchiveFile& file) : m_file(file), m_records(file) {}
+
+    std::vector<ZipEntryInfo> run() {
+        for (uint64_t at = m_records.find(0); at < m_file.length(); at = m_records.find(m_next)) {
+            m_next = at + 1;
+            const uint32_t signature = ZipFieldReader(m_file.read(at, 4)).u32();
+            if (signature == zipDataDescriptor) {
+                readDescriptor(at);
+                continue;
+            }
+            endEntry(at);
+            if (signature == zipLocalHeader && m_file.holds(at, zipLocalHeaderSize))
+                readHeader(at);
+        }
+        endEntry(m_file.length());
+        return std::move(m_entries);
+    }
+
+private:
+    void readHeader(uint64_t at) {
+        const ZipLocalHeader header = readZipLocalHeader(m_file.read(at, zipLocalHeaderSize));
+        const uint64_t names = at + zipLocalHeaderSize;
+        m_data = names + header.nameLength + header.extraLength;
+        if (!m_file.holds(names, m_data - names))
+            return;
+        ZipEntryInfo& entry = m_entries.emplace_back(header.entry);
+        entry.headerOffset = at;
+        entry.name = m_file.read(names, header.nameLength);
+        applyZip64Field(m_file.read(names + header.nameLength, header.extraLength), entry);
+        const uint64_t end = m_data + entry.storedSize;
+        const bool tellsSize = entry.storedSize > 0 || !(entry.flags & zipHasDescriptor);
+        m_isInEntry = !tellsSize || !m_file.holds(m_data, entry.storedSize) ||
+                      (m_file.holds(end, 2) && m_file.read(end, 2) != "PK");
+        m_next = m_isInEntry ? m_data : end;
+    }
+
+    // A descriptor behind an entry's data repeats their length. Its signature may also occur within them.
+    void readDescriptor(uint64_t at) {
+        constexpr int32_t size = 16, size64 = 24;
+        for (const int32_t length : {size, size64}) {
+            if (!m_isInEntry || !m_file.holds(at, uint64_t(length)))
+                return;
+            const CEDLString bytes = m_file.read(at, length);
+            ZipFieldReader fields(bytes);
+            fields.take(4);
+            const uint32_t crc = fields.u32();
+            const uint64_t storedSize = length == size ? fields.u32() : fields.u64();
+            if (storedSize != at - m_data)
+                continue;
+            ZipEntryInfo& entry = m_entries.back();
+            entry.crc = crc;
+            entry.storedSize = storedSize;
+            entry.size = length == size ? fields.u32() : fields.u64();
+            m_isInEntry = false;
+        }
+    }
+
+    // The data of a damaged entry end where the next record begins.
+    void endEntry(uint64_t at) {
+        if (!std::exchange(m_isInEntry, false))
+            return;
+        ZipEntryInfo& entry = m_entries.back();
+        entry.storedSize = entry.size = at - m_data;
+        entry.crc = std::max(entry.crc, 1U); // With 0, deflated data would be taken for empty ones.
+    }
+
+    ArchiveFile& m_file;
+    RecordSearch m_records;
+    std::vector<ZipEntryInfo> m_entries;
+    uint64_t m_next = 0;      // The search goes on here.
+    uint64_t m_data = 0;      // The data of the last entry begin here.
+    bool m_isInEntry = false; // Their end is still to be found.
+};
+
 } // namespace
 
 CZip::CZip(const shared_ptr<ISession>& session, const shared_ptr<IOutputStream>& output)
@@ -157,18 +271,30 @@ void CZip::readDirectory(const shared_ptr<IRAInputStream>& source) {
     // Some writers let the short count wrap around or state a wrong one, so the records themselves tell the end.
     uint64_t offset = place.offset;
     for (uint64_t count = 0; !endsDirectory(file.read(offset, 4), count < place.entryCount); ++count) {
-        std::optional<ZipEntryInfo> info = readCentralHeader(file, offset);
-        if (!info)
-            continue;
-        const auto [slot, isNew] = m_index.try_emplace(zipKey(info->name));
-        if (!isNew) {
-            dizDebugMessage("DIZ::CZip::readDirectory", "zip reader: part already processed");
-            continue;
-        }
-        if (info->name.starts_with('/'))
-            info->name.erase(0, 1);
-        slot->second = m_entries.insert(m_entries.end(), Entry{std::move(*info), nullptr, true, true});
+        if (std::optional<ZipEntryInfo> info = readCentralHeader(file, offset))
+            addSourceEntry(std::move(*info));
     }
+}
+
+void CZip::searchEntries(const shared_ptr<IRAInputStream>& source) {
+    ArchiveFile file(source, m_factory);
+    m_source = source;
+    for (ZipEntryInfo& info : EntrySearch(file).run())
+        if (!info.name.ends_with('/'))
+            addSourceEntry(std::move(info));
+    if (m_entries.empty())
+        refuseArchive();
+}
+
+void CZip::addSourceEntry(ZipEntryInfo info) {
+    const auto [slot, isNew] = m_index.try_emplace(zipKey(info.name));
+    if (!isNew) {
+        dizDebugMessage("DIZ::CZip::readDirectory", "zip reader: part already processed");
+        return;
+    }
+    if (info.name.starts_with('/'))
+        info.name.erase(0, 1);
+    slot->second = m_entries.insert(m_entries.end(), Entry{std::move(info), nullptr, true, true});
 }
 
 void CZip::checkOpen() const {
@@ -301,6 +427,23 @@ shared_ptr<IZip> IZip::open(const shared_ptr<ISession>& session, const shared_pt
         throwError(errBadArguments);
     shared_ptr<CZip> zip = new CRCObjectSingle<CZip>(session, output);
     zip->readDirectory(source);
+    return zip;
+}
+
+shared_ptr<IZip> IZip::openOrRepair(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
+                                    std::exception_ptr* damage) {
+    constexpr CLossKind lossDirectory{"The file is damaged; it was repaired, but parts of it may be missing", nullptr};
+    try {
+        return open(session, source);
+    } catch (const IEDLError& error) {
+        if (error.getErrorCode() != errInvalidZip)
+            throw;
+        if (damage)
+            *damage = std::current_exception();
+    }
+    shared_ptr<CZip> zip = new CRCObjectSingle<CZip>(session, nullptr);
+    zip->searchEntries(source);
+    reportLoss(lossDirectory);
     return zip;
 }
 

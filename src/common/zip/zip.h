@@ -3,6 +3,8 @@
 
 #include "controller/streams/streamclasses.h"
 
+#include <exception>
+
 namespace DIZ {
 
 class ISession;
@@ -18,6 +20,11 @@ public:
     // which must continue the bytes of the source, it is incremental.
     static shared_ptr<IZip> open(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
                                  const shared_ptr<IOutputStream>& output = nullptr);
+    // Also reads an archive that has lost its directory, as a download does that was cut off. The headers in front of
+    // the entries then tell what is there, and the last entry may lack its end. The loss is reported, and `damage` gets
+    // the error that open throws. Throws errInvalidZip if there is no entry.
+    static shared_ptr<IZip> openOrRepair(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
+                                         std::exception_ptr* damage = nullptr);
 
     // An incremental archive stays open after a commit. If its output can't seek, it writes each entry as soon as it is
     // added, and then has no stream for it any more (errZipWriteOnly).

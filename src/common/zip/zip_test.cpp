@@ -188,6 +188,33 @@ TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
     EXPECT_EQ(errorOf([&] { readInSequence(good.substr(0, 34)); }), errInvalidZip);
 }
 
+TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
+    const CEDLString text = randomBytes(70'000) + "PK\7\b" + CEDLString(200'000, 'x');
+    const Members members{{"/a", text}, {"folder/b", "content"}, {"c", text}};
+    for (const bool compress : {false, true}) {
+        const CEDLString good = pack(members, compress);
+        CEDLString described = good; // The sizes stand behind the data, as in archives that are written to a pipe.
+        for (size_t at = described.rfind("PK\3\4"); at != described.npos;
+             at = at ? described.rfind("PK\3\4", at - 1) : at - 1) {
+            const CEDLString sums = described.substr(at + 14, 12);
+            const size_t end = std::min(described.find("PK\3\4", at + 4), described.find("PK\1\2", at + 4));
+            described.insert(end, "PK\7\b" + sums);
+            described.replace(at + 14, 12, 12, '\0');
+            described[at + 6] |= 8;
+        }
+        for (const CEDLString& bytes : {good, described}) {
+            const CEDLString lacking = bytes.substr(0, bytes.find("PK\1\2"));
+            const auto zip = IZip::openOrRepair(session, memory(lacking));
+            for (const auto& [name, content] : members)
+                EXPECT_EQ(contentOf(zip->getEntryStream(name)), content) << name << compress;
+            const auto cut = IZip::openOrRepair(session, memory(lacking.substr(0, lacking.size() - 100)));
+            EXPECT_EQ(contentOf(cut->getEntryStream("a")), text);
+            EXPECT_EQ(contentOf(cut->getEntryStream("folder/b")), "content");
+        }
+    }
+    EXPECT_EQ(errorOf([&] { IZip::openOrRepair(session, memory("PK\3\4")); }), errInvalidZip);
+}
+
 TEST_F(ZipTest, wrongChecksumsSizesAndCountsDontCostTheData) {
     const CEDLString content(100'000, 'x'); // takes many reads
     CEDLString bytes = pack({{"a", content}}, true);

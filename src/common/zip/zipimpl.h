@@ -16,6 +16,7 @@ class CZip : public IZip {
 public:
     CZip(const shared_ptr<ISession>& session, const shared_ptr<IOutputStream>& output);
     void readDirectory(const shared_ptr<IRAInputStream>& source);
+    void searchEntries(const shared_ptr<IRAInputStream>& source);
 
     shared_ptr<IInputStream> getEntryStream(const CEDLString& name) override;
     shared_ptr<IInputStream> getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
@@ -47,6 +48,7 @@ private:
     };
     using Entries = std::list<Entry>;
 
+    void addSourceEntry(ZipEntryInfo info);
     void checkOpen() const;
     void checkWritable() const;
     const Entry& findEntry(const CEDLString& name) const;

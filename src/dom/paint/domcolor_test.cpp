@@ -125,6 +125,31 @@ TEST_F(Colors, functionsCombine) {
     expectNear(evaluate(stitched, {1}), {0});
     expectNear(evaluate(stitched, {1.75f}), {0.75f});
 
+    // Nothing lies between equal bounds, and of bounds that fall the first one that is greater ends the search.
+    const struct {
+        CEDLVector<float> bounds;
+        float at, value;
+    } steps[] = {
+        {{1, 1, 1, 2}, 0.5f, 0}, {{1, 1, 1, 2}, 1, 3},    {{1, 1, 1, 2}, 2, 4},
+        {{1, 2, 1, 3}, 1.5f, 1}, {{1, 2, 1, 3}, 2.5f, 3}, {{2, 1, 1, 1}, 1.5f, 0},
+    };
+    IDOMStitchingFunction::Data levels;
+    levels.domain = {0, 4};
+    levels.numOutputs = 1;
+    for (const float level : {0, 1, 2, 3, 4}) {
+        IDOMExponentialFunction::Data plain;
+        plain.domain = {0, 1};
+        plain.numOutputs = 1;
+        plain.c0 = plain.c1 = {level};
+        levels.functions.push_back(IDOMExponentialFunction::create(factory, plain));
+        levels.encode.push_back(0);
+        levels.encode.push_back(1);
+    }
+    for (const auto& step : steps) {
+        levels.bounds = step.bounds;
+        expectNear(evaluate(IDOMStitchingFunction::create(factory, levels), {step.at}), {step.value});
+    }
+
     IDOMGroupingFunction::Data grouping;
     grouping.functions = stitching.functions;
     expectNear(evaluate(IDOMGroupingFunction::create(factory, grouping), {0.5f}), {0.25f, 0.5f});

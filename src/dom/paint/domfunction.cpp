@@ -399,10 +399,12 @@ public:
         if (!inputs || !outputs)
             throwError(errBadArguments);
         float x = clipInput(*inputs, m_data.domain, 0);
-        const float* bounds = m_data.bounds.data();
-        uint32_t count = m_data.bounds.size(), i = 0;
-        while (i < count && x >= bounds[i])
-            ++i;
+        const float* const bounds = m_data.bounds.data();
+        const uint32_t count = m_data.bounds.size();
+        const auto isBehind = [x](float bound) { return x >= bound; };
+        const float* const next = m_isInOrder ? std::partition_point(bounds, bounds + count, isBehind)
+                                              : std::find_if_not(bounds, bounds + count, isBehind);
+        const auto i = uint32_t(next - bounds);
         float low = i ? bounds[i - 1] : m_data.domain.data()[0];
         float high = i < count ? bounds[i] : m_data.domain.data()[1];
         const float* encode = m_data.encode.data() + 2 * i;
@@ -422,6 +424,7 @@ private:
         for (const auto& function : d.functions)
             if (!function || function->getNumInputs() != 1 || function->getNumOutputs() != n)
                 return false;
+        m_isInOrder = std::is_sorted(d.bounds.data(), d.bounds.data() + k - 1);
         return true;
     }
     bool hashData(uint64_t& state) override {
@@ -429,6 +432,8 @@ private:
             hashFloats(*values, state);
         return hashFunctions(m_data.functions, state);
     }
+
+    bool m_isInOrder = false; // Damaged files may have bounds that fall.
 };
 
 class CDOMGroupingFunction : public CDOMFunctionImpl<IDOMGroupingFunction, classid::CDOMGroupingFunction> {

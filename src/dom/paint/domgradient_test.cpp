@@ -248,37 +248,55 @@ TEST_F(GradientTest, aSuddenChangeStaysSuddenAndWhereItIs) {
 }
 
 TEST_F(GradientTest, aGradientThatRepeatsThousandsOfTimesKeepsItsColoursInAnotherSpace) {
-    IDOMExponentialFunction::Data rise;
-    rise.domain = {0, 1};
-    rise.numOutputs = 1;
-    rise.c0 = {0};
-    rise.c1 = {1};
-    const auto part = IDOMExponentialFunction::create(factory, rise);
     constexpr int parts = 10000;
-    IDOMStitchingFunction::Data repeats;
-    repeats.domain = {0, parts};
-    repeats.range = {0, 1}; // It cuts nothing off.
-    repeats.numOutputs = 1;
-    for (int i = 0; i < parts; ++i) {
-        if (i > 0)
-            repeats.bounds.push_back(float(i));
-        repeats.encode.push_back(float(i % 2));
-        repeats.encode.push_back(float(1 - i % 2));
-        repeats.functions.push_back(part);
-    }
-    IDOMShadingPatternType2Brush::Data data;
-    data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
-    data.function = IDOMStitchingFunction::create(factory, repeats);
-    data.domain[1] = parts;
-    const auto brush =
-        createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
-    EXPECT_FALSE(brush->looksLikeGradient(factory, 255));
-    brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
-                               eBPCDefault);
-    CEDLVector<float> values(3);
-    for (const auto& [place, gray] : {std::pair{0.25f, 0.25f}, {1.25f, 0.75f}, {7000.5f, 0.5f}, {9999.75f, 0.25f}}) {
-        brush->getFunction()->evaluate({place}, values);
-        EXPECT_NEAR(values[1], gray, 0.01) << place;
+    const struct {
+        const char* repeats;
+        int objects;       // The parts take turns with so many functions,
+        float differences; // which differ by this much from one to the next.
+        float low, high;   // The range of the whole function
+    } cases[] = {
+        {"one part", 1, 0, 0, 1},
+        {"a part that is written anew each time", parts, 0, 0, 1},
+        {"different parts", parts, 1e-6f, 0, 1},
+        {"a part whose ends are cut off", 1, 0, 0.3f, 0.7f},
+    };
+    for (const auto& c : cases) {
+        std::vector<shared_ptr<IDOMFunction>> functions;
+        for (int i = 0; i < c.objects; ++i) {
+            IDOMExponentialFunction::Data rise;
+            rise.domain = {0, 1};
+            rise.numOutputs = 1;
+            rise.c0 = {0};
+            rise.c1 = {1 - float(i) * c.differences};
+            functions.push_back(IDOMExponentialFunction::create(factory, rise));
+        }
+        IDOMStitchingFunction::Data repeats;
+        repeats.domain = {0, parts};
+        repeats.range = {c.low, c.high};
+        repeats.numOutputs = 1;
+        for (int i = 0; i < parts; ++i) {
+            if (i > 0)
+                repeats.bounds.push_back(float(i));
+            repeats.encode.push_back(float(i % 2));
+            repeats.encode.push_back(float(1 - i % 2));
+            repeats.functions.push_back(functions[size_t(i % c.objects)]);
+        }
+        IDOMShadingPatternType2Brush::Data data;
+        data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+        data.function = IDOMStitchingFunction::create(factory, repeats);
+        data.domain[1] = parts;
+        const auto brush =
+            createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
+        EXPECT_FALSE(brush->looksLikeGradient(factory, 255));
+        brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
+                                   eBPCDefault);
+        CEDLVector<float> values(3);
+        for (const auto& [place, gray] :
+             {std::pair{0.25f, 0.25f}, {1.25f, 0.75f}, {7000.5f, 0.5f}, {9999.75f, 0.25f}}) {
+            brush->getFunction()->evaluate({place}, values);
+            EXPECT_NEAR(values[1], std::clamp(gray, c.low, c.high), c.differences > 0 ? 0.1 : 0.01)
+                << c.repeats << place;
+        }
     }
 }
 

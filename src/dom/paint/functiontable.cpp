@@ -1,6 +1,7 @@
 #include "dom/paint/functiontable.h"
 
 #include "dom/domclassid.h"
+#include "dom/domhashing.h"
 #include "dom/paint/componentrange.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommeshshading.h"
@@ -49,6 +50,20 @@ std::vector<Interval> findShownInputs(const IDOMShadingPatternBrush& shading, co
     return shown;
 }
 
+// The least and the greatest value that each component of a colour may have, or nothing where all are let through.
+using Limits = std::vector<std::pair<float, float>>;
+
+// Returns what is left when the values of a function are first cut off at its own range.
+Limits narrow(const Limits& limits, const IDOMFunction& function) {
+    Limits narrowed = limits;
+    for (uint32_t c = 0; c < narrowed.size(); ++c) {
+        auto& [low, high] = narrowed[c];
+        if (float from, to; function.getRange(c, from, to) && from <= to)
+            narrowed[c] = {std::clamp(from, low, high), std::clamp(to, low, high)};
+    }
+    return narrowed;
+}
+
 // Samples lie at equal distances along each input, the first varying fastest. Each has a value between 0 and 1 for each
 // component.
 struct Samples {
@@ -74,7 +89,7 @@ void convertRow(const std::vector<float>& colors, size_t tints, const ConvertCol
         converted = std::copy_n(&results[run * components], components, converted);
 }
 
-Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Interval>& shown,
+Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Interval>& shown, const Limits& limits,
                     const IDOMColorSpace& target, const ConvertColorValues& convert) {
     const uint32_t components = target.getNumComponents(), rows = shown.size() == 1 ? 1 : size;
     const auto placeOf = [&](size_t input, uint32_t i) {
@@ -90,6 +105,10 @@ Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Int
                 places.push_back(placeOf(1, row));
         }
         function.evaluateSamples(size, places.data(), colors.data());
+        for (size_t i = 0; i < colors.size() && !limits.empty(); ++i) {
+            const auto& [low, high] = limits[i % limits.size()];
+            colors[i] = std::clamp(colors[i], low, high);
+        }
         convertRow(colors, function.getNumOutputs(), convert, components,
                    &samples.values[size_t(row) * size * components]);
     }
@@ -140,16 +159,10 @@ bool hasEdges(const Samples& samples) {
     return false;
 }
 
-// Returns null for a function that isn't joined from others, or cuts off colours that the space has.
-const IDOMStitchingFunction* asJoinedParts(const IDOMFunction& function, const IDOMColorSpace& space) {
-    const auto* stitching = dynamic_cast<const IDOMStitchingFunction*>(&function);
-    for (uint32_t c = 0; stitching && c < stitching->getNumOutputs(); ++c) {
-        float low, high;
-        const auto [min, max] = componentRangeOf(space, c);
-        if (stitching->getRange(c, low, high) && (low > min || high < max))
-            return nullptr;
-    }
-    return stitching;
+// Functions of equal content are one part. Those that have no hash are told apart by their addresses.
+uint64_t identify(IDOMFunction& function) {
+    uint64_t hash = 0;
+    return hashHashable(function, hash) ? hash : reinterpret_cast<uintptr_t>(&function);
 }
 
 // Makes tables of functions, whose values it converts.
@@ -159,32 +172,39 @@ public:
                const ConvertColorValues& convert)
         : m_factory(factory), m_source(source), m_target(target), m_convert(convert) {}
 
-    shared_ptr<IDOMFunction> tabulate(const shared_ptr<IDOMFunction>& function, const std::vector<Interval>& shown);
+    // `parts` is how many functions it is joined from: each needs some samples.
+    shared_ptr<IDOMFunction> tabulate(const shared_ptr<IDOMFunction>& function, const std::vector<Interval>& shown,
+                                      uint32_t parts, const Limits& limits = {});
     // Converts the parts and keeps the way in which they are joined. Programs write a gradient that repeats thousands
     // of times as the same few parts again and again.
-    shared_ptr<IDOMFunction> convertParts(const IDOMStitchingFunction& function);
+    shared_ptr<IDOMFunction> convertParts(const IDOMStitchingFunction& function, const Limits& limits);
 
 private:
     IEDLClassFactory* const m_factory;
     const IDOMColorSpace &m_source, &m_target;
     const ConvertColorValues& m_convert;
-    std::map<const IDOMFunction*, shared_ptr<IDOMFunction>> m_parts;
+    std::map<std::pair<uint64_t, Limits>, shared_ptr<IDOMFunction>> m_parts;
 };
 
 constexpr uint32_t usual = 256; // samples
 
 shared_ptr<IDOMFunction> CTabulator::tabulate(const shared_ptr<IDOMFunction>& function,
-                                              const std::vector<Interval>& shown) {
-    constexpr uint32_t finerOfOne = 16, finerOfTwo = 4;
-    constexpr uint32_t mostOfOne = (usual - 1) * finerOfOne + 1, mostOfTwo = (usual - 1) * finerOfTwo + 1;
+                                              const std::vector<Interval>& shown, uint32_t parts,
+                                              const Limits& limits) {
+    constexpr uint32_t finerOfTwo = 4, mostOfTwo = (usual - 1) * finerOfTwo + 1;
+    constexpr uint32_t samplesOfPart = 8, finestOfOne = 256;
+    uint32_t finerOfOne = 16;
+    while (finerOfOne < finestOfOne && usual * finerOfOne / samplesOfPart < parts)
+        finerOfOne *= 2;
+    const uint32_t mostOfOne = (usual - 1) * finerOfOne + 1;
     const size_t inputs = shown.size();
-    const auto sample = [&](uint32_t size) { return takeSamples(size, *function, shown, m_target, m_convert); };
+    const auto sample = [&](uint32_t size) { return takeSamples(size, *function, shown, limits, m_target, m_convert); };
     // The conversion takes much longer than the function, whose own colours tell whether it bends between the samples.
     const auto needsMoreOfOne = [&] {
         const auto keep = [n = function->getNumOutputs()](uint32_t count, const float* colors, float* kept) {
             std::copy_n(colors, size_t(count) * n, kept);
         };
-        const Samples own = takeSamples(mostOfOne, *function, shown, m_source, keep);
+        const Samples own = takeSamples(mostOfOne, *function, shown, limits, m_source, keep);
         return thinOut(own, finerOfOne).size > usual;
     };
     Samples samples = sample(usual);
@@ -220,7 +240,7 @@ shared_ptr<IDOMFunction> CTabulator::tabulate(const shared_ptr<IDOMFunction>& fu
     return createFromRecord<IDOMFunction>(m_factory, classid::CDOMSampledFunction, data, errUndefined);
 }
 
-shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& function) {
+shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& function, const Limits& limits) {
     IDOMStitchingFunction::Data data;
     data.numOutputs = m_target.getNumComponents();
     Interval domain;
@@ -229,14 +249,17 @@ shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& f
     data.domain.push_back(domain.high);
     data.bounds = function.getBounds();
     data.encode = function.getEncode();
+    const Limits own = narrow(limits, function);
     for (uint32_t i = 0; i < function.getNumFunctions(); ++i) {
         const shared_ptr<IDOMFunction> part = function.getFunction(i);
-        shared_ptr<IDOMFunction>& converted = m_parts[part.get()];
-        if (const auto* joined = converted ? nullptr : asJoinedParts(*part, m_source)) {
-            converted = convertParts(*joined);
-        } else if (!converted) {
+        shared_ptr<IDOMFunction>& converted = m_parts[{identify(*part), own}];
+        if (converted) {
+            // The same part has come before.
+        } else if (const auto* joined = dynamic_cast<const IDOMStitchingFunction*>(part.get())) {
+            converted = convertParts(*joined, own);
+        } else {
             part->getDomain(0, domain.low, domain.high);
-            converted = tabulate(part, {domain});
+            converted = tabulate(part, {domain}, 1, own);
         }
         data.functions.push_back(converted);
     }
@@ -244,16 +267,15 @@ shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& f
 }
 
 // Counts the parts of a function and of those within it, and finds the different ones.
-uint32_t countParts(const IDOMFunction& function, const IDOMColorSpace& space,
-                    std::set<const IDOMFunction*>& distinct) {
-    const IDOMStitchingFunction* const joined = asJoinedParts(function, space);
+uint32_t countParts(IDOMFunction& function, std::set<uint64_t>& distinct) {
+    const auto* const joined = dynamic_cast<const IDOMStitchingFunction*>(&function);
     if (!joined) {
-        distinct.insert(&function);
+        distinct.insert(identify(function));
         return 1;
     }
     uint32_t count = 0;
     for (uint32_t i = 0; i < joined->getNumFunctions(); ++i)
-        count += countParts(*joined->getFunction(i), space, distinct);
+        count += countParts(*joined->getFunction(i), distinct);
     return count;
 }
 
@@ -267,9 +289,14 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     const shared_ptr<IDOMColorSpace> source = shading.getColorSpace();
     CTabulator tabulator(factory, *source, target, convert);
     constexpr size_t fewParts = 16; // Their tables take no more room than the finest one of the whole function.
-    if (std::set<const IDOMFunction*> parts; countParts(*function, *source, parts) > usual && parts.size() <= fewParts)
-        return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function));
-    return tabulator.tabulate(function, findShownInputs(shading, *function));
+    std::set<uint64_t> distinct;
+    const uint32_t parts = countParts(*function, distinct);
+    if (parts <= usual || distinct.size() > fewParts)
+        return tabulator.tabulate(function, findShownInputs(shading, *function), parts);
+    Limits limits;
+    for (uint32_t c = 0; c < function->getNumOutputs(); ++c)
+        limits.push_back(componentRangeOf(*source, c));
+    return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function), limits);
 }
 
 } // namespace DIZ

@@ -93,11 +93,12 @@ COutputFace::CGlyph COutputFace::addGlyph(const IDOMFont& font, uint16_t glyph) 
     const auto use = source ? source->findUse(glyph) : std::nullopt;
     const CDocumentFontSource::CGlyphUse wanted = use.value_or(CDocumentFontSource::CGlyphUse{0, own, 1});
     if (!m_fitted)
-        return {glyph, wanted.width > 0 ? wanted.width : own, 1, 0};
+        return {glyph, wanted.width > 0 ? wanted.width : own, 1, wanted.isUntold ? wanted.cid : uint16_t(0),
+                wanted.isUntold};
     const bool blank = glyph == 0 && m_program->truetype() && !m_ctx->params.truetype_notdef;
     const uint32_t number =
         m_fitted->add(blank ? std::nullopt : std::optional<uint32_t>(glyph), wanted.width, wanted.stretch);
-    return {number, wanted.width, wanted.stretch, wanted.cid};
+    return {number, wanted.width, wanted.stretch, wanted.cid, wanted.isUntold};
 }
 
 void COutputFace::describe(CDictBuilder& font) const {

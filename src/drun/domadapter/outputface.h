@@ -34,7 +34,9 @@ public:
         uint32_t number;
         float advance; // The advance is in ems.
         float stretch;
-        uint16_t ownCode; // This is its code or CID in the missing font, or 0 for none.
+        // This is its code or CID in the missing font, or in an embedded one that doesn't tell its text. Others have 0.
+        uint16_t ownCode;
+        bool isUntold; // The document left its text to the readers.
     };
     // `font` is the run's: it is equal to the one that this face was made of, but may know more of its glyphs.
     CGlyph addGlyph(const IDOMFont& font, uint16_t glyph);

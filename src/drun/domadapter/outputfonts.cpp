@@ -152,6 +152,7 @@ protected:
     struct CAdded {
         float advance = 0, stretch = 1;
         uint16_t ownCode = 0;
+        bool isUntold = false;
     };
     virtual CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) = 0;
     virtual font_record& define(CDictBuilder& entries) = 0;
@@ -227,7 +228,8 @@ private:
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
         // Readers would take the new code for a character.
         const bool misleads = code != added.ownCode && name != ".notdef"_n && !isNumbered(ps_name_chars(m_ctx, name));
-        dictionary.setText(name, isUnknown && (misleads || glyph.characters == unknownText) ? unknownText : text);
+        const bool isSaidToBeNone = glyph.characters == unknownText && !added.isUntold;
+        dictionary.setText(name, isUnknown && (misleads || isSaidToBeNone) ? unknownText : text);
         dictionary.setWidth(name, added.advance);
         return {dictionary.entries.dict, ps_value::of_int(int64_t(code)), added.stretch, {}};
     }
@@ -282,7 +284,7 @@ private:
     CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) override {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph.glyphIndex);
         m_charStrings.put(name, ps_value::of_int(added.number));
-        return {added.advance, added.stretch, added.ownCode};
+        return {added.advance, added.stretch, added.ownCode, added.isUntold};
     }
 
     font_record& define(CDictBuilder& entries) override {
@@ -407,7 +409,9 @@ private:
 class CCIDFont final : public COutputFont {
 public:
     CCIDFont(rip_context* ctx, CPageContext& page, std::unique_ptr<COutputFace> face, std::optional<CCIDInfo> info)
-        : m_ctx(ctx), m_page(page), m_face(std::move(face)), m_identity(ctx, {}), m_spareCID(m_face->getGlyphCount()) {
+        : m_ctx(ctx), m_page(page), m_face(std::move(face)), m_identity(ctx, {}), m_spareCID(m_face->getGlyphCount()),
+          m_sparesLeft(m_face->getMissingFont() ? UINT16_MAX - std::min<uint32_t>(m_spareCID, UINT16_MAX)
+                                                : UINT16_MAX) {
         if (info)
             m_collection.emplace(ctx, std::move(*info));
     }
@@ -461,6 +465,15 @@ private:
         blockOutput(m_page, "CID text references marking Glyph ID 0 - blocking");
     }
 
+    // Returns a CID for another text of a glyph. First come the numbers of no glyph, then those of others, but never in
+    // a missing font: readers choose its glyphs by them.
+    uint32_t takeSpareCID() {
+        --m_sparesLeft;
+        if (m_spareCID >= UINT16_MAX)
+            m_spareCID = 1;
+        return m_spareCID++;
+    }
+
     // Returns the glyph's CID in the collection, or 0 if it has none that is free.
     uint32_t findInCollection(uint16_t glyph, uint16_t ownCID) const {
         if (!m_collection)
@@ -481,8 +494,8 @@ private:
             if (m_page.output->unicodeRequired && text.empty())
                 blockForLackOfUnicode(m_page);
             entry.cid = m_collection || !added.ownCode ? glyph : added.ownCode;
-            while (m_identity.has(entry.cid) && m_spareCID < UINT16_MAX)
-                entry.cid = m_spareCID++;
+            while (m_identity.has(entry.cid) && m_sparesLeft)
+                entry.cid = takeSpareCID();
             if (m_identity.has(entry.cid)) // There is no CID left, so the glyph keeps the text that it had first.
                 return {&m_identity, glyph, added.advance, added.stretch};
         }
@@ -516,7 +529,7 @@ private:
     const std::unique_ptr<COutputFace> m_face;
     CCIDSet m_identity;
     std::optional<CCIDSet> m_collection;
-    uint32_t m_spareCID; // the next one that is the number of no glyph
+    uint32_t m_spareCID, m_sparesLeft;
     CGlyphTable<CEntry> m_glyphs;
 };
 

@@ -264,7 +264,26 @@ bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& cha
     if (const auto index = program->index_of(character.glyph.glyph); index && (*index || !hasEmptyNotdef(*program)))
         return false;
     const CEDLU32String text = getUnicode(character.code, character.cid);
-    return !text.empty() && text != U" " && text != U"\u00a0";
+    return !std::ranges::all_of(text, rip::pdf_is_blank);
+}
+
+// Subsets of one font often give a number to different characters, and one document may hold several.
+uint64_t CDomDvFont::hashWidthsAndTexts(const rip::pdf_font_data& font) const {
+    uint64_t key = 0;
+    hashValue(font.default_width, key);
+    hashValue(bool(m_toUnicode), key); // An identity map has no entries.
+    for (const auto& range : font.widths.ranges) {
+        hashValue(range.first, key);
+        hashValue(range.last, key);
+        hashValue(range.values[0], key);
+    }
+    if (m_toUnicode)
+        for (const auto& [code, text] :
+             std::map(m_toUnicode->getMappings().begin(), m_toUnicode->getMappings().end())) {
+            hashValue(code, key);
+            hashBytes(text.data(), uint32_t(text.size() * sizeof text[0]), key);
+        }
+    return key;
 }
 
 const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip::pdf_font_data& font,
@@ -280,6 +299,7 @@ const shared_ptr<IDOMFont>& CDomDvFont::getFaceOf(CDomDevice& device, const rip:
             const auto* width = widths.find(cid);
             return width ? width->values[0] : usual;
         };
+        description.widthsAndTexts = hashWidthsAndTexts(font);
         face = makeFace(device, device.getBlankProgram(), std::move(description), nullptr,
                         [] { return std::map<uint32_t, uint32_t>(); });
     }
@@ -302,8 +322,10 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     }
     if (face.source) {
         face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
-        if (!face.used[*index])
-            face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch});
+        if (!face.used[*index]) {
+            const bool isUntold = !font.codes && getUnicode(character.code, character.cid).empty();
+            face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch, isUntold});
+        }
         face.used[*index] = true;
     }
     return uint16_t(*index);
@@ -426,8 +448,9 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
 }
 
 bool CDomDvFont::isUnknownLetter(const rip::pdf_font_data& font, const Character& character) {
-    const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr);
-    if (!font.codes || !font.embedded || !tellsText)
+    const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr) ||
+                           std::ranges::any_of(m_characters, [](char32_t c) { return c != 0; });
+    if (m_type3 || !font.embedded || !tellsText)
         return false;
     auto* program = static_cast<rip::face_program*>(font.record->program);
     const rip::glyph_shape* shape = program->outline(character.glyph.glyph);

@@ -37,7 +37,7 @@ public:
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
     // Tells whether a character without text makes a mark, and stands among others whose text is known. Only embedded
-    // composite fonts have such.
+    // fonts have such.
     bool isUnknownLetter(const rip::pdf_font_data& font, const Character& character);
 
     // ----- Type 3
@@ -76,6 +76,7 @@ private:
                    CDocumentFontSource::ListCharacters listCharacters);
     CFace& chooseFace(const rip::pdf_font_data& font, const Character& character);
     bool lacksGlyph(const rip::pdf_font_data& font, const Character& character);
+    uint64_t hashWidthsAndTexts(const rip::pdf_font_data& font) const;
     CDocumentFontSource::ListCharacters makeCharacterList(const rip::pdf_font_data& font);
     void makeType3Font(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
 

@@ -178,16 +178,23 @@ TEST_F(DOMDeviceFontTest, namesThatRepeatTheCodeTellTheCharacter) {
 
 // It would be a blank among the others. Where all are unknown, there is no text that it could part.
 TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
-    const std::pair<std::string, CEDLU32String> cases[] = {{"/ToUnicode 9 0 R", U"A\ufffd"}, {"", U""}};
-    for (const auto& [toUnicode, text] : cases) {
+    const std::string composite =
+        "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
+        "/Supplement 0>>/FontDescriptor 7 0 R>>]";
+    const std::string simple = "/Subtype/Type1/Encoding<</Differences[65/A 98/Zqxyvw]>>/FontDescriptor 7 0 R";
+    std::string oddName = platform::read_bytes("/usr/share/fonts/opentype/urw-base35/C059-Roman.otf");
+    oddName.replace(oddName.find("Abreve"), 6, "Zqxyvw");
+    const struct {
+        std::string dictionary, program, shown;
+        CEDLU32String text;
+    } cases[] = {{composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<00240025>", U"A\ufffd"},
+                 {composite, trueTypeWithout({}), "<00240025>", U""},
+                 {simple, oddName, "(Ab)", U"A\ufffd"}};
+    for (const auto& [dictionary, program, shown, text] : cases) {
         const shared_ptr<IDOMFixedPage> page =
-            drawPdf("BT /F 10 Tf <00240025> Tj ET",
-                    {"<</Font<</F 6 0 R>>>>",
-                     "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering"
-                     "(Identity)/Supplement 0>>/FontDescriptor 7 0 R>>]" +
-                         toUnicode + ">>",
-                     "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + trueTypeWithout({}),
-                     "stream \n1 beginbfchar <24> <0041> endbfchar"});
+            drawPdf("BT /F 10 Tf " + shown + " Tj ET",
+                    {"<</Font<</F 6 0 R>>>>", "<<" + dictionary + ">>", "<</Flags 4/FontFile2 8 0 R>>",
+                     "stream \n" + program, "stream \n1 beginbfchar <24> <0041> endbfchar"});
         ASSERT_TRUE(page) << m_messages;
         CEDLU32String found;
         for (const IDOMGlyph::Data& glyph : runsOf(*page).at(0)->getGlyphData())

@@ -106,6 +106,7 @@ bool CDocumentFontSource::hash(uint64_t& state) {
         hashBytes(text->data(), uint32_t(text->size()), state);
     hashValue(m_description.embedded, state);
     hashValue(m_description.composite, state);
+    hashValue(m_description.widthsAndTexts, state);
     return m_program->hash(state);
 }
 

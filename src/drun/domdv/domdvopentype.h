@@ -31,6 +31,7 @@ struct CFontDescription {
     DIZ::CEDLString postScript;
     // Gives the width in ems of a glyph that has none of its own. Only the blanks for unknown characters have this.
     std::function<float(uint32_t glyph)> findWidth;
+    uint64_t widthsAndTexts = 0; // This hash tells such blanks of fonts with the same name apart.
 };
 
 // The source makes a complete OpenType file of the bare program when one is asked for. Any thread may call it.
@@ -46,6 +47,7 @@ public:
         float width;  // The width is in ems.
         // Runs draw a substitute's glyph stretched by this factor, and a writer undoes that.
         float stretch;
+        bool isUntold = false; // In a simple font, readers guess at unknown text by the code.
     };
 
     CDocumentFontSource(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMFontSource>& program,

@@ -2,6 +2,7 @@
 
 #include "drunvexa/idrunvexa.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/devicefunctions.h"
@@ -87,9 +88,12 @@ private:
     shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
         const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
         const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
+        const shared_ptr<IColorManager> manager = IColorManager::create(factory);
         bool isLight = false;
         for (const CConversionStep* step = m_groupSpaces; step && !isLight; step = step->next) {
-            rgb->convertToColorSpace(step->colorSpace, step->renderingIntent, step->blackPointCompensation, factory);
+            // By its profile, a group of inks keeps the brightness of gray. Black ink alone wouldn't.
+            rgb->convertToColorSpace(manager->getEffectiveColorSpace(step->colorSpace), step->renderingIntent,
+                                     step->blackPointCompensation, factory);
             isLight = step->colorSpace->getNumComponents() == 3;
         }
         rgb->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, factory);

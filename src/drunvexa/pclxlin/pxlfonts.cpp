@@ -6,6 +6,7 @@
 #include "drunvexa/pclfonts/builtinfonts.h"
 #include "drunvexa/pclfonts/lineprinter.h"
 
+#include "controller/attempt.h"
 #include "dom/resources/domfontopentype.h"
 
 using namespace DIZ;
@@ -65,13 +66,17 @@ CPxlFontStore::CPxlFontStore(const shared_ptr<IDrunVexa>& root) : m_root(root) {
 CPxlFontStore::~CPxlFontStore() = default;
 
 void CPxlFontStore::addFont(int64_t sequence, const CEDLString& name, std::span<const uint8_t> header) {
-    if (std::unique_ptr<CPxlSoftFont> font = CPxlSoftFont::create(m_root, name, header, sequence))
+    std::unique_ptr<CPxlSoftFont> font;
+    if (!attempt([&] { font = CPxlSoftFont::create(m_root, name, header, sequence); }))
+        m_damaged.insert(name);
+    if (font)
         m_downloaded[name].push_back(std::move(font));
     m_lastRecorded = sequence;
 }
 
 void CPxlFontStore::addCharacter(int64_t sequence, CPxlSoftFont& font, int64_t code, std::vector<uint8_t> data) {
-    font.addCharacter(sequence, code, std::move(data));
+    if (!attempt([&] { font.addCharacter(sequence, code, std::move(data)); }))
+        font.addDamagedCharacter(sequence, code);
     m_lastRecorded = sequence;
 }
 

@@ -8,6 +8,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -57,7 +58,7 @@ public:
 
     // Tells whether the operator with this number is met for the first time.
     bool isNew(int64_t sequence) const { return sequence > m_lastRecorded; }
-    // These record an operator that is new. A header of an unknown kind adds no font.
+    // These record an operator that is new. A header that is damaged or of an unknown kind adds no font.
     void addFont(int64_t sequence, const CEDLString& name, std::span<const uint8_t> header);
     void addCharacter(int64_t sequence, CPxlSoftFont& font, int64_t code, std::vector<uint8_t> data);
     void removeFont(int64_t sequence, CPxlSoftFont& font);
@@ -65,6 +66,8 @@ public:
     // These two return null if there is no such font.
     CPxlSoftFont* findDownloadedFont(const CEDLString& name, int64_t sequence);
     IPxlFont* findBuiltInFont(const CEDLString& name);
+    // Tells whether a font of this name was left out because its header is damaged.
+    bool isDamaged(const CEDLString& name) const { return m_damaged.contains(name); }
     // The set that maps every code to itself stands in for an unknown one.
     const shared_ptr<IBuiltInSymbolSet>& getSymbolSet(int32_t value);
     // The font is valid until the next call.
@@ -80,6 +83,7 @@ private:
     int64_t m_lastRecorded = 0;
     // The oldest font of a name comes first.
     std::map<CEDLString, std::vector<std::unique_ptr<CPxlSoftFont>>> m_downloaded;
+    std::set<CEDLString> m_damaged;
     std::map<CEDLString, std::unique_ptr<IPxlFont>> m_builtIn;
     std::map<int32_t, shared_ptr<IBuiltInSymbolSet>> m_symbolSets;
     std::vector<std::unique_ptr<CPxlEmboldenedFont>> m_emboldened;

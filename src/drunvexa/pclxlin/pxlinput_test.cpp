@@ -609,6 +609,42 @@ TEST_F(PxlInput, missingCharactersAreToldAsALoss) {
                                                           "chosen for it (U+4E00)"});
 }
 
+TEST_F(PxlInput, damagedDownloadsCostOnlyThemselves) {
+    const std::string badHeader = fontHeader(254, "BR", words({96, 300})), badTrueType = fontHeader(1, "GT", "tables");
+    const std::string badCharacter = character('b', words({0, 0, 1, 4, 9}) + bytes({0xF0}));
+    const std::string draw = font("soft", 1) + at(0, 1);
+    const struct {
+        std::string download, text;
+        const char* picture;
+        std::vector<std::string> losses;
+    } cases[] = {
+        {bitmapFont + bitmapCharacter('a', 0b1010) + badCharacter,
+         "ba",
+         "....#.#.",
+         {"1 downloaded character is damaged and was left out"}},
+        {bitmapFont + bitmapCharacter('a', 0b1010) + badCharacter, "a", "#.#.....", {}},
+        {bitmapFont + badCharacter + bitmapCharacter('b', 0b1010), "b", "#.#.....", {}},
+        {badHeader + bitmapCharacter('a', 15),
+         " ",
+         "........",
+         {"1 downloaded font is damaged; another is used in its place (soft)"}},
+        {badTrueType, " ", "........", {"1 downloaded font is damaged; another is used in its place (soft)"}},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDocumentAssembly> assembly =
+            open(session(page("") + c.download + page(draw + text(c.text, 4)) + page("")));
+        ASSERT_EQ(assembly->getDocument(0)->getNumPages(), 3U);
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const CPicture picture = render(assembly->getDocument(0)->getPage(1)->getContent());
+        std::string row;
+        for (uint32_t x = 0; x < 8; ++x)
+            row += picture.at(x, 0)[0] == 0 ? '#' : '.';
+        EXPECT_EQ(row, c.picture);
+        EXPECT_EQ(losses.describe(), c.losses);
+    }
+}
+
 TEST_F(PxlInput, commandsForAnotherLanguageAreToldAsALoss) {
     CLossReport losses;
     const CLossScope scope(&losses);

@@ -1,5 +1,6 @@
 #include "drunvexa/pclxlin/pxlsoftfont.h"
 
+#include "drunvexa/pclfonts/softfontlosses.h"
 #include "drunvexa/pclfonts/softtruetype.h"
 #include "drunvexa/pclfonts/type3builder.h"
 
@@ -63,6 +64,7 @@ public:
 
     std::optional<double> getResolution() const override { return m_resolution; }
     std::optional<CPxlGlyph> mapCharacter(uint16_t code, bool) override {
+        reportDamage(code);
         return CPxlGlyph{m_glyphs->findGlyph(code) ? code : uint16_t{0}, getCharacter(code)};
     }
     shared_ptr<IDOMFont> getDOMFont() override { return m_glyphs->getDOMFont(); }
@@ -108,6 +110,7 @@ public:
     }
 
     std::optional<CPxlGlyph> mapCharacter(uint16_t code, bool verticalSubstitution) override {
+        reportDamage(code);
         const CSoftTrueTypeFont& font = getFont();
         std::optional<uint16_t> glyph = font.findGlyph(code);
         if (glyph && verticalSubstitution)
@@ -208,15 +211,30 @@ void CPxlSoftFont::addCharacter(int64_t sequence, int64_t code, std::vector<uint
     m_characters.push_back({sequence, code, std::move(data)});
 }
 
+void CPxlSoftFont::addDamagedCharacter(int64_t sequence, int64_t code) { m_characters.push_back({sequence, code, {}}); }
+
+void CPxlSoftFont::reportDamage(uint16_t code) const {
+    if (const auto damaged = m_damagedCodes.find(code); damaged != m_damagedCodes.end())
+        reportLossOf(lostSoftCharacter, &*damaged);
+}
+
 void CPxlSoftFont::moveTo(int64_t sequence) {
     if (m_madeCount && m_characters[m_madeCount - 1].sequence > sequence)
         rewind();
-    for (; m_madeCount < m_characters.size() && m_characters[m_madeCount].sequence <= sequence; ++m_madeCount)
-        makeGlyph(m_characters[m_madeCount].code, m_characters[m_madeCount].data);
+    for (; m_madeCount < m_characters.size() && m_characters[m_madeCount].sequence <= sequence; ++m_madeCount) {
+        const auto& [number, code, data] = m_characters[m_madeCount];
+        if (data.empty()) {
+            m_damagedCodes.insert(code);
+        } else {
+            m_damagedCodes.erase(code);
+            makeGlyph(code, data);
+        }
+    }
 }
 
 void CPxlSoftFont::rewind() {
     m_madeCount = 0;
+    m_damagedCodes.clear();
     dropGlyphs();
 }
 

@@ -17,6 +17,8 @@ public:
     void remove(int64_t sequence) { m_removal = sequence; }
     bool isRemovedAt(int64_t sequence) const { return sequence >= m_removal; }
     void addCharacter(int64_t sequence, int64_t code, std::vector<uint8_t> data);
+    // Keeps the place of a character whose data can't be used. Pages that show it tell the loss.
+    void addDamagedCharacter(int64_t sequence, int64_t code);
 
     int32_t getSymbolSet() const override { return m_symbolSet; }
     void moveTo(int64_t sequence) override;
@@ -28,6 +30,8 @@ protected:
 
     // Returns the character that a code stands for.
     char32_t getCharacter(uint16_t code) const;
+    // Tells the loss if the code's character is damaged.
+    void reportDamage(uint16_t code) const;
 
     virtual void checkCharacter(std::span<const uint8_t> data) const = 0;
     virtual void makeGlyph(int64_t code, std::span<const uint8_t> data) = 0;
@@ -37,7 +41,7 @@ private:
     struct CCharacter {
         int64_t sequence;
         int64_t code;
-        std::vector<uint8_t> data;
+        std::vector<uint8_t> data; // Damaged characters have none.
     };
     const int32_t m_symbolSet;
     const shared_ptr<IBuiltInSymbolSet> m_encoding; // It is null when the set is none of ours.
@@ -45,6 +49,7 @@ private:
     int64_t m_removal = INT64_MAX;
     std::vector<CCharacter> m_characters;
     size_t m_madeCount = 0; // So many characters have their glyphs.
+    std::set<int64_t> m_damagedCodes;
 };
 
 } // namespace DrunVexa

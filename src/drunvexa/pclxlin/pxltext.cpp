@@ -2,6 +2,8 @@
 #include "drunvexa/pclxlin/pxlparser.h"
 #include "drunvexa/pclxlin/pxlsoftfont.h"
 
+#include "drunvexa/pclfonts/softfontlosses.h"
+
 #include "common/support/glyphsclusters.h"
 #include "controller/losses.h"
 #include "dom/resources/domfont.h"
@@ -36,9 +38,14 @@ void useFont(CPxlParser& parser, IPxlFont* font, double charSize, int32_t symbol
 IPxlFont* findFont(CPxlParser& parser, const CEDLString& name) {
     if (IPxlFont* font = parser.fonts.findDownloadedFont(name, parser.session.fontSequence))
         return font;
-    if (IPxlFont* font = parser.fonts.findBuiltInFont(name))
-        return font;
-    reportLoss(lossFontReplaced, name.substr(0, name.find_last_not_of(' ') + 1));
+    IPxlFont* const builtIn = parser.fonts.findBuiltInFont(name);
+    const CEDLString shownName = name.substr(0, name.find_last_not_of(' ') + 1);
+    if (parser.fonts.isDamaged(name))
+        reportLoss(lostSoftFont, shownName);
+    else if (!builtIn)
+        reportLoss(lossFontReplaced, shownName);
+    if (builtIn)
+        return builtIn;
     return parser.fonts.findBuiltInFont("Courier");
 }
 

@@ -10,6 +10,7 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -22,6 +23,8 @@
 #include "transforms/framework/customtransform.h"
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/renderer/renderertransform.h"
+
+#include <cmath>
 
 using namespace DIZ;
 
@@ -60,14 +63,39 @@ uint32_t countBlendedComponents(const IDOMNode& node) {
     return 3;
 }
 
-// Other modes give much the same colours in inks as in light. But the difference of two colours without black ink is
-// black, which hides the page, and burning and dodging make other colours of small differences.
-bool dependsOnInks(eBlendMode mode) {
-    return mode == eBlendDifference || mode == eBlendExclusion || mode == eBlendColorBurn || mode == eBlendColorDodge;
-}
+// What only darkens gives much the same colours in inks as in light. The other modes take the black in a mix of inks
+// for a colour of its own, so that pale colours turn white, or the page black.
+bool dependsOnInks(eBlendMode mode) { return mode != eBlendNormal && mode != eBlendMultiply && mode != eBlendDarken; }
 
 // These modes keep the brightness of what lies beneath. In a gray group they would cover it.
 bool dependsOnHues(eBlendMode mode) { return mode == eBlendHue || mode == eBlendSaturation || mode == eBlendColor; }
+
+// These modes turn a saturated colour into one of another brightness, also on plain paper. Grays blend alike.
+bool dependsOnSaturation(eBlendMode mode) {
+    return mode == eBlendHardLight || mode == eBlendColorDodge || mode == eBlendColorBurn || mode == eBlendDifference ||
+           mode == eBlendExclusion || mode == eBlendLuminosity;
+}
+
+bool isPlainGray(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+    if (!brush || brush->getBrushType() == eNullBrush)
+        return true;
+    if (brush->getBrushType() != eSolidColorBrush)
+        return false;
+    const shared_ptr<IDOMColor> rgb = cloneObject(*static_cast<IDOMSolidColorBrush&>(*brush).getColor(), factory);
+    rgb->convertToColorSpace(IDOMColorSpacesRGB::create(factory), eIntentRelativeColorimetric, eBPCDefault, factory);
+    constexpr float tolerance = 2.0F / 255;
+    return std::abs(rgb->getComponentValue(0) - rgb->getComponentValue(1)) <= tolerance &&
+           std::abs(rgb->getComponentValue(1) - rgb->getComponentValue(2)) <= tolerance;
+}
+
+bool isPlainGray(IEDLClassFactory* factory, const IDOMNode& node) {
+    if (node.getNodeType() == eNodeGlyphs)
+        return isPlainGray(factory, static_cast<const IDOMGlyphs&>(node).getFill());
+    if (node.getNodeType() != eNodePath)
+        return false;
+    const auto& path = static_cast<const IDOMPathNode&>(node);
+    return isPlainGray(factory, path.getFill()) && isPlainGray(factory, path.getStroke());
+}
 
 // These are node callbacks of the renderer, for pages whose colours become inks or gray.
 bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
@@ -75,8 +103,10 @@ bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
     return (dependsOnInks(getBlendMode(*node)) && blendsInLight()) || hasIntricateGradient(factory, node);
 }
 bool needsPictureInGray(void* factory, const shared_ptr<IDOMNode>& node) {
-    return (dependsOnHues(getBlendMode(*node)) && countBlendedComponents(*node) > 1) ||
-           hasIntricateGradient(factory, node);
+    const eBlendMode mode = getBlendMode(*node);
+    const bool dependsOnColor = dependsOnHues(mode) || (dependsOnSaturation(mode) &&
+                                                        !isPlainGray(static_cast<IEDLClassFactory*>(factory), *node));
+    return (dependsOnColor && countBlendedComponents(*node) > 1) || hasIntricateGradient(factory, node);
 }
 
 RenderNodeCallback chooseCallback(const CPDFOutputOptions& options) {

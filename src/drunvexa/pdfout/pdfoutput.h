@@ -78,6 +78,7 @@ public:
     // Layers that are added to the document while its pages are written reach the file.
     void setAllowOptionalContentUpdateDuringWrite(bool on) { set(&Options::allowOptionalContentUpdateDuringWrite, on); }
     void setIgnoreXMP(bool on) { set(&Options::ignoreXMP, on); }
+    // While this is on, as it is at first, the XMP packet keeps only the properties of the usual schemas.
     void setValidateXMP(bool on) { set(&Options::validateXMP, on); }
 
     // ----- Pages

@@ -21,17 +21,33 @@ bool isSignature(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject
            storage.get<IPDFString>(*dictionary, "Contents");
 }
 
+void leaveOutSignature(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& field) {
+    if (!field || !isSignature(storage, field->get("V")))
+        return;
+    field->remove("V");
+    const auto name = storage.get<IPDFString>(*field, "T");
+    reportLoss(lossSignature, name ? std::string(name->getTextString()) : std::string());
+}
+
 } // namespace
 
-void leaveOutSignatures(CPDFDocumentStorage& storage) {
-    for (const auto& [reference, object] : storage.getObjects()) {
-        const shared_ptr<IPDFDictionary> field = asDictionary(object);
-        if (!field || !isSignature(storage, field->get("V")))
-            continue;
-        field->remove("V");
-        const auto name = storage.get<IPDFString>(*field, "T");
-        reportLoss(lossSignature, name ? std::string(name->getTextString()) : std::string());
+void leaveOutSignaturesOn(CPDFDocumentStorage& storage, const std::vector<CPDFReference>& pages) {
+    constexpr int deepestField = 100; // A damaged field may lie above itself.
+    for (const CPDFReference& page : pages) {
+        const auto annotations = storage.get<IPDFArray>(*storage.findPage(page)->dictionary, "Annots");
+        for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i) {
+            shared_ptr<IPDFDictionary> field = asDictionary(storage.resolve(annotations->get(i)));
+            for (int depth = 0; field && depth < deepestField; ++depth) {
+                leaveOutSignature(storage, field);
+                field = storage.get<IPDFDictionary>(*field, "Parent");
+            }
+        }
     }
+}
+
+void leaveOutSignatures(CPDFDocumentStorage& storage) {
+    for (const auto& [reference, object] : storage.getObjects())
+        leaveOutSignature(storage, asDictionary(object));
     if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm"))
         form->remove("SigFlags");
     const auto permissions = storage.get<IPDFDictionary>(*storage.getCatalog(), "Perms");

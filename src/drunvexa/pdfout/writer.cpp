@@ -267,7 +267,7 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
                             .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
                             .infoMatchesXmp = m_options.version == ePDFA1b,
                             .movesPages = movesPages,
-                            .keepsBookmarkActions = !movesPages && !m_standard});
+                            .keepsBookmarkActions = !m_standard});
     m_job->prepareMetadata(m_packer.getStorage());
     m_markScanner = IMarkedContentScanner::create(m_root, metadata->getStructure(), m_abort);
 }
@@ -296,7 +296,9 @@ void CPDFOutputWriter::endDocument() {
 
 void CPDFOutputWriter::finishCatalog() {
     CPDFDocumentStorage& storage = *m_packer.getStorage();
-    if (!m_update) {
+    if (m_update) {
+        leaveOutSignaturesOn(storage, m_packer.getForeignPages());
+    } else {
         leaveOutSignatures(storage);
         leaveOutFormDrawings(storage);
     }

@@ -47,7 +47,7 @@ std::string decodePercents(std::string_view text) {
 
 CPackage::CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<IRAInputStream>& stream) : m_root(root) {
     try {
-        m_zip = IZip::open(root, stream);
+        m_zip = IZip::openOrRepair(root, stream);
     } catch (const IEDLError& error) {
         if (error.getErrorCode() != errInvalidZip)
             throw;

@@ -219,6 +219,14 @@ TEST_F(PPMLInput, aDamagedPictureCostsOnlyItself) {
     EXPECT_EQ(losses.describe().back(), "1 image is damaged and was left out");
 }
 
+TEST_F(PPMLInput, aPackageWithoutItsDirectoryShowsWhatItHas) {
+    const CEDLString whole = package(onePage(mark(pdfObject("red.pdf"))));
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(cornersOf(whole.substr(0, whole.find("PK\1\2"))), "r");
+    EXPECT_EQ(losses.describe().at(0), "The file is damaged; it was repaired, but parts of it may be missing");
+}
+
 TEST_F(PPMLInput, copiesRepeatTheirPagesAndCostNothing) {
     const std::string pages = page(mark(pdfObject("red.pdf"))) + page(mark(pdfObject("blue.pdf")));
     EXPECT_EQ(cornersOf(package(ppml(job(document(pages, "DocumentCopies='0x3'") +

@@ -384,6 +384,11 @@ TEST_F(Renderer, grayIsBlackInkWhenAskedFor) {
     fill({0, 0, 12, 6}, IDOMColorSpaceDeviceGray::create(root.get()), {0.2f});
     manager->setConvertGrayToBlack(true);
     EXPECT_EQ(render(cmyk, {0, 0, 12, 6}, 1, 1), (std::vector<std::string>{"0\n", "0\n", "0\n", "4\n"}));
+    // What is blended in gray is gray, too.
+    fill({8, 0, 4, 6}, IDOMColorSpaceDeviceGray::create(root.get()), {0}, 0.5f);
+    page->setPageGroup(IDOMTransparencyGroup::create(root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                                     IDOMColorSpaceDeviceGray::create(root.get()), true, false));
+    EXPECT_EQ(render(cmyk, {0, 0, 6, 6}, 1, 1), (std::vector<std::string>{"0\n", "0\n", "0\n", "4\n"}));
     manager->setConvertGrayToBlack(false);
     renderer = nullptr; // it asks when it starts
     EXPECT_GT(renderPixels(cmyk, {0, 0, 12, 6}, 1, 1)[0], 100);

@@ -55,6 +55,7 @@ int32_t startOutlineEntry(DizXMLParser& parser, DizName name, DizName ns, const 
     attributes.optional(names.OutlineLevel, attr_positive_int, level);
     const char* target = attributes.requiredText(names.OutlineTarget);
     attributes.required(names.Description, attr_wide_string, entry.title);
+    entry.language = structure->outline->getLanguage(); // XML elements inherit it.
     attributes.optional(names.lang, attr_language, entry.language, xmlNamespace());
     attributes.finish();
     entry.target = processor.job.links.resolveNavigateUri(target, processor.getPartName(), processor.documentName);

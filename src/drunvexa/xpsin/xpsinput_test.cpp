@@ -178,6 +178,19 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
     }
 }
 
+// The directory is the last thing in a file, and many writers add the content types just before it.
+TEST_F(XPSInput, aFileThatWasCutOffShowsThePagesThatHaveArrived) {
+    Members members(package.parts.begin(), package.parts.end());
+    std::ranges::stable_partition(members, [](const auto& member) { return member.first != xpsContentTypesPartName; });
+    const CEDLString whole = pack(members), bytes = whole.substr(0, whole.find(xpsContentTypesPartName + 1));
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(bytes)))), "12||34|");
+    EXPECT_EQ(losses.describe(),
+              std::vector<std::string>{"The file is damaged; it was repaired, but parts of it may be missing"});
+    EXPECT_EQ(pagesOf(input()->open(sequential(bytes))), "12||34|");
+}
+
 TEST_F(XPSInput, theAbortSignalStopsReading) {
     char folder[] = "/tmp/vexatestXXXXXX"; // the signal is not for other jobs of this user
     ASSERT_NE(mkdtemp(folder), nullptr);
@@ -292,6 +305,7 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const auto outline = assembly->getDocument(0)->getOutline();
     const auto a = outline->getTree()->getRoot()->getChild(0);
     EXPECT_EQ(placeOf(a->getValue()->getTarget()), "0.1");
+    EXPECT_EQ(a->getValue()->getLanguage(), u"en");
     EXPECT_FALSE(a->getChild(0)->getValue());
     EXPECT_EQ(a->getChild(0)->getChild(0)->getValue()->getTitle(), u"B");
     EXPECT_EQ(a->getChild(1)->getValue()->getTitle(), u"C");

@@ -16,8 +16,13 @@ CEDLString IXPSDocProvider::findContentType(const CEDLString& name) {
         CEDLString contentType = m_contentTypes.findContentType(name);
         if (!contentType.empty() || m_contentTypes.isComplete())
             return contentType;
-        if (!parseNextPiece(xpsContentTypesPartName, m_contentTypes))
+        if (parseNextPiece(xpsContentTypesPartName, m_contentTypes))
+            continue;
+        if (!m_inputError)
             throwMissing(errMissingPart, xpsContentTypesPartName);
+        // Many writers add them last, where a file that was cut off lacks them.
+        m_contentTypes.assumeUsualTypes();
+        return m_contentTypes.findContentType(name);
     }
 }
 
@@ -73,7 +78,7 @@ public:
 private:
     shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
         if (!m_zip) {
-            m_zip = IZip::open(m_data.owner, dynamicCast<IRAInputStream>(m_data.input));
+            m_zip = IZip::openOrRepair(m_data.owner, dynamicCast<IRAInputStream>(m_data.input), &m_inputError);
             m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
         }
         // Entries should be named with percent-encoding, but not every writer knows.

@@ -312,7 +312,7 @@ CXPSPart& writeAnnotationsPart(const CXPSDOMNodeSerializer::CContext& context, C
                                CDoc& document, const std::vector<CAnnotatedPage>& pages) {
     CMetadataPacker packer;
     packer.beginDocument(context.factory, document.getDocumentLevelMetadata(), nullptr, nullptr,
-                         {.writeOutlines = false});
+                         {.writeOutlines = false, .listsAllFields = true}); // Annotations don't name their fields.
     for (const CAnnotatedPage& page : pages)
         packer.addPage(*page.metadata, false);
     packer.endDocument();

@@ -101,7 +101,7 @@ public:
         const auto inks = dynamicCast<IDOMColorSpaceDeviceN>(indexed ? indexed->getUnderlyingSpace() : space);
         if (!inks || !m_converter->getConvertColorSpaceKind(inks->getAlternateSpace()->getColorSpaceType()))
             return space;
-        return retargetRegistrationColor(m_factory, space, m_converter->getTargetColorSpace());
+        return retargetDeviceColorants(m_factory, space, m_converter->getTargetColorSpace());
     }
 
 private:

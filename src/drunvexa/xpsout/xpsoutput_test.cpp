@@ -874,6 +874,23 @@ TEST_F(XPSOutput, keptFieldsPrintAsTheirFormSays) {
     EXPECT_EQ(placeOfText(read(write(source, {{"generateannotations", "true"}}))), placeOfText(source));
 }
 
+TEST_F(XPSOutput, keptFieldsHaveTheirNamesThoughNoFormListsThem) {
+    for (const char* form : {"", "/AcroForm<</Fields[]>>"}) {
+        const Assembly source = openPDF({
+            {1, CEDLString("<</Type/Catalog/Pages 2 0 R") + form + ">>"},
+            {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+            {10, "<</Subtype/Widget/Rect[0 0 72 18]/Parent 11 0 R>>"},
+            {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
+        });
+        const Assembly written = read(write(source, {{"generateannotations", "true"}}));
+        const auto widget = dynamicCast<IWidgetAnnotation>(pageOf(written)->getAnnotations().at(0));
+        const shared_ptr<IForm> kept = written->getDocument(0)->getForm();
+        ASSERT_TRUE(kept);
+        EXPECT_EQ(kept->getValue(widget), IFieldEntries::Texts{"value"});
+        EXPECT_EQ(kept->getFields().at(0)->getPartialName(), "name");
+    }
+}
+
 TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
     TestPackage package = TestPackage::ofPage("");
     package.relate("/1/doc.fdoc", xpsrelationship::ownAnnotations, "/a.xml");

@@ -545,6 +545,34 @@ rip_status play_once(rip_context* ctx, tile_frame& frame) {
     return rip_status::ok;
 }
 
+// Joins the copies of a shape that lie at these places, which go from left to right.
+region* join_copies(rip_context* ctx, const region& shape, const std::vector<int32_t>& places) {
+    region* const joined = region_alloc(ctx, shape.row_count, static_cast<int32_t>(places.size()) * shape.x_count);
+    if (!joined)
+        return nullptr;
+    int32_t* next = joined->xs;
+    for (int32_t band = 0; band < shape.band_count(); ++band) {
+        joined->rows[band] = {shape.rows[band].y, static_cast<uint32_t>(next - joined->xs)};
+        const int32_t* const first = next;
+        const std::span<const int32_t> xs = shape.band(band);
+        for (const int32_t x : places)
+            for (size_t k = 0; k < xs.size(); k += 2) {
+                const int32_t x0 = xs[k] + x, x1 = xs[k + 1] + x;
+                if (next > first && x0 <= next[-1]) { // rounding may let cells touch
+                    next[-1] = std::max(next[-1], x1);
+                } else {
+                    *next++ = x0;
+                    *next++ = x1;
+                }
+            }
+    }
+    joined->x_count = static_cast<int32_t>(next - joined->xs);
+    joined->rows[shape.band_count()] = {shape.y1, static_cast<uint32_t>(joined->x_count)};
+    joined->rule = fill_rule::any;
+    region_update_bbox(joined);
+    return joined;
+}
+
 } // namespace
 
 bool dl_box_misses_clip(rip_context* ctx, const device_box& box, int32_t dx, int32_t dy) {
@@ -621,9 +649,9 @@ rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const
     const int32_t from = by_j ? j0 : i0, to = by_j ? j1 : i1, rows_from = by_j ? i0 : j0, rows_to = by_j ? i1 : j1;
     const auto at_x = [&](int32_t along, int32_t row) { return by_j ? dx(row, along) : dx(along, row); };
     const auto at_y = [&](int32_t along, int32_t row) { return by_j ? dy(row, along) : dy(along, row); };
-    const int64_t values = int64_t{shape->x_count} * (int64_t{to} - from + 1);
-    for (int32_t row = rows_to; row >= rows_from; --row) {
-        if ((!by_i && !by_j) || values > INT32_MAX / 8) {
+    const int64_t columns = int64_t{to} - from + 1;
+    if ((!by_i && !by_j) || columns * shape->x_count > INT32_MAX / 8) {
+        for (int32_t row = rows_to; row >= rows_from; --row)
             for (int32_t along = from; along <= to; ++along) {
                 region* moved = region_copy(ctx, shape);
                 moved = moved ? region_translate(ctx, moved, at_x(along, row), at_y(along, row)) : nullptr;
@@ -634,42 +662,34 @@ rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const
                 if (status != rip_status::ok)
                     return status;
             }
-            continue;
-        }
-        region* strip = region_alloc(ctx, shape->row_count, static_cast<int32_t>(values));
-        if (!strip)
-            return rip_status::VMerror;
-        ps_holder held(ctx, strip);
-        const bool rising = at_x(from, row) <= at_x(to, row);
-        const int32_t y = at_y(from, row);
-        int32_t* next = strip->xs;
-        for (int32_t band = 0; band < shape->row_count; ++band) {
-            strip->rows[band] = {shape->rows[band].y + y, static_cast<uint32_t>(next - strip->xs)};
-            if (band == shape->band_count())
-                break;
-            const int32_t* const first = next;
-            for (int32_t n = 0; n <= to - from; ++n) {
-                const int32_t x = at_x(rising ? from + n : to - n, row);
-                const std::span<const int32_t> xs = shape->band(band);
-                for (size_t k = 0; k < xs.size(); k += 2) {
-                    const int32_t x0 = xs[k] + x, x1 = xs[k + 1] + x;
-                    if (next > first && x0 <= next[-1]) { // rounding may let cells touch
-                        next[-1] = std::max(next[-1], x1);
-                    } else {
-                        *next++ = x0;
-                        *next++ = x1;
-                    }
-                }
-            }
-        }
-        strip->x_count = static_cast<int32_t>(next - strip->xs);
-        strip->rule = fill_rule::any;
-        region_update_bbox(strip);
-        const rip_status status = fill_placed(ctx, strip, node);
-        if (status != rip_status::ok)
-            return status;
+        return rip_status::ok;
     }
-    return rip_status::ok;
+
+    // All rows show the same pixels, unless each begins at another place.
+    const bool rows_differ = (by_j ? a : c) != 0;
+    std::vector<int32_t> places(static_cast<size_t>(columns));
+    region* strip = nullptr;
+    int32_t strip_y = 0;
+    rip_status status = rip_status::ok;
+    for (int32_t row = rows_to; row >= rows_from && status == rip_status::ok; --row) {
+        if (!strip || rows_differ) {
+            for (int32_t along = from; along <= to; ++along)
+                places[static_cast<size_t>(along - from)] = at_x(along, row);
+            if (places.front() > places.back())
+                std::ranges::reverse(places);
+            ps_unref(ctx, std::exchange(strip, join_copies(ctx, *shape, places)));
+            strip_y = 0;
+        }
+        const int32_t y = at_y(from, row);
+        region* const moved = strip ? region_translate(ctx, strip, 0, y - strip_y) : nullptr;
+        if (moved) {
+            strip = moved;
+            strip_y = y;
+        }
+        status = moved ? fill_placed(ctx, strip, node) : rip_status::VMerror;
+    }
+    ps_unref(ctx, strip);
+    return status;
 }
 
 rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node) {
@@ -718,8 +738,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
     const tiling_way way = choose_way(ctx, *frame, grid, may_join, plays_once);
     if (way == tiling_way::left_out) {
-        constexpr rip_loss loss{"pattern has too many marks and was left out",
-                                "patterns have too many marks and were left out"};
+        // Each band tells of it again, so they aren't counted.
+        constexpr rip_loss loss{"Patterns within others draw too many marks; some were left out", nullptr};
         rip_report_loss(ctx, loss);
         ps_pop_frame(ctx);
         return rip_status::handled;

@@ -192,13 +192,13 @@ TEST_F(FontPrograms, hintTrueTypeMuchLikeTheClassicInterpreter) {
 TEST_F(FontPrograms, becomeCffWithTheSameGlyphs) {
     for (const fs::path& path : installed_fonts(".t1")) {
         const std::vector<uint8_t> data = read(path);
-        const std::unique_ptr<t1_file> type1 = t1_file::open(data);
+        const held_face type1(face_program::open(data));
         ASSERT_TRUE(type1) << path;
-        const byte_buffer written = type1->to_cff();
+        const byte_buffer written = type1->to_cff(type1->units_per_em());
         const FT_Face before = open(data), after = open(written);
         ASSERT_TRUE(before && after) << path;
         for (uint32_t glyph = 0; glyph < type1->glyph_count(); ++glyph) {
-            std::string name = type1->glyph_name(glyph);
+            const std::string name(type1->glyph_name(glyph));
             const auto load = [&](FT_Face face) {
                 EXPECT_EQ(FT_Load_Glyph(face, FT_Get_Name_Index(face, name.c_str()), FT_LOAD_NO_SCALE), 0) << name;
                 return drawn_by(face->glyph->outline, 1);
@@ -207,14 +207,12 @@ TEST_F(FontPrograms, becomeCffWithTheSameGlyphs) {
             EXPECT_TRUE(load(after).near(was, 1)) << path << " " << name;
             EXPECT_EQ(after->glyph->metrics.horiAdvance, before->glyph->metrics.horiAdvance) << name;
         }
-        for (FT_ULong code = 0; code < 256; ++code) {
-            char names[2][64] = {};
-            for (const FT_Face face : {before, after}) {
-                FT_Select_Charmap(face, FT_ENCODING_ADOBE_CUSTOM);
-                FT_Get_Glyph_Name(face, FT_Get_Char_Index(face, code), names[face == after], 64);
+        if (FT_Select_Charmap(before, FT_ENCODING_ADOBE_CUSTOM) == 0) {
+            for (uint32_t code = 0; code < 256; ++code) {
+                char name[64] = {};
+                FT_Get_Glyph_Name(before, FT_Get_Char_Index(before, code), name, sizeof name);
+                EXPECT_EQ(type1->glyph_name(type1->glyph_of_builtin_code(code)), name) << path << " " << code;
             }
-            if (before->charmap->encoding == FT_ENCODING_ADOBE_CUSTOM)
-                EXPECT_STREQ(names[0], names[1]) << path << " " << code;
         }
         FT_Done_Face(before);
         FT_Done_Face(after);

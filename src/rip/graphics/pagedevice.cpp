@@ -187,7 +187,8 @@ ps_value device_frame::step(rip_context* ctx) {
     case end_page_answer: {
         bool wanted;
         RETURN_IF_FAILED(pop_bool(ctx, wanted));
-        const bool half_sheet = page->pd_flags & PD_DUPLEX && !(page->pd_flags & PD_FIRST_SIDE);
+        const bool half_sheet = (page->pd_flags & PD_DUPLEX && !(page->pd_flags & PD_FIRST_SIDE)) ||
+                                (page->pd_flags & PD_SIGNATURE && page->signature_cell != 0);
         at = wanted || force_output || half_sheet ? host_step : marks_end;
         return go_on;
     }

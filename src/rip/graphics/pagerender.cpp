@@ -603,9 +603,10 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
     if (image->bits == 16 && !deep) {
         const auto n = static_cast<size_t>(width) * static_cast<size_t>(image->ncomps);
         page.image.narrow.resize(n);
+        uint8_t* __restrict narrow = page.image.narrow.data();
         for (size_t i = 0; i < n; ++i)
-            page.image.narrow[i] = samples[2 * i + 1];
-        samples = page.image.narrow.data();
+            narrow[i] = samples[2 * i + 1];
+        samples = narrow;
     }
     std::vector<uint8_t>& pixels = page.image.pixels;
     pixels.resize(static_cast<size_t>(width) * 4 * sample + 8);

@@ -171,6 +171,17 @@ bool colours_are_ignored(rip_context* ctx, const pdf_exec_state& state) {
 // The lowest bit of an operator's variant is set for strokes.
 pdf_side side_of(const ps_object* self) { return operator_variant(self) & 1 ? pdf_side::stroke : pdf_side::fill; }
 
+rip_status install_named_space(rip_context* ctx, pdf_exec_state& state, pdf_colour& paint) {
+    const ps_holder space(ctx, pdf_colour_space_resolve(ctx, state, *ctx->op));
+    return space.get().is_error() ? space.get().status() : pdf_colour_space_install(ctx, space.get(), paint.colour);
+}
+
+// A file that was cut off often lacks its profiles, or the arrays that refer to them.
+bool may_be_profile(const pdf_exec_state& state, ps_value name) {
+    const ps_value space = pdf_resource_lookup(state.resources, resource_category::color_space, name, false);
+    return !ps_is_array(space) || (space.as<ps_array>()->length && space.as<ps_array>()->items[0] == "ICCBased"_n);
+}
+
 rip_status op_set_space(rip_context* ctx, ps_object* self) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
@@ -181,10 +192,9 @@ rip_status op_set_space(rip_context* ctx, ps_object* self) {
         return rip_status::stackunderflow;
     pdf_colour& paint = state->gs->paint(side_of(self));
     paint.colour.flags &= ~uint32_t{colour_marked};
-    const ps_holder space(ctx, pdf_colour_space_resolve(ctx, *state, *ctx->op));
-    if (space.get().is_error())
-        return space.get().status();
-    RETURN_IF_FAILED(pdf_colour_space_install(ctx, space.get(), paint.colour));
+    const rip_status status = install_named_space(ctx, *state, paint);
+    paint.lacks_profile = pdf_is_tolerated(ctx, status) && may_be_profile(*state, *ctx->op);
+    RETURN_IF_FAILED(status);
     ps_pop(ctx);
     return set_first_colour(ctx, *state, paint);
 }
@@ -199,6 +209,7 @@ rip_status op_set_device_colour(rip_context* ctx, ps_object* self) {
     const int space = operator_variant(self) >> 1;
     pdf_colour& paint = state->gs->paint(side_of(self));
     paint.colour.flags &= ~uint32_t{colour_marked};
+    paint.lacks_profile = false;
     static constexpr int counts[] = {1, 3, 4};
     const int count = counts[space];
     if (!ps_has_operands(ctx, count))
@@ -246,6 +257,12 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
     pdf_colour& paint = state->gs->paint(side_of(self));
     colour_record& colour = paint.colour;
     colour.flags &= ~uint32_t{colour_marked};
+    if (paint.lacks_profile) { // The colours themselves tell how many components the profile had.
+        const int count = ps_operand_count(ctx) - state->at_operator.operands;
+        if ((count == 1 || count == 3 || count == 4) && ctx->op->is_number())
+            RETURN_IF_FAILED(
+                pdf_colour_space_install(ctx, state->default_spaces[static_cast<size_t>(count / 2)], colour));
+    }
     if (!colour.is_pattern()) {
         int32_t index;
         if (colour.flags & cspace_indexed && ps_has_operands(ctx, 1) && ctx->op->is_real() &&

@@ -321,7 +321,8 @@ private:
         }
         const ps_holder given(ctx, item(array, 1));
         const ps_dict* dict = pdf_dict_of(given.get());
-        if (!dict || (!pdf_is_stream(given.get()) && !(ps_dict_get(dict, "Decode"_n) == "JPXDecode"_n)))
+        if (!dict || (!pdf_is_stream(given.get()) && !(ps_dict_get(dict, "Decode"_n) == "JPXDecode"_n) &&
+                      !ctx->params.repair_broken_pdf))
             return rip_status::typecheck;
         const ps_holder count(ctx, pdf_dict_get_resolved(ctx, doc, dict, "N"_n));
         int64_t n;

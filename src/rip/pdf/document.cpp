@@ -63,7 +63,7 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
     for (ps_value v : {doc->pages, doc->page_resources, doc->spot_functions, doc->trailer, doc->optional_content,
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
-    doc->last_found.path.~vector();
+    doc->ways_to_pages.~array();
     doc->counted_nodes.~unordered_set();
     doc->pages_below.~unordered_map();
     doc->inherited_places.~vector();
@@ -266,19 +266,20 @@ static bool find_object(rip_context* ctx, ps_file* file, int64_t offset, int32_t
            take_word(ctx, file, "obj");
 }
 
+constexpr int longest_header = 64;
+
 // Leaves the file where an object begins whose header is damaged: behind the word `obj` or, without it, at the first
 // bracket.
 static bool skip_damaged_header(rip_context* ctx, ps_file* file, int64_t offset) {
-    constexpr int longest = 64;
     if (failed(ps_file_seek(ctx, file, offset)))
         return false;
     std::string header;
-    for (int c; header.size() < longest && (c = peek(ctx, file)) >= 0 && (c == 0 || !strchr("<[(/", c));) {
+    for (int c; header.size() < longest_header && (c = peek(ctx, file)) >= 0 && (c == 0 || !strchr("<[(/", c));) {
         header += static_cast<char>(ps_file_getc(ctx, file));
         if (header.ends_with("obj"))
             return true;
     }
-    return header.size() < longest;
+    return header.size() < longest_header;
 }
 
 // A table that is right about most of the objects that a repair has found knows the others, too: their headers are
@@ -289,7 +290,10 @@ static void correct_found_table(rip_context* ctx, const pdf_document* doc, std::
     found.resize(std::max(found.size(), old.size()));
     std::unordered_set<int64_t> places;
     size_t objects = 0, agreed = 0;
-    int64_t generation;
+    const auto has_header = [ctx, file](int64_t offset, size_t number) {
+        int64_t generation;
+        return find_object(ctx, file, offset, static_cast<int32_t>(number), generation);
+    };
     for (size_t i = 0; i < old.size(); ++i) {
         char text[20];
         if (old[i].offset >= 0 && old[i].generation == -1 &&
@@ -299,10 +303,11 @@ static void correct_found_table(rip_context* ctx, const pdf_document* doc, std::
         objects += found[i].offset >= 0;
         if (found[i].offset < 0 || found[i].type != old[i].type)
             continue;
-        // Many tables lead to the line end before the object.
+        // Many tables lead to the line end before the object, and the repair to what follows a damaged header.
         const bool is_offset = old[i].type == xref_type::offset;
-        if (found[i].offset != old[i].offset &&
-            !(is_offset && find_object(ctx, file, old[i].offset, static_cast<int32_t>(i), generation)))
+        const int64_t distance = found[i].offset - old[i].offset;
+        if (distance != 0 && !(is_offset && has_header(old[i].offset, i)) &&
+            !(is_offset && distance > 0 && distance < longest_header && !has_header(found[i].offset, i)))
             continue;
         ++agreed;
         if (is_offset)
@@ -314,7 +319,8 @@ static void correct_found_table(rip_context* ctx, const pdf_document* doc, std::
         const bool is_offset = old[i].type == xref_type::offset && old[i].offset > 0;
         if (found[i].offset < 0 ? old[i].type == xref_type::compressed || (is_offset && !places.contains(old[i].offset))
                                 : is_offset && old[i].offset != found[i].offset &&
-                                      find_object(ctx, file, old[i].offset, static_cast<int32_t>(i), generation))
+                                      (has_header(old[i].offset, i) ||
+                                       (found[i].type == xref_type::offset && !has_header(found[i].offset, i))))
             found[i] = old[i];
     }
 }

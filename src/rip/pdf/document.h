@@ -81,14 +81,15 @@ struct pdf_document : ps_object { // type_pdf_file
     std::vector<xref_entry> xref;
     int64_t xref_start; // The newest section begins at this offset.
     pdf_security security;
-    // This remembers where the last page was found, so that a long list of kids isn't walked from its start for each
-    // page.
-    struct {
-        ps_dict* node = nullptr; // The page tree keeps it alive.
-        int64_t node_first = 0, page = 0;
-        uint32_t kid = 0;
-        std::vector<const ps_dict*> path; // It leads from the root to the node.
-    } last_found;
+    // These lead from the root to the pages that were looked for last, so that a long list of kids isn't walked from
+    // its start for each page. There are two, as one thread may look ahead while another draws the pages.
+    struct tree_place {
+        ps_dict* node; // The page tree keeps it alive.
+        int64_t first; // the number of the node's first page
+        uint32_t kid;
+        int64_t page; // the number of the kid's first page
+    };
+    std::array<std::vector<tree_place>, 2> ways_to_pages;
     // The nodes of the page tree whose numbers of pages have been checked. The tree keeps them alive.
     std::unordered_set<const ps_dict*> counted_nodes;
     // Where the last walks up the page tree have found inherited entries: a walk that comes to `from` ends in `in`, or

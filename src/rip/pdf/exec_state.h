@@ -73,6 +73,7 @@ struct pdf_text_object {
 struct pdf_colour {
     colour_record colour{};
     bool overprint = false;
+    bool lacks_profile = false; // The space that the content has chosen is damaged, and the last one is still set.
 };
 
 // Content has one current colour for fills, text and masks, and one for strokes.

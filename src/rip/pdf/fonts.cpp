@@ -90,7 +90,7 @@ static float stretch_to(float wanted, float own) {
     return std::clamp(wanted / own, 0.5F, 1.25F);
 }
 
-static bool is_blank(uint32_t character) {
+bool pdf_is_blank(uint32_t character) {
     return (character > 0 && character <= ' ') || character == 0xA0 || character == 0xAD ||
            (character >= 0x2000 && character <= 0x200F) || character == 0x3000 || character == 0xFEFF;
 }
@@ -171,7 +171,7 @@ pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) cons
             result.stretch = stretch_to(advance, face->advance(result.glyph) / face->units_per_em());
         return result;
     }
-    if (wanted && !is_blank(wanted) && !fallback)
+    if (wanted && !pdf_is_blank(wanted) && !fallback)
         if (face_program* wide = wide_font(context)) {
             fallback = font_record_new(context, font_type::type1);
             if (fallback) {
@@ -180,12 +180,12 @@ pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) cons
                 fallback->unit = 1 / wide->units_per_em();
             }
         }
-    if (wanted && !is_blank(wanted) && fallback)
+    if (wanted && !pdf_is_blank(wanted) && fallback)
         result.glyph = find(*static_cast<face_program*>(fallback->program));
     result.from_fallback = result.glyph != 0;
     if (!result.glyph) {
         result.glyph = face->glyph_of_unicode(context, ' ');
-        result.missing = !is_blank(wanted) && code.cid != 0;
+        result.missing = !pdf_is_blank(wanted) && code.cid != 0;
     }
     return result;
 }
@@ -653,7 +653,7 @@ private:
             uint32_t shown = face ? glyph_of(static_cast<uint32_t>(code), wanted, named) : 0;
             const uint32_t character =
                 !embedded && !shown && wanted.is_name() && wanted != ".notdef"_n ? unicode_of_glyph(ctx, wanted) : ' ';
-            const bool missing = !is_blank(character);
+            const bool missing = !pdf_is_blank(character);
             // An accent that the substitute lacks costs no more than itself.
             if (const uint32_t letter = missing && face ? letter_without_accents(character) : 0)
                 shown = face->glyph_of_unicode(ctx, letter);

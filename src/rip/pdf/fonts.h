@@ -18,6 +18,9 @@ namespace rip {
 
 struct pdf_exec_state;
 
+// Tells whether a Unicode character shows nothing, so that a font can do without its glyph.
+bool pdf_is_blank(uint32_t character);
+
 // The glyph that a character code selects. Lengths are in text space for a font size of 1.
 struct pdf_glyph {
     // This is the glyph's index in the font program, or the character code in a Type 3 font.

@@ -147,39 +147,32 @@ static bool root_is_page(const rip_context* ctx, const pdf_document* doc) {
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
     if (root_is_page(ctx, doc))
         return page == 1 ? ps_ref(doc->pages) : ps_value(rip_status::rangecheck);
-    std::vector<const ps_dict*> path;
-    int64_t first = 1;
-    ps_dict* node = doc->pages.as<ps_dict>(); // Nodes hold each other once they are resolved in place.
-    // The next page usually lies below the node that has the last one.
-    if (const auto& last = doc->last_found;
-        last.node && page >= last.page && page < last.node_first + node_count(ctx, doc, last.node)) {
-        node = last.node;
-        first = last.node_first;
-        path.assign(last.path.begin(), last.path.end() - 1);
-    }
-    while (node) {
-        path.push_back(node);
-        const ps_value kids = pdf_dict_resolve_in_place(ctx, doc, node, "Kids"_n);
+    // The next page usually lies below a node that has the last one. A way that has passed it comes last.
+    auto& path = *std::ranges::min_element(doc->ways_to_pages, {}, [page](const auto& way) {
+        return static_cast<uint64_t>(page - (way.empty() ? 0 : way.back().page));
+    });
+    while (!path.empty() &&
+           (page < path.back().page || page >= path.back().first + node_count(ctx, doc, path.back().node)))
+        path.pop_back();
+    if (path.empty())
+        path.push_back({doc->pages.as<ps_dict>(), 1, 0, 1}); // Nodes hold each other once they are resolved in place.
+    for (bool descends = true; descends;) {
+        descends = false;
+        pdf_document::tree_place at = path.back();
+        const ps_value kids = pdf_dict_resolve_in_place(ctx, doc, at.node, "Kids"_n);
         if (!ps_is_array(kids))
             return rip_status::typecheck;
         auto* array = kids.as<ps_array>();
-        ps_dict* const parent = std::exchange(node, nullptr);
-        const int64_t parent_first = first;
-        uint32_t start = 0;
-        if (const auto& last = doc->last_found; last.node == parent && last.node_first == first && last.page <= page) {
-            start = last.kid;
-            first = last.page;
-        }
-        for (uint32_t i = start; i < array->length && !node; ++i) {
-            const ps_value reference = ps_ref(array->items[i]);
+        for (; at.kid < array->length && !descends; ++at.kid) {
+            const ps_value reference = ps_ref(array->items[at.kid]);
             const ps_holder held(ctx, reference);
-            const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, i);
+            const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, at.kid);
             if (!ps_is_dict(kid)) {
                 const rip_status fault = kid.is_error() ? kid.status() : rip_status::typecheck;
                 if (!pdf_is_tolerated(ctx, fault))
                     return fault;
                 // This page is lost, but not those behind it. They keep their numbers where its own was counted.
-                if (node_count(ctx, doc, parent) == array->length && first++ == page)
+                if (node_count(ctx, doc, at.node) == array->length && at.page++ == page)
                     return rip_status::rangecheck;
                 continue;
             }
@@ -187,15 +180,18 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
                 RETURN_IF_FAILED(pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid));
             auto* dict = kid.as<ps_dict>();
             if (is_tree_node(dict)) {
-                if (std::ranges::find(path, dict) != path.end())
+                if (std::ranges::find(path, dict, &pdf_document::tree_place::node) != path.end())
                     continue; // A node that lies below itself has no further pages there.
                 const int64_t count = node_count(ctx, doc, dict, pdf_is_ref(reference) ? pdf_ref_number(reference) : 0);
-                if (page < first + count)
-                    node = dict;
-                else
-                    first += count;
-            } else if (first++ == page) {
-                doc->last_found = {parent, parent_first, page, i, std::move(path)};
+                descends = page < at.page + count;
+                if (!descends) {
+                    at.page += count;
+                    continue;
+                }
+                path.back() = at;
+                path.push_back({dict, at.page, 0, at.page});
+            } else if (at.page++ == page) {
+                path.back() = {at.node, at.first, at.kid, page};
                 return ps_ref(kid);
             }
         }

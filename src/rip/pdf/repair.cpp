@@ -9,7 +9,10 @@
 #include "rip/pdf/plaintext.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace rip {
 namespace {
@@ -51,7 +54,7 @@ public:
             return status;
         add_compressed(doc);
         restore_pages(doc);
-        place_stray_nodes(doc);
+        place_strays(doc);
         check_root(doc);
         result.table = std::move(doc->xref);
         result.trailer = std::exchange(trailer, rip_status::ok);
@@ -74,6 +77,7 @@ private:
             if (c == 'j' && line.ends_with("obj")) {
                 if (line.ends_with("endobj")) {
                     between_objects = true;
+                    ++ends_since;
                     continue;
                 }
                 const int64_t next = found_object(line, ps_file_tell(file));
@@ -180,6 +184,8 @@ private:
                     found_trailer(ps_ref(ps_value(dict)));
                 else if (type == "Catalog"_n)
                     catalog = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
+                else if (type == "Page"_n)
+                    pages.push_back(static_cast<int32_t>(number));
                 else if (type == "Pages"_n && ps_dict_get(dict, "Parent"_n) == ps_no_value)
                     page_tree = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
                 else if (pdf_is_encryption(dict))
@@ -188,6 +194,9 @@ private:
             }
         }
         between_objects = false;
+        ascents += number > last_number ? 1 : -1;
+        last_number = static_cast<int32_t>(number);
+        ends_since = 0;
         const auto index = static_cast<size_t>(number);
         if (index >= result.table.size())
             result.table.resize(index + 1);
@@ -209,23 +218,31 @@ private:
     // A dictionary outside the objects is one whose word `trailer` or whose object's header is damaged.
     void found_stray_dictionary(int64_t start) {
         between_objects = false;
-        if (failed(ps_file_seek(ctx, file, start)))
-            return;
-        ps_value scanned = read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); });
-        if (!ps_is_dict(scanned) && !failed(ps_file_seek(ctx, file, start))) // A stream may have the trailer's entries.
-            ps_replace(ctx, scanned, read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, true); }));
-        const ps_holder found(ctx, scanned);
-        const ps_dict* dict = pdf_dict_of(scanned);
+        const ps_holder found(ctx, read_dictionary(start));
+        const ps_dict* dict = pdf_dict_of(found.get());
         if (!dict)
             return;
         if (is_trailer(dict))
             found_trailer(ps_ref(ps_value(dict)));
         else if (pdf_is_encryption(dict))
             ps_replace(ctx, encryption, ps_ref(ps_value(dict)));
-        else if (const ps_value kind = kind_of_node(found.get()); kind == "Catalog"_n)
-            catalog = {start};
-        else if (kind != ps_no_value)
-            stray_nodes.push_back(start);
+        else {
+            const ps_value kind = kind_of_node(found.get());
+            if (kind == "Catalog"_n)
+                catalog = {start};
+            else
+                strays.push_back({start, last_number, ends_since, kind != ps_no_value});
+        }
+    }
+
+    // Reads a dictionary, or the stream that it belongs to. A trailer may lack its end.
+    ps_value read_dictionary(int64_t start) {
+        ps_value found = rip_status::ioerror;
+        if (!failed(ps_file_seek(ctx, file, start)))
+            found = read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, false); });
+        if (!pdf_dict_of(found) && !failed(ps_file_seek(ctx, file, start)))
+            ps_replace(ctx, found, read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
+        return found;
     }
 
     // The file's identifier is part of its keys. All trailers of a file have the same.
@@ -252,7 +269,7 @@ private:
     rip_status choose_trailer() {
         if (ps_is_dict(trailer))
             return rip_status::ok;
-        if (catalog.offset < 0 && page_tree.number < 0)
+        if (catalog.offset < 0 && page_tree.number < 0 && pages.empty() && streams.empty())
             return rip_status::ioerror;
         trailer = ps_dict_new(ctx, 4, ctx->vm_mode);
         if (!trailer)
@@ -266,19 +283,19 @@ private:
         auto* dict = trailer.as<ps_dict>();
         const bool whole = is_trailer(dict);
         const ps_value encrypt = ps_dict_get(dict, "Encrypt"_n);
-        if (is_lost(result.table, encrypt) || (encrypt == ps_no_value && !whole))
+        if (is_lost(result.table, number_of(encrypt)) || (encrypt == ps_no_value && !whole))
             RETURN_IF_FAILED(give(dict, "Encrypt"_n, encryption));
         if (ps_dict_get(dict, "ID"_n) == ps_no_value && !whole)
             RETURN_IF_FAILED(give(dict, "ID"_n, file_id));
         return rip_status::ok;
     }
 
-    static bool is_lost(const std::vector<xref_entry>& table, ps_value reference) {
-        if (!pdf_is_ref(reference))
-            return false;
-        const auto number = static_cast<size_t>(pdf_ref_number(reference));
-        return number <= highest_number && (number >= table.size() || table[number].offset < 0);
+    // Tells whether the file could have an object of this number, but lacks it.
+    static bool is_lost(const std::vector<xref_entry>& table, int32_t number) {
+        const auto index = static_cast<size_t>(number);
+        return index <= highest_number && (index >= table.size() || table[index].offset < 0);
     }
+    static int32_t number_of(ps_value reference) { return pdf_is_ref(reference) ? pdf_ref_number(reference) : -1; }
 
     rip_status give(ps_dict* dict, ps_value key, ps_value& value) {
         return value == rip_status::ok ? rip_status::ok
@@ -405,55 +422,145 @@ private:
         return std::any_of(array->items, array->items + array->length, leads_here);
     }
 
-    // A node whose header can't be read gets the number that its children or its parent know it by.
-    void place_stray_nodes(pdf_document* doc) {
-        bool placed = true;
-        while (std::exchange(placed, false)) { // A node may have to wait for its parent.
-            for (int64_t& offset : stray_nodes) {
-                if (work >= most_work() || failed(ps_file_seek(ctx, file, offset)))
-                    return;
-                const ps_holder node(ctx, read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
-                work += ps_file_tell(file) - offset;
-                const int32_t number = ps_is_dict(node.get()) ? find_number(doc, node.get().as<ps_dict>()) : -1;
-                if (number < 0)
-                    continue;
-                const auto index = static_cast<size_t>(number);
-                doc->xref.resize(std::max(doc->xref.size(), index + 1));
-                doc->xref[index] = {std::exchange(offset, -1), 0, xref_type::offset};
-                placed = true;
+    // ----- objects without a readable header
+
+    struct stray {
+        int64_t offset;       // of its dictionary; -1 when it has got its number
+        int32_t before, rank; // It is the rank-th object behind the one of that number.
+        bool is_node;         // It belongs to the page tree.
+        int32_t parent = -1;
+        std::vector<int32_t> kids = {};
+    };
+
+    // Nodes of the page tree get the numbers that their children or their parents know them by, all others those that
+    // are missing at their place in the file.
+    void place_strays(pdf_document* doc) {
+        if (strays.empty())
+            return;
+        for (stray& node : strays)
+            if (node.is_node)
+                read_links(doc, node);
+        place_parents(doc);
+        place_children(doc);
+        for (stray& object : strays)
+            place(doc, object, guess_number(object));
+    }
+
+    // Most files have their objects in the order of the numbers, and some in the reverse order.
+    int32_t guess_number(const stray& object) const {
+        return ascents < 0 ? object.before - object.rank : object.before + object.rank;
+    }
+
+    void read_links(pdf_document* doc, stray& node) {
+        if (work >= most_work())
+            return;
+        const ps_holder dict(ctx, read_dictionary(node.offset));
+        work += ps_file_tell(file) - node.offset;
+        if (!ps_is_dict(dict.get()))
+            return;
+        node.parent = number_of(ps_dict_get(dict.get().as<ps_dict>(), "Parent"_n));
+        node.kids = read_kids(doc, dict.get());
+    }
+
+    std::vector<int32_t> read_kids(pdf_document* doc, ps_value node) {
+        std::vector<int32_t> numbers;
+        if (!ps_is_dict(node))
+            return numbers;
+        const ps_holder kids(ctx, resolve(doc, ps_dict_get(node.as<ps_dict>(), "Kids"_n)));
+        if (ps_is_array(kids.get()))
+            for (const ps_value kid : *kids.get().as<ps_array>())
+                if (pdf_is_ref(kid))
+                    numbers.push_back(pdf_ref_number(kid));
+        return numbers;
+    }
+
+    bool place(pdf_document* doc, stray& object, int32_t number) {
+        if (object.offset < 0 || !is_lost(doc->xref, number))
+            return false;
+        const auto index = static_cast<size_t>(number);
+        doc->xref.resize(std::max(doc->xref.size(), index + 1));
+        doc->xref[index] = {std::exchange(object.offset, -1), 0, xref_type::offset};
+        if (object.is_node)
+            pages.push_back(number);
+        return true;
+    }
+
+    // What its children call a node is certain. It then knows the number of its own parent.
+    void place_parents(pdf_document* doc) {
+        std::unordered_map<int32_t, stray*> parent_of;
+        for (stray& node : strays)
+            for (const int32_t kid : node.kids)
+                parent_of.emplace(kid, &node);
+        for (stray& node : strays) {
+            stray* placed = &node;
+            int32_t number = ask_kids(doc, node);
+            while (placed && place(doc, *placed, number)) {
+                const auto next = parent_of.find(number);
+                number = placed->parent;
+                placed = next == parent_of.end() ? nullptr : next->second;
             }
-            std::erase(stray_nodes, -1);
         }
     }
 
-    // Returns the number of an object that the file lacks and that must be this node, or -1.
-    int32_t find_number(pdf_document* doc, const ps_dict* node) {
-        const auto lost_number = [doc](ps_value value) {
-            return is_lost(doc->xref, value) ? pdf_ref_number(value) : -1;
-        };
-        if (const ps_holder kids(ctx, resolve(doc, ps_dict_get(node, "Kids"_n))); ps_is_array(kids.get())) {
-            const auto* array = kids.get().as<ps_array>();
-            for (uint32_t i = 0; i < array->length && work < most_work(); ++i) {
-                const ps_holder kid(ctx, resolve(doc, array->items[i]));
-                if (ps_is_dict(kid.get()))
-                    return lost_number(ps_dict_get(kid.get().as<ps_dict>(), "Parent"_n));
-            }
+    int32_t ask_kids(pdf_document* doc, const stray& node) {
+        for (const int32_t number : node.kids) {
+            if (work >= most_work())
+                break;
+            if (is_lost(doc->xref, number))
+                continue;
+            const ps_holder kid(ctx, read_object(doc, number));
+            if (ps_is_dict(kid.get()))
+                return number_of(ps_dict_get(kid.get().as<ps_dict>(), "Parent"_n));
         }
-        const ps_holder parent(ctx, resolve(doc, ps_dict_get(node, "Parent"_n)));
-        const ps_holder siblings(
-            ctx, ps_is_dict(parent.get()) ? resolve(doc, ps_dict_get(parent.get().as<ps_dict>(), "Kids"_n)) : ps_null);
-        if (!ps_is_array(siblings.get()))
-            return -1;
-        const auto* array = siblings.get().as<ps_array>();
-        ps_value* const end = array->items + array->length;
-        const ps_value* const lost =
-            std::find_if(array->items, end, [doc](ps_value kid) { return is_lost(doc->xref, kid); });
-        return lost == end ? -1 : pdf_ref_number(*lost);
+        return -1;
+    }
+
+    // A parent whose header can be read tells which of its children are missing.
+    void place_children(pdf_document* doc) {
+        std::unordered_map<int32_t, std::vector<stray*>> families;
+        std::vector<int32_t> parents;
+        const int32_t root = find_root_number(doc);
+        for (stray& node : strays) {
+            if (!node.is_node || node.offset < 0 || (node.parent < 0 && place(doc, node, root)))
+                continue;
+            std::vector<stray*>& family = families[node.parent];
+            if (family.empty())
+                parents.push_back(node.parent);
+            family.push_back(&node);
+        }
+        for (size_t i = 0; i < parents.size() && work < most_work(); ++i) {
+            const int32_t parent = parents[i];
+            if (parent < 0 || is_lost(doc->xref, parent)) // It comes again if it gets its number.
+                continue;
+            std::vector<int32_t> missing = read_kids(doc, ps_holder(ctx, read_object(doc, parent)).get());
+            std::erase_if(missing, [doc](int32_t kid) { return !is_lost(doc->xref, kid); });
+            const std::unordered_set<int32_t> numbers(missing.begin(), missing.end());
+            for (stray* child : families[parent])
+                if (const int32_t number = guess_number(*child); numbers.contains(number))
+                    place(doc, *child, number);
+            auto next = missing.begin();
+            for (stray* child : families[parent])
+                while (child->offset >= 0 && next != missing.end())
+                    place(doc, *child, *next++);
+            for (const int32_t kid : missing)
+                if (!is_lost(doc->xref, kid) && families.contains(kid))
+                    parents.push_back(kid);
+        }
+    }
+
+    int32_t find_root_number(pdf_document* doc) {
+        ps_value root = resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n));
+        if (!ps_is_dict(root) && catalog.offset >= 0)
+            ps_replace(ctx, root, read_dictionary(catalog.offset));
+        const ps_holder held(ctx, root);
+        return ps_is_dict(root) ? number_of(ps_dict_get(root.as<ps_dict>(), "Pages"_n)) : -1;
     }
 
     bool root_leads_to_pages(pdf_document* doc) {
-        const ps_holder root(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "Root"_n));
-        return ps_is_dict(root.get()) && ps_dict_get(root.get().as<ps_dict>(), "Pages"_n) != ps_no_value;
+        const ps_holder root(ctx, resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n)));
+        if (!ps_is_dict(root.get()))
+            return false;
+        return ps_is_dict(ps_holder(ctx, resolve(doc, ps_dict_get(root.get().as<ps_dict>(), "Pages"_n))).get());
     }
 
     // A trailer may be older than the catalog that the file has.
@@ -469,23 +576,72 @@ private:
             if (failed(set_root()) || root_leads_to_pages(doc))
                 return;
         }
-        static_cast<void>(make_catalog());
+        static_cast<void>(make_catalog(doc));
     }
 
-    // The page tree's root is all that is needed to see the pages.
-    rip_status make_catalog() {
-        if (page_tree.number < 0)
-            return rip_status::undefined;
+    // The page tree's root is all that is needed to see the pages. Optional content needs the rest of the catalog.
+    rip_status make_catalog(pdf_document* doc) {
         ps_dict* made = ps_dict_new(ctx, 2, ctx->vm_mode);
         if (!made)
             return rip_status::VMerror;
         const ps_holder held(ctx, made);
-        ps_object* pages = pdf_ref_new(ctx, ps_value::of_int(page_tree.number), ps_value::of_int(page_tree.generation));
-        if (!pages)
-            return rip_status::VMerror;
-        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Pages"_n, pages));
+        const ps_holder old(ctx, resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n)));
+        if (ps_is_dict(old.get()))
+            RETURN_IF_FAILED(ps_dict_copy_into(ctx, old.get().as<ps_dict>(), made));
+        const ps_value root = page_tree.number < 0 ? make_page_tree(doc)
+                                                   : pdf_ref_new(ctx, ps_value::of_int(page_tree.number),
+                                                                 ps_value::of_int(page_tree.generation));
+        if (!root || root.is_error())
+            return !root ? rip_status::VMerror : root.status();
+        RETURN_IF_FAILED(ps_dict_give(ctx, made, "Pages"_n, root));
         RETURN_IF_FAILED(ps_dict_give(ctx, made, "Type"_n, "Catalog"_n));
         return ps_dict_give(ctx, trailer.as<ps_dict>(), "Root"_n, ps_ref(held.get()));
+    }
+
+    // Many writers add the tree last, so that it is missing from a file that was cut off. The pages then come in the
+    // order in which they lie in the file.
+    ps_value make_page_tree(pdf_document* doc) {
+        std::vector<std::array<int64_t, 3>> places; // the offset, the index in the object stream there, the number
+        const auto add = [&](size_t number) {
+            const xref_entry& entry = doc->xref[number];
+            const bool is_compressed = entry.type == xref_type::compressed;
+            const int64_t offset = is_compressed ? doc->xref[static_cast<size_t>(entry.offset)].offset : entry.offset;
+            places.push_back({offset, is_compressed ? entry.generation : 0, static_cast<int64_t>(number)});
+        };
+        for (const int32_t number : pages)
+            if (doc->xref[static_cast<size_t>(number)].type == xref_type::offset)
+                add(static_cast<size_t>(number));
+        for (size_t number = 0; number < doc->xref.size(); ++number)
+            if (doc->xref[number].type == xref_type::compressed)
+                add(number);
+        std::sort(places.begin(), places.end());
+        places.erase(std::unique(places.begin(), places.end()), places.end());
+        std::erase_if(places, [this, doc](const auto& place) {
+            const ps_holder object(ctx, read_object(doc, static_cast<int32_t>(place[2])));
+            return !(kind_of_node(object.get()) == "Page"_n);
+        });
+
+        ps_array* kids = places.empty() ? nullptr : ps_array_new(ctx, places.size(), ctx->vm_mode);
+        if (!kids)
+            return places.empty() ? rip_status::undefined : rip_status::VMerror;
+        const ps_holder held_kids(ctx, kids);
+        for (size_t i = 0; i < places.size(); ++i) {
+            const auto number = static_cast<int32_t>(places[i][2]);
+            const xref_entry& entry = doc->xref[static_cast<size_t>(number)];
+            const int32_t generation = entry.type == xref_type::compressed ? 0 : entry.generation;
+            ps_object* kid = pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation));
+            if (!kid)
+                return rip_status::VMerror;
+            kids->items[i] = kid;
+        }
+        ps_dict* tree = ps_dict_new(ctx, 3, ctx->vm_mode);
+        if (!tree)
+            return rip_status::VMerror;
+        ps_holder held(ctx, tree);
+        RETURN_IF_FAILED(ps_dict_give(ctx, tree, "Type"_n, "Pages"_n));
+        RETURN_IF_FAILED(ps_dict_give(ctx, tree, "Count"_n, ps_value::of_int(static_cast<int64_t>(places.size()))));
+        RETURN_IF_FAILED(ps_dict_give(ctx, tree, "Kids"_n, ps_ref(held_kids.get())));
+        return held.release();
     }
 
     rip_context* ctx;
@@ -498,6 +654,7 @@ private:
     ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.
     ps_value file_id{rip_status::ok};
     std::vector<int32_t> streams;
+    std::vector<int32_t> pages; // Some may have been replaced by other objects, or be other nodes of the page tree.
     // These objects have the number and the generation of a later one.
     std::vector<std::pair<int32_t, xref_entry>> replaced;
     // Without a readable header the number is -1, and the offset is that of the dictionary.
@@ -506,7 +663,9 @@ private:
         int32_t number = -1, generation = 0;
     };
     found_place catalog, page_tree;
-    std::vector<int64_t> stray_nodes; // These dictionaries of the page tree have no readable header.
+    int32_t last_number = 0, ends_since = 1; // So many objects have ended since the header of that one.
+    int64_t ascents = 0;                     // This is negative where the numbers mostly fall.
+    std::vector<stray> strays;
 };
 
 } // namespace

@@ -119,8 +119,14 @@ private:
             if (rip_status status = integer(length.get(), bits); failed(status))
                 return status;
         // Some writers give bytes. From version 4 on the crypt filters tell the method, and with it the length.
-        if (ctx->params.repair_broken_pdf && bits >= 5 && bits <= 32)
-            bits *= 8;
+        if (ctx->params.repair_broken_pdf) {
+            if (bits >= 5 && bits <= 32)
+                bits *= 8;
+            if (v == 5)
+                bits = 256;
+            else if (bits % 8 || bits < 40 || bits > 128)
+                bits = 128;
+        }
         switch (v) {
         case 1:
             break;

@@ -8,6 +8,7 @@
 #include "rip/pdf/plaintext.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <unordered_set>
 
@@ -192,18 +193,34 @@ private:
         return result.table[at].offset == -1 ? &result.table[at] : nullptr;
     }
 
-    // Some tools that join documents tell too small a Size. A table that begins with object 0 is sure of its numbers
-    // all the same; one that doesn't may have miscounted them.
-    bool fits(int64_t first, int64_t count) const {
-        const bool lenient = first == 0 && ctx->params.repair_broken_pdf;
+    bool fits(int64_t first, int64_t count, bool knows_numbers = false) const {
+        const bool lenient = (first == 0 || knows_numbers) && ctx->params.repair_broken_pdf;
         return first >= 0 && count >= 0 && first + count <= (lenient ? object_limit(length) : size);
+    }
+
+    // Some tools that join or update documents tell too small a Size. A table that begins with object 0 is sure of its
+    // numbers all the same; one that doesn't may have miscounted them, unless it leads to an object of the right one.
+    bool knows_numbers(const subsection& part) {
+        constexpr int64_t most_tries = 8;
+        for (int64_t i = 0; i < std::min(part.count, most_tries); ++i) {
+            char text[20];
+            if (ps_file_seek_read(ctx, file, part.entries + 20 * i, text, sizeof text) != rip_status::ok ||
+                text[17] != 'n')
+                continue;
+            int64_t offset = 0, number;
+            std::from_chars(text, text + 10, offset);
+            if (!failed(ps_file_seek(ctx, file, offset)) && skip_blanks(ctx, file) && take_number(ctx, file, number) &&
+                number == part.first + i)
+                return true;
+        }
+        return false;
     }
 
     rip_status fill(section& s) {
         if (s.is_stream)
             return fill_from_stream(s);
         for (const subsection& part : s.parts) {
-            if (!fits(part.first, part.count))
+            if (!fits(part.first, part.count) && !fits(part.first, part.count, knows_numbers(part)))
                 return rip_status::rangecheck;
             for (int64_t i = 0; i < part.count; ++i)
                 if (xref_entry* e = entry(part.first + i))

@@ -191,12 +191,18 @@ void paint_image_row(const band_writer& w, const region& clip, const image_row_p
     const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
     walk_image_row(clip, place, count, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
         pixel* line = line_of(y1 - 1);
+        // Bytes may alias everything, and so the compiler would read what these hold again for each pixel.
+        const auto own_value = value;
+        const sample_walk own_walk = walk;
         if (const int32_t first = walk.first_of_run(x0, x1); first >= 0)
             for (int32_t i = 0; i < x1 - x0; ++i)
-                put(line + x0 + i, value(first + i));
+                put(line + x0 + i, own_value(first + i));
+        else if (const int32_t sample = walk(x0); sample == walk(x1 - 1))
+            for (int32_t x = x0; x < x1; ++x)
+                put(line + x, own_value(sample));
         else
             for (int32_t x = x0; x < x1; ++x)
-                put(line + x, value(walk(x)));
+                put(line + x, own_value(own_walk(x)));
         for (int32_t y = y1 - 2; y >= y0; --y) {
             pixel* next = line_of(y);
             if constexpr (plain)

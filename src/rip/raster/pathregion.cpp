@@ -1,5 +1,6 @@
 // The pixels that a path paints: rectangles at once, everything else by scan conversion.
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/page.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/stroke.h"
 #include "rip/graphics/upathcache.h"
@@ -9,6 +10,7 @@
 #include "rip/raster/dropout.h"
 #include "rip/raster/marks.h"
 #include "rip/raster/scan.h"
+#include "rip/raster/subpixel.h"
 
 #include <algorithm>
 #include <climits>
@@ -175,9 +177,13 @@ bool path_is_rect(const rip_path* path) {
     if (n >= 4 && (s[3].x1 != s[0].x0 || s[3].y1 != s[0].y0))
         return false;
     const bool flat = std::fabs(s[0].x1 - s[0].x0) > std::fabs(s[0].y1 - s[0].y0);
-    if (path->flags & path_box_valid) {
+    if (path->flags & path_box_valid) { // setbbox may have given a larger box.
+        const device_box& box = path->box;
         const auto [low, high] = flat ? std::minmax({s[0].x0, s[0].x1}) : std::minmax({s[0].y0, s[0].y1});
-        if (low != (flat ? path->box.x0 : path->box.y0) || high != (flat ? path->box.x1 : path->box.y1))
+        if (low != (flat ? box.x0 : box.y0) || high != (flat ? box.x1 : box.y1))
+            return false;
+        const auto [near, far] = flat ? std::minmax({s[0].y0, s[1].y1}) : std::minmax({s[0].x0, s[1].x1});
+        if (!same_place(near, flat ? box.y0 : box.x0) || !same_far_place(far, flat ? box.y1 : box.x1))
             return false;
     }
     // Near edges match by floor, far edges by ceiling.
@@ -218,6 +224,28 @@ row_range rows_to_convert(const gstate* gs, const device_box& box, float pen, co
     return range;
 }
 
+// True if the sides of a quadrangle lie exactly along the axes. Those of path_is_rect may lean within their pixels.
+bool is_upright(const rip_path* path) {
+    const path_slot* s = path->slots;
+    if (path->count != 4)
+        return false;
+    return (s[0].y0 == s[0].y1 && s[2].y0 == s[2].y1 && s[2].x0 == s[0].x1 && s[2].x1 == s[0].x0) ||
+           (s[0].x0 == s[0].x1 && s[2].x0 == s[2].x1 && s[2].y0 == s[0].y1 && s[2].y1 == s[0].y0);
+}
+
+// Finds the pixels whose centres lie in a rectangle, such as the box of a form within a letter. The result is false for
+// other paths, and for a rectangle so thin that it could pass between the centres.
+bool find_centres_in_rect(const rip_path* path, pixel_box& pixels) {
+    if (!path_is_rect(path) || !is_upright(path))
+        return false;
+    const path_slot &first = path->slots[0], &second = path->slots[1];
+    const auto [x0, x1] = std::minmax({float_to_fixed12(first.x0), float_to_fixed12(second.x1)});
+    const auto [y0, y1] = std::minmax({float_to_fixed12(first.y0), float_to_fixed12(second.y1)});
+    const auto centre = [](int64_t v) { return static_cast<int32_t>(first_centre(v)); };
+    pixels = {centre(x0), centre(x1), centre(y0), centre(y1)};
+    return x1 - x0 >= 2 * whole_pixel && y1 - y0 >= 2 * whole_pixel;
+}
+
 rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range, const region* clip,
                      region*& result) {
     const auto [first, end] = range;
@@ -235,6 +263,11 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
         converter.is_hairline = stroke && ctx->gs->half_line_width == 0;
         return convert(converter);
+    }
+    if (pixel_box r; !stroke && find_centres_in_rect(path, r)) {
+        r.y0 = std::max(r.y0, first);
+        r.y1 = std::min(r.y1, end);
+        return answer(r.y0 < r.y1 ? region_new_rect(ctx, r.x0, r.y0, r.x1, r.y1) : region_empty(ctx), rule, result);
     }
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
     const device_box& box = path->box;
@@ -373,16 +406,10 @@ rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres) {
     if (!(path->flags & path_box_valid))
         path_stroke_outline(ctx, path);
     const device_box& box = path->box;
-    const path_slot* s = path->slots;
-    const bool closed = path->count == 4 && !path->empty();
-    const bool flat_first =
-        closed && s[0].y0 == s[0].y1 && s[2].y0 == s[2].y1 && s[2].x0 == s[0].x1 && s[2].x1 == s[0].x0;
-    const bool upright_first =
-        closed && s[0].x0 == s[0].x1 && s[2].x0 == s[2].x1 && s[2].y0 == s[0].y1 && s[2].y1 == s[0].y0;
     region* made = nullptr;
     if (path->empty()) {
         made = region_empty(ctx);
-    } else if (flat_first || upright_first) {
+    } else if (is_upright(path)) {
         // The page model is drawn in pixels.
         if (by_centres || (ctx->dom && !(ctx->gs->device_flags & dev_keeps_geometry))) {
             const auto edge = [](float v) { return float_to_int_sat(v + 0.4995F); };

@@ -54,6 +54,17 @@ TEST_F(ScanTest, rulesDecideAboutOverlaps) {
               "######\n######\n######\n######\n");
 }
 
+TEST_F(ScanTest, rectanglesDontFillALargerBoxOfSetbbox) {
+    for (const char* path : {"m 1 1 l 4 1 l 4 2 l 1 2 h", "m 1 2 l 1 1 l 4 1 l 4 2 h"}) {
+        build(path);
+        path_stroke_outline(ctx, ctx->gs->path);
+        ctx->gs->path->box = {1, 4, 1, 4};
+        region* r = regionOf(ctx->gs->path, fill_rule::nonzero);
+        EXPECT_EQ(picture(r, 5, 4), ".....\n.....\n.###.\n.....\n") << path;
+        ps_unref(ctx, r);
+    }
+}
+
 TEST_F(ScanTest, centresDecideForMadeRegions) {
     build("m 0 0 l 4 0 l 0 4 h");
     ASSERT_EQ(path_make_region(ctx, ctx->gs->path), rip_status::ok);
@@ -78,6 +89,31 @@ TEST_F(ScanTest, glyphsKeepTheirThinStrokes) {
         region* r = regionOf(ctx->gs->path, fill_rule::nonzero);
         EXPECT_EQ(picture(r, 6, 4), c.picture) << c.name;
         ps_unref(ctx, r);
+    }
+}
+
+TEST_F(ScanTest, rectanglesOfGlyphsAreFoundAsOtherOutlinesAre) {
+    std::mt19937 random(7);
+    for (int round = 0; round < 500; ++round) {
+        const auto place = [&random](float from) { return from + static_cast<float>(random() % 160) / 32; };
+        const std::string x0 = std::to_string(place(-2)), x1 = std::to_string(place(3)), y0 = std::to_string(place(-2)),
+                          y1 = std::to_string(place(3));
+        const std::string corners[] = {x0 + ' ' + y0, x1 + ' ' + y0, x1 + ' ' + y1, x0 + ' ' + y1};
+        const auto corner = [&](int i) { // begins anywhere, and runs both ways round
+            return corners[static_cast<size_t>(round + (round & 4 ? i : 4 - i)) & 3];
+        };
+        region* const rows = region_new_rect(ctx, -100, round & 8 ? 1 : -100, 100, round & 16 ? 3 : 100);
+        region* found[2];
+        for (const bool has_more_points : {false, true}) {
+            build("m " + corner(0) + " l " + corner(1) + (has_more_points ? " l " + corner(1) : "") + " l " +
+                  corner(2) + " l " + corner(3) + " h");
+            ctx->gs->path->flags |= path_glyph_outline;
+            ASSERT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::evenodd, nullptr, rows, found[has_more_points]),
+                      rip_status::ok);
+        }
+        EXPECT_TRUE(region_equal(found[0], found[1])) << x0 << ' ' << y0 << ' ' << x1 << ' ' << y1;
+        for (region* r : {rows, found[0], found[1]})
+            ps_unref(ctx, r);
     }
 }
 

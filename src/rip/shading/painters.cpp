@@ -5,10 +5,12 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/shading/rows.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -130,6 +132,21 @@ void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
     copy_samples(samples, size, steps, count, to);
 }
 
+bool colour_ramp::is_smooth(const sample_maker& maker, int distance) const {
+    if (!is_kept())
+        return false;
+    const auto differ = [&](size_t apart) {
+        const size_t values = samples.size() / static_cast<size_t>(maker.bytes),
+                     shift = apart * static_cast<size_t>(maker.comps);
+        int32_t most = 0;
+        for (size_t i = shift; i < values; ++i)
+            most = std::max(most, std::abs(maker.value(samples.data(), i) - maker.value(samples.data(), i - shift)));
+        return most > (maker.bytes == 2 ? 257 : 1);
+    };
+    // The neighbours tell of stripes that repeat at this very distance.
+    return !differ(1) && !differ(static_cast<size_t>(std::clamp(distance, 1, last)));
+}
+
 rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
                         std::shared_ptr<colour_ramp>& ramp, double from, double to) {
     constexpr size_t most_bytes = size_t{32} << 20; // of all shadings together
@@ -172,20 +189,16 @@ void shading_rows::paint_run(uint8_t* mask, int32_t from, int32_t to) {
         mask[from >> 3] = static_cast<uint8_t>(mask[from >> 3] | 0x80 >> (from & 7));
 }
 
-void shading_rows::repeat(uint8_t* to, const uint8_t* sample, int32_t count) const {
-    const size_t size = maker.size(), total = static_cast<size_t>(std::max(count, 0)) * size;
-    if (!total)
-        return;
-    std::memcpy(to, sample, size);
-    for (size_t done = size; done < total;) {
-        const size_t n = std::min(done, total - done);
-        std::memcpy(to + done, to, n);
-        done += n;
-    }
+void shading_rows::use_cells(int32_t side) {
+    const page_params* page = ctx->gs->page_device;
+    const pixel_box paper = page ? page->device_box : pixel_box{};
+    visible.x0 = paper.x0 + static_cast<int32_t>(round_down_to_multiple(visible.x0 - paper.x0, side));
+    visible.y0 = paper.y1 + static_cast<int32_t>(round_down_to_multiple(visible.y0 - paper.y1, side));
+    cell_width = cell_height = side;
 }
 
 rip_status shading_rows::begin_image() {
-    const int32_t width = visible.x1 - visible.x0, height = visible.y1 - visible.y0;
+    const int32_t width = columns(), height = rows();
     const bool indexed = shading.colour.flags & cspace_indexed;
     RETURN_IF_FAILED(colour_copy(ctx, colour, false, indexed ? shading.base_colour : shading.colour));
     image.kind = covers_all ? image_kind::image : image_kind::masked;
@@ -193,7 +206,9 @@ rip_status shading_rows::begin_image() {
 
     image.bits = maker.bytes * 8;
     image.ncomps = maker.comps;
-    image.matrix = {1, 0, 0, 1, static_cast<float>(visible.x0), static_cast<float>(visible.y0)};
+    image.matrix = {
+        static_cast<float>(cell_width), 0, 0, static_cast<float>(cell_height), static_cast<float>(visible.x0),
+        static_cast<float>(visible.y0)};
     image.width = image.width0 = width;
     image.height = image.height0 = height;
     if (!covers_all) {
@@ -202,7 +217,7 @@ rip_status shading_rows::begin_image() {
     }
     image.colour = &colour;
     image.intent = ctx->gs->rendering_intent;
-    if (std::ranges::any_of(shading.ranges, [](const float_scale& r) { return r.offset != 0 || r.scale != 1; })) {
+    if (!maker.has_unit_ranges) {
         for (const float_scale& r : shading.ranges)
             decode.insert(decode.end(), {r.offset, r.scale});
         decode.insert(decode.end(), {0, 1});
@@ -226,7 +241,7 @@ rip_status shading_rows::begin_image() {
 
 rip_status shading_rows::send_row() {
     std::fill(mask.begin(), mask.end(), uint8_t{0});
-    RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next, samples.data(), mask.data())));
+    RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next * cell_height, samples.data(), mask.data())));
     image.width = image.width0;
     const bool is_stencil = image.kind == image_kind::stencil;
     if (is_stencil && covers_all)
@@ -260,7 +275,7 @@ rip_status shading_rows::run() {
     }
     if (at == stage::finished)
         return rip_status::ok;
-    while (next < visible.y1 - visible.y0 && !image.skip_data) {
+    while (next < rows() && !image.skip_data) {
         const rip_status status = send_row();
         if (status == rip_status::again || failed(status))
             return status;
@@ -285,14 +300,14 @@ struct rows_frame {
     }
 };
 
-// Where a pixel's centre lies in the shading's own space. A row is a straight line there.
+// Where a point of a row lies in the shading's own space, and how far it is from there to the next sample. A row is a
+// straight line there.
 struct row_line {
     double x, y, dx, dy;
 };
-row_line line_of(const rip_matrix& inverse, int32_t x, int32_t y) {
-    const double px = x + 0.5, py = y + 0.5;
-    return {px * inverse.a + py * inverse.c + inverse.tx, px * inverse.b + py * inverse.d + inverse.ty, inverse.a,
-            inverse.b};
+row_line line_of(const rip_matrix& inverse, double x, double y, int32_t cell_width = 1) {
+    return {x * inverse.a + y * inverse.c + inverse.tx, x * inverse.b + y * inverse.d + inverse.ty,
+            cell_width * double{inverse.a}, cell_width * double{inverse.b}};
 }
 
 bool invert(const rip_matrix& m, rip_matrix& inverse) {
@@ -325,52 +340,31 @@ public:
           stride(static_cast<size_t>(std::max(s.ncomps, 4))) {
         // Functions are slow: above 300 pixels an inch one value serves several.
         if (const page_params* page = context->gs->page_device)
-            step = std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
+            use_cells(std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8));
     }
 
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const float* d = shading.data->domain;
-        const int32_t line = y / step * step + step / 2;
-        const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size();
-        if (line == last_line) {
-            std::copy_n(last_samples.begin(), row, to);
-            std::ranges::copy(last_mask, mask);
-            return rip_status::ok;
-        }
-        const int32_t width = visible.x1 - visible.x0;
+        const int32_t count = columns();
+        const double middle = cell_width / 2 + 0.5; // the centre of a pixel
         places.clear();
-        cells.assign(static_cast<size_t>(width), 0); // Pixels without a cell aren't in the mask.
-        int32_t count = 0, painted_from = 0, painted_to = 0;
-        for (int32_t x = visible.x0, cell = x / step * step; x < visible.x1; cell += step) {
-            const int32_t end = std::min(visible.x1, cell + step);
-            const row_line at = line_of(inverse, cell + step / 2, line);
+        painted.clear();
+        for (int32_t i = 0; i < count; ++i) {
+            const row_line at = line_of(inverse, visible.x0 + i * cell_width + middle, y + middle);
             const double u = at.x - d[0], v = at.y - d[2];
-            if (u >= 0 && u <= d[1] && v >= 0 && v <= d[3]) {
-                places.push_back(static_cast<float>(at.x));
-                places.push_back(static_cast<float>(at.y));
-                if (x - visible.x0 != painted_to) {
-                    paint_run(mask, painted_from, painted_to);
-                    painted_from = x - visible.x0;
-                }
-                painted_to = end - visible.x0;
-                for (int32_t i = x - visible.x0; i < painted_to; ++i)
-                    cells[static_cast<size_t>(i)] = count;
-                ++count;
-            }
-            x = end;
+            if (!(u >= 0 && u <= d[1] && v >= 0 && v <= d[3]))
+                continue;
+            places.push_back(static_cast<float>(at.x));
+            places.push_back(static_cast<float>(at.y));
+            painted.push_back(i);
         }
-        paint_run(mask, painted_from, painted_to);
-        RETURN_IF_FAILED(evaluate_cells(static_cast<size_t>(count)));
-        colours.resize(static_cast<size_t>(std::max(count, 1)) * maker.size());
-        for (int32_t i = 0; i < count; ++i)
-            maker.put(&values[static_cast<size_t>(i) * stride], &colours[static_cast<size_t>(i) * maker.size()]);
-        copy_samples(colours, maker.size(), cells.data(), width, to);
-        if (step > 1) {
-            last_line = line;
-            last_samples.assign(to, to + row);
-            last_mask.assign(mask, mask + (visible.x1 - visible.x0 + 7) / 8);
-        }
+        RETURN_IF_FAILED(evaluate_cells(painted.size()));
+        for (size_t i = 0; i < painted.size(); ++i)
+            maker.put(&values[i * stride], to + static_cast<size_t>(painted[i]) * maker.size());
+        // The domain is convex, so the painted cells follow each other.
+        if (!painted.empty())
+            paint_run(mask, painted.front(), painted.back() + 1);
         return rip_status::ok;
     }
 
@@ -390,14 +384,9 @@ private:
     }
 
     rip_matrix inverse;
-    size_t stride;              // So many values belong to a cell, which is one pixel or several.
-    std::vector<int32_t> cells; // Each pixel of the row has the number of its cell.
+    size_t stride;                // So many values belong to a cell.
+    std::vector<int32_t> painted; // the row's cells that lie in the domain
     std::vector<float> places, results, values;
-    std::vector<uint8_t> colours; // These are the samples of the cells.
-    int32_t step = 1;
-    // The next row often shows the same cells.
-    int32_t last_line = INT32_MIN;
-    std::vector<uint8_t> last_samples, last_mask;
 };
 
 // ----- type 2
@@ -427,6 +416,11 @@ public:
         by_x = (inverse.a * vx + inverse.b * vy) / length;
         by_y = (inverse.c * vx + inverse.d * vy) / length;
         start = ((inverse.tx - d.coords[0]) * vx + (inverse.ty - d.coords[1]) * vy) / length;
+        // Most gradients run along a side of the page: their rows, or the pixels of a row, are all alike.
+        if (by_x == 0)
+            cell_width = visible.x1 - visible.x0;
+        if (by_y == 0)
+            cell_height = visible.y1 - visible.y0;
         int steps = ramp_length(1 / std::hypot(by_x, by_y));
         if (ctx->params.max_blend_steps < usual_blend_steps)
             steps = std::clamp(ctx->params.max_blend_steps, 2, steps);
@@ -442,16 +436,18 @@ private:
         const size_t size = maker.size();
         // Positions count from column 0, so that they round in the same way under every clip.
         const double first = start + 0.5 * by_x + (y + 0.5) * by_y;
+        if (by_x == 0) {
+            if ((first < 0 && !extend[0]) || (first > 1 && !extend[1]))
+                return rip_status::ok;
+            paint_run(mask, 0, 1);
+            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
+            return ramp->put(maker, &step, 1, to);
+        }
         int32_t from = visible.x0, end = visible.x1;
         // Without extension only the pixels between the two points are painted.
         const auto cut = [&](bool extended, double limit, bool above) {
             if (extended)
                 return;
-            if (by_x == 0) {
-                if (above ? first > limit : first < limit)
-                    end = from;
-                return;
-            }
             const double at = std::clamp<double>((limit - first) / by_x, visible.x0 - 1, visible.x1);
             if (above == (by_x > 0))
                 end = std::min(end, static_cast<int32_t>(std::floor(at)) + 1);
@@ -465,12 +461,6 @@ private:
         if (!covers_all)
             paint_run(mask, from - visible.x0, end - visible.x0);
         to += static_cast<size_t>(from - visible.x0) * size;
-        if (by_x == 0) {
-            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
-            RETURN_IF_FAILED(ramp->put(maker, &step, 1, to));
-            repeat(to, to, end - from);
-            return rip_status::ok;
-        }
         steps.resize(static_cast<size_t>(end - from));
         steps_along_row(first, by_x, from, end - from, ramp->last_step(), steps.data());
         return ramp->put(maker, steps.data(), end - from, to);
@@ -565,7 +555,18 @@ public:
         constexpr double far = std::numeric_limits<double>::infinity();
         circles = {r0, dr, cx, cy, a, d.extend[0] ? -far : 0, d.extend[1] ? far : 1};
         const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
-        return shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp);
+        RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp));
+        // The average of an output pixel is the colour of its middle if its samples hardly differ.
+        const page_params* page = ctx->gs->page_device;
+        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all && !noise) {
+            const auto [ax, ay, bx, by] = std::array{inverse.a, inverse.b, inverse.c, inverse.d};
+            const double to_corner =
+                0.5 * (side - 1) * std::max(std::hypot(ax + bx, ay + by), std::hypot(ax - bx, ay - by));
+            const double part = to_corner / (std::fabs(dr) - std::hypot(cx, cy));
+            if (part < 1 && ramp->is_smooth(maker, static_cast<int>(std::ceil(part * ramp->last_step()))))
+                use_cells(side);
+        }
+        return rip_status::ok;
     }
 
     int32_t noise = 0; // This is the most that dithering changes a sample by.
@@ -573,12 +574,12 @@ public:
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
         const size_t size = maker.size();
-        row_line p = line_of(inverse, 0, y);
+        row_line p = line_of(inverse, visible.x0 % cell_width + 0.5 * cell_width, y + 0.5 * cell_height, cell_width);
         p.x -= shading.data->coords[0];
         p.y -= shading.data->coords[1];
-        const int32_t width = visible.x1 - visible.x0;
+        const int32_t width = columns();
         steps.resize(static_cast<size_t>(width));
-        steps_of_circles(circles, p, visible.x0, width, ramp->last_step(), steps.data());
+        steps_of_circles(circles, p, visible.x0 / cell_width, width, ramp->last_step(), steps.data());
         const auto end = steps.end();
         for (auto from = steps.begin(); from != end;) {
             from = std::find_if(from, end, [](int32_t step) { return step != no_step; });

@@ -1,4 +1,5 @@
-// A shading goes to the devices as an image with one sample for each device pixel, which is made row by row.
+// A shading goes to the devices as an image with one sample for each device pixel, which is made row by row. Where
+// neighbours have the same colour, one sample covers them all.
 //
 // Colours depend on the pixel alone, never on the band or the mark that shows it, so bands fit together.
 #pragma once
@@ -28,8 +29,18 @@ public:
             put_value(values[i], i, to);
     }
 
+    // Reads the component with this number in a row of samples.
+    int32_t value(const uint8_t* samples, size_t number) const {
+        uint16_t wide;
+        if (bytes == 1)
+            return samples[number];
+        std::memcpy(&wide, samples + 2 * number, 2);
+        return wide;
+    }
+
     const shading_record& shading;
     int comps, bytes;
+    bool has_unit_ranges; // Each component goes from 0 to 1.
 
 private:
     void put_scaled(const float* values, uint8_t* to) const;
@@ -44,8 +55,6 @@ private:
             to[component] = static_cast<uint8_t>(sample);
         }
     }
-
-    const bool has_unit_ranges; // Each component goes from 0 to 1.
 };
 
 // A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. Some programs let a gradient
@@ -53,7 +62,6 @@ private:
 // step that a pixel shows.
 class colour_ramp {
 public:
-    colour_ramp() = default;
     colour_ramp(const sample_maker& maker, int count);
 
     // Makes the steps between `from` and `to`, which are parts of the ramp, unless they are there already.
@@ -73,6 +81,9 @@ public:
 
     // Does the same for a ramp that keeps its steps: one that has no more than these.
     void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
+    // Tells whether the colours of steps that lie so far apart always differ by at most one level of 8 bits. All steps
+    // must have been made.
+    bool is_smooth(const sample_maker& maker, int distance) const;
     static constexpr int most_kept = 8192;
 
 private:
@@ -110,15 +121,23 @@ protected:
     // This comes before the first row. It is called once more after `again`, and answers `handled` if there is nothing
     // to paint.
     virtual rip_status prepare() { return rip_status::ok; }
-    // Fills the pixels of device row y from visible.x0 to visible.x1, and sets their bits in `mask`, which comes clear.
+    // Fills the samples of the row that begins at device row y, and sets the bits of those that are painted in `mask`,
+    // which comes clear.
     virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;
 
     static void paint_run(uint8_t* mask, int32_t from, int32_t to); // It sets a run of bits.
-    void repeat(uint8_t* to, const uint8_t* sample, int32_t count) const;
+    // Lets each sample cover a square of so many pixels a side. The squares lie alike in all bands, and coincide with
+    // output pixels that average as many.
+    void use_cells(int32_t side);
+
+    // These tell how many samples are in a row, and how many rows there are.
+    int32_t columns() const { return (visible.x1 - visible.x0 + cell_width - 1) / cell_width; }
+    int32_t rows() const { return (visible.y1 - visible.y0 + cell_height - 1) / cell_height; }
 
     rip_context* ctx;
     const shading_record& shading;
     pixel_box visible;
+    int32_t cell_width = 1, cell_height = 1; // Each sample covers so many pixels.
     sample_maker maker;
     bool covers_all; // The shading covers every pixel, so it needs no mask.
 

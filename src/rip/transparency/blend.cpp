@@ -14,7 +14,8 @@ namespace {
 constexpr float one = 65535, unit = 1 / one;
 using row = float[blend_run];
 
-uint16_t rounded(float v) { return static_cast<uint16_t>(std::min(std::max(v, 0.0F), one) + 0.5F); }
+// Whole numbers are limited without branches, so that the compiler does several at once.
+uint16_t rounded(float v) { return static_cast<uint16_t>(std::clamp(static_cast<int32_t>(v + 0.5F), 0, 65535)); }
 
 // ----- blend functions: backdrop and source from 0 to 1
 
@@ -44,7 +45,7 @@ float fast_exp2(float v) { // of 0 or a negative number
     return std::bit_cast<float>(std::max(whole + 127, 0) << 23) * fraction;
 }
 
-template<class Function> void each(const float* b, const float* s, float* out, int n, Function&& f) {
+template<class Function> inline void each(const float* b, const float* s, float* __restrict out, int n, Function&& f) {
     for (int i = 0; i < n; ++i)
         out[i] = f(b[i] * unit, s[i] * unit) * one;
 }
@@ -59,7 +60,7 @@ VEXA_VECTOR_CLONES [[gnu::flatten]] void soft_light(const float* __restrict b, c
     }
 }
 
-void separable(blend_mode mode, const float* b, const float* s, float* out, int n) {
+VEXA_VECTOR_CLONES void separable(blend_mode mode, const float* b, const float* s, float* __restrict out, int n) {
     switch (mode) {
     case blend_mode::multiply:
         return each(b, s, out, n, [](float x, float y) { return x * y; });
@@ -188,27 +189,32 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
 
 } // namespace
 
-VEXA_VECTOR_CLONES void blend_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+VEXA_VECTOR_CLONES [[gnu::flatten]] void blend_pixels(const blend_layout& layout, const blend_target& t,
+                                                      const blend_source& s, int n) {
     if (s.mode == blend_mode::normal && !t.knockout && !t.shape &&
         std::all_of(s.colour, s.colour + layout.count, [](const uint16_t* c) { return c; }))
         return cover_pixels(layout, t, s, n);
     // The result is (kept * what is there + first * what the group started from + fresh * the mark): parts of 1.
+    // Without a knockout it is (1 - fresh) * what is there + fresh * the mark.
     row kept, first, fresh, below; // below: alpha of the backdrop that the mark is blended with
-    for (int i = 0; i < n; ++i) {
-        const float a = s.alpha[i] * unit, before = t.alpha[i] * unit;
-        if (!t.knockout) {
-            const float result = before + a - before * a;
-            below[i] = before;
-            fresh[i] = result > 0 ? a / result : 0;
-            kept[i] = 1 - fresh[i];
-            first[i] = 0;
-            if (t.group_alpha) {
-                const float group = t.group_alpha[i] * unit;
-                t.group_alpha[i] = rounded((group + a - group * a) * one);
+    if (!t.knockout) {
+        const auto add_alpha = [&s, n](uint16_t* __restrict alpha) {
+            for (int i = 0; i < n; ++i) {
+                const float a = s.alpha[i] * unit, before = alpha[i] * unit;
+                alpha[i] = rounded((before + a - before * a) * one);
             }
-            t.alpha[i] = rounded(result * one);
-            continue;
+        };
+        for (int i = 0; i < n; ++i) {
+            const float a = s.alpha[i] * unit, before = t.alpha[i] * unit;
+            below[i] = before;
+            fresh[i] = a / std::max(before + a - before * a, 1e-9F);
         }
+        add_alpha(t.alpha);
+        if (t.group_alpha)
+            add_alpha(t.group_alpha);
+    }
+    for (int i = 0; t.knockout && i < n; ++i) {
+        const float a = s.alpha[i] * unit, before = t.alpha[i] * unit;
         const float f = s.shape ? s.shape[i] * unit : 1, start = t.first_alpha ? t.first_alpha[i] * unit : 0;
         const float group = (1 - f) * (t.group_alpha ? t.group_alpha : t.alpha)[i] * unit + a;
         const float result = start + group - start * group, part = result > 0 ? 1 / result : 0;

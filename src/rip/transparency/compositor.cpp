@@ -231,6 +231,7 @@ rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query)
 struct compositor::channels {
     blend_layout layout;
     int32_t family, profile;
+    bool is_device = true;    // The group names no profile, and this one is what the device takes for it.
     tr_light_inks light_inks; // of the output's own channels
     struct channel {
         ps_value name;
@@ -453,13 +454,14 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
     if ((family != 1 && family != 3 && family != 4) || (family == own.family && !exact))
         return own;
     const process_space process = process_space_of(family);
-    if (profile <= 0) {
+    const bool is_device = profile <= 0;
+    if (is_device) {
         profile_query query{0, 0, -1};
         if (!failed(dev_control(ctx, process.usual_profile, &query, sizeof query)))
             profile = query.index;
     }
     for (const auto& s : spaces)
-        if (s->family == family && s->profile == profile)
+        if (s->family == family && s->profile == profile && s->is_device == is_device)
             return *s;
     auto made = std::make_unique<channels>();
     const auto components = static_cast<size_t>(family);
@@ -473,6 +475,7 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
     made->family = family;
     made->layout = {static_cast<int>(made->all.size()), family};
     made->profile = profile;
+    made->is_device = is_device;
     spaces.push_back(std::move(made));
     return *spaces.back();
 }
@@ -625,6 +628,9 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
     request.output_profile = to.profile;
     request.output = out.data();
     request.count = n;
+    // On the output's own inks, gray comes out of the group as it does from marks outside it.
+    if (ctx->params.ignore_colour_correction_gray_to_cmyk && from.is_device && a == 1 && b == 4 && to.profile <= 0)
+        request.source_profile = -1;
     rip_status status = rip_status::ok;
     if (!into.is_in_mask)
         status = dev_control(ctx, control::colour_convert, &request, sizeof request);

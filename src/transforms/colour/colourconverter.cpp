@@ -33,7 +33,7 @@ public:
             context = CColorRouter::getContext(outer);
         else
             context.steps = &target;
-        context.modified = false;
+        context.modified = context.keepsPlate = false;
         state.extra = &context;
     }
     CScope(const CScope&) = delete;
@@ -64,7 +64,9 @@ public:
             scope.context.pageColorants = &colorants.emplace(m_router.findPageColorants(node));
         Node result = CTransform::transform(node, changed, true, scope.state);
         if (result && scope.context.modified)
-            clearOverprintMode(*result);
+            setOverprintMode(*result, false);
+        else if (result && scope.context.keepsPlate && hasOnePaint(*result))
+            setOverprintMode(*result, true);
         return result;
     }
 
@@ -76,7 +78,8 @@ public:
         CScope scope(state, *m_target);
         std::optional<CConversionStep> step;
         // Without transparency nothing is blended, in whatever space.
-        if (space && (isPropertySet(*page, "HadTransparency", false) || checkNodeForTransparency(getFactory(), *page)))
+        if (space && !areBothInks(space, scope.context.steps->colorSpace) &&
+            (isPropertySet(*page, "HadTransparency", false) || checkNodeForTransparency(getFactory(), *page)))
             scope.context.steps = &step.emplace(space, eIntentRelativeColorimetric, eBPCDefault, scope.context.steps);
         return CTransform::transformFixedPage(page, changed, true, scope.state);
     }
@@ -87,7 +90,8 @@ public:
         const shared_ptr<IDOMColorSpace> space = blends ? group->getColorSpace() : nullptr;
         CScope scope(state, *m_target);
         std::optional<CConversionStep> step;
-        if (space && !scope.context.steps->colorSpace->isEquivalent(space, false)) {
+        if (space && !areBothInks(space, scope.context.steps->colorSpace) &&
+            !scope.context.steps->colorSpace->isEquivalent(space, false)) {
             const eRenderingIntent intent =
                 m_settings.useNodeRenderingIntent ? state.getRenderingIntent(*space) : space->getRenderingIntent();
             scope.context.steps = &step.emplace(space, intent, state.blackPointCompensation, scope.context.steps);
@@ -115,8 +119,10 @@ public:
         // A mask counts by its alpha, whatever becomes of its inks.
         if (!result && use == eBrushUseOpacityMask)
             return brush;
-        if (result && result != brush && !m_settings.keepOverprintMode && changesInks(*result))
-            CColorRouter::getContext(state).modified = true;
+        if (result && result != brush && !m_settings.keepOverprintMode && changesInks(*result)) {
+            CConversionContext& context = CColorRouter::getContext(state);
+            (keepsPlate(*brush, context) ? context.keepsPlate : context.modified) = true;
+        }
         return result;
     }
 
@@ -228,6 +234,12 @@ private:
         shared_ptr<IDOMColor> result;
     };
 
+    // The inks of a group are blended as those around it. On a way through another printer's profile, black ink would
+    // become a mix of four.
+    static bool areBothInks(const shared_ptr<IDOMColorSpace>& group, const shared_ptr<IDOMColorSpace>& around) {
+        return group->getNumComponents() == 4 && around->getNumComponents() == 4;
+    }
+
     static void describeNode(const IDOMNode& node, CConversionContext& context) {
         const bool strokesText = std::exchange(context.strokesText, false);
         context.kind = CConversionContext::eOther;
@@ -242,11 +254,27 @@ private:
         }
     }
 
-    static void clearOverprintMode(IDOMNode& node) {
+    static void setOverprintMode(IDOMNode& node, bool on) {
         if (node.getNodeType() == eNodePath)
-            static_cast<IDOMPathNode&>(node).setOverprintMode(false);
+            static_cast<IDOMPathNode&>(node).setOverprintMode(on);
         else if (node.getNodeType() == eNodeGlyphs)
-            static_cast<IDOMGlyphs&>(node).setOverprintMode(false);
+            static_cast<IDOMGlyphs&>(node).setOverprintMode(on);
+    }
+
+    static bool hasOnePaint(const IDOMNode& node) {
+        const auto* const path = dynamic_cast<const IDOMPathNode*>(&node);
+        return !path || !path->getFill() || !path->getStroke();
+    }
+
+    // An overprinted colour that names an ink of the printer, as black text often does, leaves the other inks alone. As
+    // a mix of inks it needs the overprint mode for that.
+    bool keepsPlate(const IDOMBrush& brush, const CConversionContext& context) const {
+        const shared_ptr<IDOMColorSpace>& target = m_settings.targetColorSpace;
+        if (!(context.fillOverprint || context.strokeOverprint) || context.steps->next ||
+            target->getColorSpaceType() != eColorSpaceDeviceCMYK || brush.getBrushType() != eSolidColorBrush)
+            return false;
+        const auto space = static_cast<const IDOMSolidColorBrush&>(brush).getColor()->getColorSpace();
+        return retargetDeviceColorants(getFactory(), space, target) != space;
     }
 
     // Told from the converted brush, since it may have come from the cache. Of images, only those whose spots were

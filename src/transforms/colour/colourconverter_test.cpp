@@ -5,6 +5,8 @@
 #include "transforms/transformtest.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/streams/edlstream.h"
+#include "controller/values/edlbuffer.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -12,6 +14,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/domroots.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <set>
 
@@ -292,6 +295,25 @@ TEST_F(ColorConverter, registrationColoursBecomeNeutralGrays) {
     }
 }
 
+TEST_F(ColorConverter, theInksOfThePrinterNeedNoDescription) {
+    const struct {
+        std::string colorants, tints;
+        std::vector<float> inks;
+    } cases[] = {{"/Separation/Black", "0.5", {0, 0, 0, 0.5F}},
+                 {"/Separation/All", "1", {1, 1, 1, 1}},
+                 {"/DeviceN[/Black/Cyan]", "1 0.5", {0.5F, 0, 0, 1}}};
+    for (const bool hasProfile : {false, true})
+        for (const auto& [colorants, tints, inks] : cases) {
+            hasProfile ? converter->setTargetDefaultCMYK() : converter->setTargetColorSpace(cmyk);
+            const std::string domain = tints.find(' ') == std::string::npos ? "0 1" : "0 1 0 1";
+            const auto document = openPDF({"/C cs " + tints + " scn 0 0 9 9 re f"},
+                                          "/ColorSpace<</C[" + colorants + "/DeviceRGB 10 0 R]>>",
+                                          {stream("/FunctionType 4/Domain[" + domain + "]/Range[0 1 0 1 0 1]",
+                                                  domain == "0 1" ? "{pop 0.9 0.3 0}" : "{pop pop 0.9 0.3 0}")});
+            EXPECT_EQ(convertFill(document->getPage(0)->editContent()), inks) << colorants;
+        }
+}
+
 TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
     const CPicture before = render(openSpotPage()->getContent(), 1, cmyk);
     const struct {
@@ -373,6 +395,57 @@ TEST_F(ColorConverter, pureBlackStaysOnItsPlateWhereAsked) {
     EXPECT_EQ(convertFill(text), (std::vector<float>{0, 0, 0, 1}));
 }
 
+TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
+    const std::string samples = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+    for (const std::string group : {"", "/Group<</S/Transparency/CS/DeviceCMYK>>"})
+        for (const bool asked : {true, false}) {
+            const auto page = openPDF({".5 g 0 0 18 72 re f q 18 0 0 72 18 0 cm /Gray Do 1 0 0 1 1 0 cm /Palette Do Q "
+                                       "q 54 0 18 72 re W n /S sh Q /G gs 0 0 9 9 re f"},
+                                      "/XObject<</Gray 10 0 R/Palette 11 0 R>>/ExtGState<</G<</ca .5>>>>"
+                                      "/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 0 72]"
+                                      "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>",
+                                      {stream(samples + "/DeviceGray", "@"),
+                                       stream(samples + "[/Indexed/DeviceGray 1<80ff>]", std::string(1, '\0'))},
+                                      group)
+                                  ->getPage(0);
+            IColorManager::create(factory)->setConvertGrayToBlack(asked);
+            converter->setTargetDefaultCMYK();
+            converter->transformPage(page);
+            EXPECT_EQ(findKinds(page), Kinds{eColorSpaceICCBased});
+            const CPicture picture = render(page->getContent(), 1, converter->getTargetColorSpace());
+            for (const uint32_t x : {9, 27, 45, 63}) {
+                const std::vector<int> inks = picture.at(x, 36);
+                EXPECT_EQ(inks[0] + inks[1] + inks[2] == 0, asked) << x << group;
+                EXPECT_GT(inks[3], 90) << x << group;
+            }
+        }
+    // On a screen, gray keeps its brightness.
+    IColorManager::create(factory)->setConvertGrayToBlack(true);
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    const auto group =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, cmyk, true, false);
+    group->appendChild(
+        rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0.5))));
+    EXPECT_NEAR(convertFill(group)[0], 0.5, 0.02);
+}
+
+TEST_F(ColorConverter, blackInkStaysAloneInGroupsOfOtherInks) {
+    const shared_ptr<IDOMICCProfile> standard = IColorManager::create(factory)->getDefaultCMYKProfile();
+    CEDLBuffer profile;
+    ASSERT_TRUE(IInputStream::readAllToBuffer(standard->getStream(), profile));
+    profile.data()[48] ^= 1; // The manufacturer makes it another profile.
+    const auto inks = IDOMColorSpaceICCBased::create(
+        factory,
+        IDOMICCProfile::create(
+            factory, IInputStream::createFromMemory(factory, profile.data(), int64_t(profile.length()), true, false),
+            int64_t(profile.length())));
+    const auto group =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, inks, true, false);
+    const float black[] = {0, 0, 0, 1};
+    group->appendChild(rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, black)));
+    EXPECT_EQ(convertFill(group), (std::vector<float>{0, 0, 0, 1}));
+}
+
 TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {
     converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
     for (const bool isolated : {false, true}) {
@@ -399,6 +472,18 @@ TEST_F(ColorConverter, aConvertedColourCostsItsOverprintModeAlsoTheSecondTime) {
         convertFill(path);
         EXPECT_EQ(path->getOverprintMode(), !converts);
     }
+}
+
+TEST_F(ColorConverter, overprintedBlackInkLeavesTheOthersAlone) {
+    converter->setKeepOverprintMode(false);
+    const auto page = openPDF({"0 0 1 0 k 0 0 72 72 re f /G gs /C cs 1 scn 0 0 72 72 re f"},
+                              "/ExtGState<</G<</op true>>>>/ColorSpace<</C[/Separation/Black/DeviceCMYK"
+                              "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 1]>>]>>")
+                          ->getPage(0);
+    EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255}));
+    converter->transformPage(page);
+    EXPECT_EQ(findKinds(page), Kinds{eColorSpaceDeviceCMYK});
+    EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255}));
 }
 
 TEST_F(ColorConverter, mergedSpotsCostAnImageItsOverprintMode) {

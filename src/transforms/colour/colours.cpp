@@ -37,7 +37,7 @@ shared_ptr<IDOMColor> convertColor(const CColorRouter& router, const shared_ptr<
         return color;
     shared_ptr<IDOMColor> result = cloneObject(*deindexColor(factory, color), factory);
     for (const CColorRouter::CHop& hop : hops) {
-        if (isDeviceN(hop.space))
+        if (hop.keepsValues)
             result->setColorSpace(hop.space, false);
         else if (!(keepsBlack && hop.isFirstStep && preserveBlack(factory, result, hop)))
             result->convertToColorSpace(hop.space, hop.intent, hop.blackPointCompensation, factory);

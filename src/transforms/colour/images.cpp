@@ -122,7 +122,7 @@ shared_ptr<IDOMImage> convertImage(const CColorRouter& router, ISession& session
     const bool forced = settings.forceIndexedConversion && !settings.keepEquivalentIndexedBase;
     bool looksDifferent = false, convertsSamples = false;
     for (const CColorRouter::CHop& hop : hops) {
-        const bool keepsValues = isDeviceN(hop.space) || (!forced && router.isEquivalent(getBaseOf(current), hop));
+        const bool keepsValues = hop.keepsValues || (!forced && router.isEquivalent(getBaseOf(current), hop));
         looksDifferent = looksDifferent || !keepsValues || isDeviceN(hop.space);
         if (current->getColorSpaceType() == eColorSpaceIndexed) {
             current = convertPalette(factory, current, hop, keepsValues);

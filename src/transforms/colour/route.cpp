@@ -206,12 +206,32 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
     hop.intent = getIntent(*source, state);
     hop.blackPointCompensation = state.blackPointCompensation;
     hop.isFirstStep = true;
+    const shared_ptr<IColorManager> manager = IColorManager::create(m_factory);
+    const CConversionStep* target = getContext(state).steps;
+    while (target->next)
+        target = target->next;
+    const bool printsInks = target->colorSpace->getNumComponents() == 4;
     for (const CConversionStep* step = getContext(state).steps; step; step = step->next) {
         hop.intent = m_settings.renderingIntent.value_or(hop.intent);
         hop.space = resolveStepTarget(current, *step, hop);
-        if (const Space grays = retargetRegistrationColor(m_factory, current, hop.space); grays != current) {
+        hop.keepsValues = false;
+        // Black ink alone is lighter than the gray that it stands for. On a screen it would stay so.
+        if (!printsInks && hop.space->getColorSpaceType() == eColorSpaceDeviceCMYK &&
+            current->getColorSpaceType() != eColorSpaceDeviceCMYK)
+            hop.space = manager->getEffectiveColorSpace(hop.space);
+        // Gray that prints in black ink alone does so on every printer, as in the pictures that are rendered for it.
+        const bool isBlackInk =
+            printsInks && hop.space->getColorSpaceType() == eColorSpaceICCBased && hop.space->getNumComponents() == 4 &&
+            current->getColorSpaceType() == eColorSpaceDeviceGray && manager->getConvertGrayToBlack();
+        if (isBlackInk) {
             hops.push_back(hop);
-            hops.back().space = current = grays;
+            hops.back().space = current = IDOMColorSpaceDeviceCMYK::create(m_factory);
+        }
+        hop.keepsValues = isBlackInk || isDeviceN(hop.space);
+        if (const Space own = retargetDeviceColorants(m_factory, current, hop.space); own != current) {
+            hops.push_back(hop);
+            hops.back().space = current = own;
+            hops.back().keepsValues = true;
         }
         if (std::exchange(mustExpand, false) || !current->isEquivalent(hop.space, true)) {
             hops.push_back(hop);

@@ -65,7 +65,8 @@ struct CConversionContext {
     eKind kind = eOther;
     bool strokesText = false; // The path that comes is the pen of a char path group.
     bool fillOverprint = false, strokeOverprint = false;
-    bool modified = false; // One of the node's inks has changed.
+    bool modified = false;   // One of the node's inks has changed.
+    bool keepsPlate = false; // One was named and is now given as an amount of the same ink.
 };
 
 class CColorRouter {
@@ -74,6 +75,7 @@ public:
     // A hop is one conversion into a colour space.
     struct CHop : DIZ::IDOMImageSpotMergerFilter::CProcessConversion {
         bool isFirstStep = false;
+        bool keepsValues = false; // The colours are relabelled, not converted.
     };
     // Describes what the spot handling makes of a DeviceN space.
     struct CSpotRoute {
@@ -92,7 +94,7 @@ public:
     }
 
     bool needsConversion(const Space& space) const;
-    // Returns no hops when the colours stay as they are. A hop into a DeviceN space only relabels the colours.
+    // Returns no hops when the colours stay as they are.
     std::vector<CHop> findHops(const Space& source, const CTransformState& state) const;
     // Tells whether relabelling gives the same colours as converting.
     bool isEquivalent(const Space& source, const CHop& hop) const;

@@ -76,7 +76,7 @@ shared_ptr<IDOMBrush> convertShadingBrush(const CColorRouter& router, const shar
         result->removeIndexedColorSpace(factory);
     for (const CColorRouter::CHop& hop : hops) {
         const shared_ptr<IDOMColorSpace> current = result->getColorSpace();
-        if (isDeviceN(hop.space) ||
+        if (hop.keepsValues ||
             (!settings.forceIndexedConversion && !isDeviceN(current) && router.isEquivalent(current, hop)))
             relabel(factory, *result, hop.space);
         else

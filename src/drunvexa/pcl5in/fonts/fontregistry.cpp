@@ -2,6 +2,7 @@
 
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pcl5in/fonts/faces.h"
+#include "drunvexa/pclfonts/softfontlosses.h"
 
 #include "controller/attempt.h"
 #include "controller/losses.h"
@@ -12,10 +13,6 @@ namespace DrunVexa::pcl5 {
 
 namespace {
 
-constexpr CLossKind lostSoftFont{"downloaded font is damaged; another is used in its place",
-                                 "downloaded fonts are damaged; others are used in their place"};
-constexpr CLossKind lostSoftCharacter{"downloaded character is damaged and was left out",
-                                      "downloaded characters are damaged and were left out"};
 constexpr CLossKind lostSymbolSet{"downloaded symbol set is damaged and was left out",
                                   "downloaded symbol sets are damaged and were left out"};
 

@@ -75,6 +75,15 @@ CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double facto
     return scaled.replace(size_t(font->size.data() - appearance.data()), font->size.size(), size);
 }
 
+CEDLString renameDefaultAppearanceFont(const CEDLString& appearance, const std::map<CEDLString, CEDLString>& names) {
+    const std::optional<CFontOperands> font = findFontOperands(appearance);
+    const auto found = font ? names.find(CEDLString(font->name.substr(1))) : names.end();
+    if (found == names.end())
+        return appearance;
+    CEDLString renamed = appearance;
+    return renamed.replace(size_t(font->name.data() - appearance.data()), font->name.size(), "/" + found->second);
+}
+
 std::vector<double> parseDefaultAppearanceColor(std::string_view appearance) {
     constexpr std::pair<std::string_view, size_t> operators[] = {{"g", 1}, {"rg", 3}, {"k", 4}};
     std::vector<double> numbers;

@@ -5,6 +5,7 @@
 #include "drunvexa/pdfdoc/filespecreader.h"
 
 #include <functional>
+#include <map>
 
 namespace DrunVexa {
 
@@ -14,6 +15,9 @@ std::vector<double> parseDefaultAppearanceColor(std::string_view appearance);
 
 // Returns the default appearance with another size of its text.
 CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double factor);
+
+// Returns the default appearance with another name for its font, if the map has one.
+CEDLString renameDefaultAppearanceFont(const CEDLString& appearance, const std::map<CEDLString, CEDLString>& names);
 
 // Returns the name of the font that the form's resources have under this name, or nothing if they have none.
 CEDLString findFieldFontName(const IPDFDictionary& form, const CEDLString& resourceName, const PDFResolver& resolve);

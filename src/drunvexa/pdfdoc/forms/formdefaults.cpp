@@ -1,7 +1,7 @@
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 
 #include "drunvexa/page.h"
-#include "drunvexa/pdfdoc/filespecreader.h"
+#include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
 
@@ -37,7 +37,6 @@ public:
         }
     }
 
-private:
     shared_ptr<IPDFObject> copy(const shared_ptr<IPDFObject>& object) {
         shared_ptr<IPDFObject> result = copyValue(object);
         while (!m_waiting.empty()) {
@@ -54,6 +53,8 @@ private:
         }
         return result;
     }
+
+private:
     // The values of a container are copied later, so that nothing recurses however deep the objects lie.
     shared_ptr<IPDFObject> copyValue(const shared_ptr<IPDFObject>& value) {
         const ePDFObjectType type = value->getType();
@@ -93,6 +94,16 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
+// Returns the default appearance of the nearest field above the widget that has one. No form lists these fields.
+CEDLString getUnlistedAppearance(IWidgetAnnotation& widget) {
+    constexpr int deepestField = 100; // A damaged field may lie above itself.
+    const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
+    shared_ptr<IPDFDictionary> field = asDictionary(store->getRoot());
+    for (int depth = 0; field && !field->get("DA") && depth < deepestField; ++depth)
+        field = asDictionary(resolveIn(*store, field->get("Parent")));
+    return field ? readText(resolveIn(*store, field->get("DA"))) : CEDLString();
+}
+
 // Fields go on being calculated in their order. The list names widgets and fields.
 void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const shared_ptr<IPDFObjectStore>& theirs,
                       IPage& page) {
@@ -127,7 +138,79 @@ void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const
     }
 }
 
+// Fonts with equal hashes show a text alike. References lead to other objects in each file, so what lies behind them is
+// hashed in their place.
+uint64_t hashFieldFont(const shared_ptr<IPDFObject>& object, const PDFResolver& resolve) {
+    const auto font = dynamicCast<IPDFDictionary>(resolve(object));
+    if (!font)
+        return 0;
+    uint64_t hash = 0;
+    const auto add = [&](const IPDFDictionary& holder, const char* key) {
+        const shared_ptr<IPDFObject> value = resolve(holder.get(key));
+        hash = hash * 31 + (value ? value->hash() : 0);
+    };
+    for (const char* key : {"Subtype", "BaseFont", "Widths"})
+        add(*font, key);
+    const auto encoding = dynamicCast<IPDFDictionary>(resolve(font->get("Encoding")));
+    if (!encoding)
+        add(*font, "Encoding");
+    for (const char* key : {"BaseEncoding", "Differences"})
+        if (encoding)
+            add(*encoding, key);
+    return hash;
+}
+
+// Copies the source's resources. The result has the new names of fonts whose names the form has for others.
+std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& own,
+                                               const shared_ptr<IPDFObjectStore>& theirs) {
+    const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot());
+    const shared_ptr<IPDFDictionary> resources =
+        asDictionary(resolveIn(*theirs, asDictionary(theirs->getRoot())->get("DR")));
+    if (!resources)
+        return {};
+    if (!asDictionary(resolveIn(*own, root->get("DR")))) {
+        root->put("DR", IPDFDictionary::create(factory));
+        own->markRootDirty();
+    }
+    const shared_ptr<IPDFDictionary> ownResources = asDictionary(resolveIn(*own, root->get("DR")));
+    CStoreCopier copier(*theirs, *own);
+    copier.copyMissing(resources, ownResources, 2);
+
+    const auto fontsIn = [](const shared_ptr<IPDFObjectStore>& store, const IPDFDictionary& holder) {
+        const auto resolve = [store](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
+        return CFieldFonts{asDictionary(resolve(holder.get("Font"))), resolve};
+    };
+    const CFieldFonts known = fontsIn(own, *ownResources), further = fontsIn(theirs, *resources);
+    const std::map<CEDLString, CEDLString> names = renameClashingFonts(known, further);
+    for (const auto& [name, newName] : names) {
+        if (known.byName->get(newName))
+            continue;
+        known.byName->put(newName, copier.copy(further.byName->get(name)));
+        own->markDirty(known.byName);
+    }
+    return names;
+}
+
 } // namespace
+
+std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second) {
+    std::map<CEDLString, CEDLString> names;
+    for (uint32_t i = 0; first.byName && second.byName && i < second.byName->getLength(); ++i) {
+        const CEDLString name = second.byName->getKeyAt(i)->getValue();
+        const uint64_t font = hashFieldFont(second.byName->getValueAt(i), second.resolve);
+        const auto isFree = [&](const CEDLString& candidate) {
+            const shared_ptr<IPDFObject> known = first.byName->get(candidate);
+            return known ? hashFieldFont(known, first.resolve) == font
+                         : candidate == name || !second.byName->get(candidate);
+        };
+        CEDLString newName = name;
+        for (int number = 2; !isFree(newName); ++number)
+            newName = name + "_" + std::to_string(number);
+        if (newName != name)
+            names.emplace(name, newName);
+    }
+    return names;
+}
 
 void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
     if (!hasEntry(form, widget, &IFieldEntries::getQuadding))
@@ -137,13 +220,7 @@ void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) 
 void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page) {
     const shared_ptr<IPDFObjectStore> own = form.getObjectStore(), theirs = source.getObjectStore();
     const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot()), from = asDictionary(theirs->getRoot());
-    if (const shared_ptr<IPDFDictionary> resources = asDictionary(resolveIn(*theirs, from->get("DR")))) {
-        if (!asDictionary(resolveIn(*own, root->get("DR")))) {
-            root->put("DR", IPDFDictionary::create(factory));
-            own->markRootDirty();
-        }
-        CStoreCopier(*theirs, *own).copyMissing(resources, asDictionary(resolveIn(*own, root->get("DR"))), 2);
-    }
+    const std::map<CEDLString, CEDLString> fontNames = takeResources(factory, own, theirs);
     if (source.getNeedAppearances())
         form.setNeedAppearances(true);
     takeCalculations(form, own, theirs, page);
@@ -151,14 +228,21 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
     const CEDLString appearance = readText(resolveIn(*theirs, from->get("DA")));
     const bool looksDifferent = !appearance.empty() && appearance != readText(resolveIn(*own, root->get("DA")));
     const bool alignsDifferently = getDefaultQuadding(source) != getDefaultQuadding(form);
-    if (!looksDifferent && !alignsDifferently)
+    if (!looksDifferent && !alignsDifferently && fontNames.empty())
         return;
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
         if (!widget)
             continue;
-        if (looksDifferent && !hasEntry(form, widget, &IFieldEntries::getDefaultAppearance))
-            widget->setDefaultAppearance(appearance);
+        CEDLString before = hasEntry(form, widget, &IFieldEntries::getDefaultAppearance)
+                                ? form.getDefaultAppearance(widget)
+                                : getUnlistedAppearance(*widget);
+        const bool hasAppearance = !before.empty();
+        if (!hasAppearance)
+            before = appearance;
+        const CEDLString renamed = renameDefaultAppearanceFont(before, fontNames);
+        if (renamed != before || (looksDifferent && !hasAppearance))
+            widget->setDefaultAppearance(renamed);
         if (alignsDifferently && !hasEntry(form, widget, &IFieldEntries::getQuadding))
             widget->setQuadding(getDefaultQuadding(source));
     }

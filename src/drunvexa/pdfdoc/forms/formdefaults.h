@@ -2,10 +2,23 @@
 #pragma once
 
 #include "drunvexa/form.h"
+#include "drunvexa/pdfdoc/filespecreader.h"
+
+#include <map>
 
 namespace DrunVexa {
 
 class IPage;
+
+// The fonts that fields choose by their names in a form's resources (/DR), and a way to what the fonts refer to.
+struct CFieldFonts {
+    shared_ptr<IPDFDictionary> byName; // It may be null.
+    PDFResolver resolve;
+};
+
+// One name may mean different fonts in two forms that become one. Returns the names that such fonts of the second form
+// get in the first.
+std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second);
 
 // Gives the form the resources of the source that it lacks, by whose names fields choose their fonts. The page's
 // widgets, which are in the form already, get the source's default appearance and alignment where these have counted

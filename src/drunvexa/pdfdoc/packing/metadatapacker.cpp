@@ -2,6 +2,7 @@
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/pagelabels.h"
 
 #include "controller/edlclassfactory.h"
@@ -193,12 +194,12 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
         if (!list || !more)
             continue;
         // Pages of this document may have been put into the first one, and their fields with them.
-        std::set<CPDFReference> listed;
+        const auto [listed, isFirstTime] = m_listedFields.try_emplace(key);
         const auto isNew = [&listed](const shared_ptr<IPDFObject>& field) {
             const auto reference = dynamicCast<IPDFReference>(field);
-            return !reference || listed.insert(reference->getValue()).second;
+            return !reference || listed->second.insert(reference->getValue()).second;
         };
-        for (uint32_t i = 0; i < list->getLength(); ++i)
+        for (uint32_t i = 0; isFirstTime && i < list->getLength(); ++i)
             isNew(list->get(i));
         for (uint32_t i = 0; i < more->getLength(); ++i)
             if (const shared_ptr<IPDFObject> field = more->get(i); isNew(field))
@@ -211,6 +212,8 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
                more = m_storage->get<IPDFDictionary>(*added, "DR");
     if (!resources && more)
         own->put("DR", more);
+    if (resources && more)
+        addFieldFonts(*form, *resources, *more);
     for (uint32_t i = 0; resources && more && i < more->getLength(); ++i) {
         const CEDLString kind = more->getKeyAt(i)->getValue();
         const auto known = m_storage->get<IPDFDictionary>(*resources, kind);
@@ -221,6 +224,19 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
         if (!known)
             resources->copyEntry(more, i);
     }
+}
+
+// Fonts whose names the form has for others get new ones, which completeWidget gives to the fields.
+void CMetadataPacker::addFieldFonts(const IForm& form, const IPDFDictionary& resources, const IPDFDictionary& more) {
+    const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) { return m_storage->resolve(object); };
+    const auto known = m_storage->get<IPDFDictionary>(resources, "Font"),
+               further = m_storage->get<IPDFDictionary>(more, "Font");
+    const std::map<CEDLString, CEDLString> names = renameClashingFonts({known, resolve}, {further, resolve});
+    for (const auto& [name, newName] : names)
+        if (!known->get(newName))
+            known->put(newName, further->get(name));
+    if (!names.empty())
+        m_fontNames[&form] = names;
 }
 
 using FieldValues = std::map<CEDLString, uint64_t>; // hashes of type and value by name, below the top field
@@ -260,7 +276,7 @@ void CMetadataPacker::keepFieldsApart() {
         FieldValues values;
     };
     std::map<CEDLString, CNamed> named;
-    std::map<std::pair<int64_t, CEDLString>, CEDLString> newNames;
+    NewNames newNames;
     for (const auto& [identity, reference] : m_topFields) {
         const auto field = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
         const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
@@ -276,11 +292,61 @@ void CMetadataPacker::keepFieldsApart() {
             first.values.insert(own.values.begin(), own.values.end());
             continue;
         }
-        CEDLString& newName = newNames[{identity.sourceId, name->getValue()}];
+        CEDLString& newName = newNames[{identity.sourceId, name->getTextString()}];
         if (newName.empty())
             newName = platform::make_uuid_text();
         field->put("T", IPDFString::createTextString(newName));
         m_storage->markChanged(IPDFReference::create(reference));
+    }
+    renameFieldsInActions(std::move(newNames));
+}
+
+// Buttons name the fields that they reset, send or hide. They go on meaning those of their own document.
+void CMetadataPacker::renameFieldsInActions(NewNames newNames) {
+    // Some fields have got new names before they came here.
+    const std::map<CPDFFarReference, CPDFReference> topFields(m_topFields.begin(), m_topFields.end());
+    std::set<shared_ptr<IForm>> forms;
+    for (const auto& [page, source] : m_foreignPages)
+        forms.insert(source->form);
+    forms.erase(nullptr);
+    for (const shared_ptr<IForm>& form : forms) {
+        for (const shared_ptr<IFormField>& field : form->getFields()) {
+            const CPDFFarReference identity = field->getObjectStore()->getRootReference()->getValue();
+            const auto top = topFields.find(identity);
+            const auto written =
+                top != topFields.end() ? asDictionary(m_storage->lookupReference(top->second)) : nullptr;
+            const CEDLString name = written ? readText(m_storage->get(*written, "T")) : CEDLString();
+            if (!name.empty() && name != field->getPartialName())
+                newNames[{identity.sourceId, field->getPartialName()}] = name;
+        }
+    }
+    if (newNames.empty())
+        return;
+
+    for (const auto& [page, source] : m_foreignPages) {
+        const int64_t sourceId =
+            source->objectStore ? static_cast<CObjectStore&>(*source->objectStore).getSourceId() : 0;
+        const auto rename = [&](const shared_ptr<IPDFObject>& field) -> shared_ptr<IPDFObject> {
+            const CEDLString name = readText(field), top = name.substr(0, name.find('.'));
+            const auto newName = newNames.find({sourceId, top});
+            if (newName == newNames.end())
+                return field;
+            return IPDFString::createTextString(newName->second + name.substr(top.size()));
+        };
+        const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
+        for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i) {
+            const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i)));
+            for (const CHeldAction& action : annotation ? listActions(*annotation) : std::vector<CHeldAction>()) {
+                const auto type = m_storage->get<IPDFName>(*action.dictionary, "S");
+                const char* const key = type && type->getValue() == "Hide" ? "T" : "Fields"; // to reset or submit
+                const shared_ptr<IPDFObject> fields = m_storage->get(*action.dictionary, key);
+                const auto list = dynamicCast<IPDFArray>(fields);
+                for (uint32_t k = 0; list && k < list->getLength(); ++k)
+                    list->set(k, rename(list->get(k)));
+                if (fields && !list)
+                    action.dictionary->put(key, rename(fields));
+            }
+        }
     }
 }
 
@@ -323,12 +389,14 @@ void CMetadataPacker::endDocument() {
     if (m_associatedFilesStore)
         mergeAssociatedFiles();
     checkOpenAction();
-    moveDestinations();
+    findLostNames();
     packBeads();
     packScannedLinks();
     aimNamedLinks();
+    dropLostLinks();
     if (m_options.writeOutlines)
         m_storage->setCatalogEntry("Outlines", packOutlines());
+    moveDestinations();
     packNamedDestinations();
     for (const shared_ptr<IPDFObjectStore>& store : m_document->furtherObjectStores) {
         if (!hasRoot(store))

@@ -37,6 +37,8 @@ public:
         // joined into one entry otherwise, and the numbers and booleans that a file may have there.
         bool infoMatchesXmp = false;
         bool movesPages = false; // Some pages may come with the space that they had in their source.
+        // The form lists all fields, also those that no form of a file does.
+        bool listsAllFields = false;
         // Bookmarks have the actions of their files, also where there is a target that says less.
         bool keepsBookmarkActions = false;
     };
@@ -82,6 +84,8 @@ public:
     CPDFReference mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation);
 
     uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
+    // Returns the pages that come from other files than the first document.
+    std::vector<CPDFReference> getForeignPages() const;
     // Returns a page without content that stands for the output page; its annotation manager has the page's
     // annotations. They are read at the first request, so ask after endDocument, when links can reach every page.
     shared_ptr<DIZ::IDOMFixedPage> getDOMPage(uint32_t index);
@@ -95,7 +99,11 @@ private:
     void takeFileInformation();
     void packCatalog();
     shared_ptr<IPDFObject> packForm(const shared_ptr<IForm>& form);
+    void addFieldFonts(const IForm& form, const IPDFDictionary& resources, const IPDFDictionary& more);
     void keepFieldsApart();
+    // The new names of top fields, by the id of their source and the name that they had there.
+    using NewNames = std::map<std::pair<int64_t, CEDLString>, CEDLString>;
+    void renameFieldsInActions(NewNames newNames);
     void packOptionalContentGroups();
     void packOptionalContent();
     void packXmp(DIZ::IXmp& xmp);
@@ -108,7 +116,9 @@ private:
     // metadatapackerpages.cpp
     void packAnnotations(const CPageLevelMetadata& page, const Storage::PageRecord& record,
                          const std::set<CPDFFarReference>& copies);
-    void completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
+    // Returns false for a widget that no form lists.
+    bool completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
+    void completeUnlistedWidget(IPDFDictionary& dictionary, const CPageLevelMetadata& page) const;
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
     void listCopiedWidget(IAnnotation& widget, const shared_ptr<IPDFFarReference>& field,
@@ -131,13 +141,22 @@ private:
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
     bool isForeign(const CPageLevelMetadata& page) const;
-    void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page);
-    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata& page,
+    void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page);
+    struct CHeldAction {
+        shared_ptr<IPDFDictionary> dictionary;
+        shared_ptr<IPDFObject> holder; // This is a reference, or null if the action stands in the annotation itself.
+    };
+    std::vector<CHeldAction> listActions(const IPDFDictionary& holder) const;
+    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata* page,
                   const shared_ptr<IPDFObject>& object);
     void aimNamedLinks();
     void moveDestinations();
     shared_ptr<IPDFReference> packOutlines();
-    void fillOutlineItem(IPDFDictionary& item, const DIZ::IDOMOutlineEntry& entry);
+    void fillOutlineItem(const shared_ptr<IPDFDictionary>& dictionary, const DIZ::IDOMOutlineEntry& entry);
+    bool isLost(const shared_ptr<IPDFObject>& destination) const;
+    shared_ptr<IPDFObject> withoutLostJumps(const shared_ptr<IPDFObject>& action) const;
+    void findLostNames();
+    void dropLostLinks();
     void checkOpenAction();
     void packBeads();
     void moveMeasures(IPDFDictionary& page, const CPDFPageSpace& from, const CPDFPageSpace& to) const;
@@ -156,6 +175,10 @@ private:
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
     shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
     std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
+    // What the form's lists of fields have, while further forms join it. Each list has its key.
+    std::map<CEDLString, std::set<CPDFReference>> m_listedFields;
+    // Fonts of later forms have new names where the form has theirs for others.
+    std::map<const IForm*, std::map<CEDLString, CEDLString>> m_fontNames;
     // This maps each widget to its field.
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> m_widgetParents;
     std::set<CPDFFarReference> m_unlistedFields; // These are in the output because their widgets are.
@@ -168,6 +191,7 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     // These annotations came again on the page with this index.
     std::map<std::pair<uint32_t, CPDFFarReference>, CPDFReference> m_copiedAnnotations;
+    std::map<CPDFReference, shared_ptr<CDocumentLevelMetadata>> m_foreignPages; // Each has its source.
     std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
@@ -182,6 +206,8 @@ private:
     // their links lead straight to the place that was meant, as soon as all pages are there.
     using TargetsByName = std::map<std::pair<bool, CEDLString>, shared_ptr<DIZ::IDOMPageRectTarget>>;
     std::map<int64_t, TargetsByName> m_foreignTargets; // by the id of the page's source
+    // These names of destinations, texts or not, lead to pages that aren't in the output.
+    std::set<std::pair<bool, CEDLString>> m_lostNames;
     struct CNamedLink {
         shared_ptr<IPDFDictionary> holder; // the annotation or its action
         const char* key;

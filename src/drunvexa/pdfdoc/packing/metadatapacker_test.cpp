@@ -118,7 +118,7 @@ TEST_F(Packer, namedLinksOfOtherDocumentsPagesLeadWhereTheyDid) {
                     "9 0 obj << /S /Named /Next [<< /S /GoTo /D /n /Next 9 0 R >>] >> endobj");
     };
     const Source own = readLinks("Fit"), foreign = readLinks("FitB");
-    pack(own, {own.pages[0], foreign.pages[0], foreign.pages[1]});
+    pack(own, {own.pages[0], foreign.pages[0], foreign.pages[1], own.pages[1]});
     EXPECT_EQ(at(annotation(1, 0), {"Dest"}), "/n");
     EXPECT_EQ(at(annotation(1, 1), {"A", "D"}), "(n)");
     EXPECT_EQ(at(annotation(2, 0), {"Dest"}), "[" + show(storage->getPageReference(2)) + " /FitB]");

@@ -9,6 +9,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
+#include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/documents/domoutline.h"
@@ -75,21 +76,30 @@ bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
     return page.sourceDocument && getSourceId(page.objectStore) != getSourceId(m_document->objectStore);
 }
 
-// The holder is a page or an annotation.
-void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata& page) {
-    if (!isForeign(page) && !m_options.movesPages)
+// The holder is a page or an annotation on it, or a bookmark of the first document, which has no page.
+void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page) {
+    if (!(page && isForeign(*page)) && !m_options.movesPages)
         return;
     noteLink(holder, "Dest", page, nullptr);
-    // Each action comes with the object that holds it.
+    for (const auto& [action, object] : listActions(*holder)) {
+        const auto type = m_storage->get<IPDFName>(*action, "S");
+        if (type && type->getValue() == "GoTo")
+            noteLink(action, "D", page, object);
+    }
+}
+
+// Lists the actions of the holder's /A and /AA, and those that follow them. Each comes with the object that holds it.
+std::vector<CMetadataPacker::CHeldAction> CMetadataPacker::listActions(const IPDFDictionary& holder) const {
+    std::vector<CHeldAction> list;
     std::vector<std::pair<shared_ptr<IPDFObject>, shared_ptr<IPDFObject>>> waiting;
     const auto wait = [&waiting](const shared_ptr<IPDFObject>& value, const shared_ptr<IPDFObject>& object) {
         if (value)
             waiting.emplace_back(value, value->getType() == ePDFReference ? value : object);
     };
-    wait(holder->get("A"), nullptr);
-    if (const auto triggers = m_storage->get<IPDFDictionary>(*holder, "AA"))
+    wait(holder.get("A"), nullptr);
+    if (const auto triggers = m_storage->get<IPDFDictionary>(holder, "AA"))
         for (uint32_t i = 0; i < triggers->getLength(); ++i)
-            wait(triggers->getValueAt(i), holder->get("AA"));
+            wait(triggers->getValueAt(i), holder.get("AA"));
     std::set<const IPDFObject*> seen; // A chain may lead back to where it was.
     while (!waiting.empty() && seen.size() < longestActionChain) {
         const auto [value, object] = std::move(waiting.back());
@@ -101,30 +111,29 @@ void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const 
             for (uint32_t i = 0; i < actions->getLength(); ++i)
                 wait(actions->get(i), object);
         } else if (const auto action = dynamicCast<IPDFDictionary>(next)) {
-            const auto type = m_storage->get<IPDFName>(*action, "S");
-            if (type && type->getValue() == "GoTo")
-                noteLink(action, "D", page, object);
+            list.push_back({action, object});
             wait(action->get("Next"), object);
         }
     }
+    return list;
 }
 
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
-                               const CPageLevelMetadata& page, const shared_ptr<IPDFObject>& object) {
+                               const CPageLevelMetadata* page, const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
     if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
         m_destinations.try_emplace(destination.get(), destination,
                                    holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);
     const auto symbol = dynamicCast<IPDFName>(value);
-    if ((!text && !symbol) || !isForeign(page))
+    if ((!text && !symbol) || !page || !isForeign(*page))
         return;
 
-    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page.objectStore));
+    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page->objectStore));
     if (isNew) {
         attempt([&] {
-            page.sourceDocument->complete();
-            for (const shared_ptr<INamedDestination>& destination : page.sourceDocument->namedDestinations)
+            page->sourceDocument->complete();
+            for (const shared_ptr<INamedDestination>& destination : page->sourceDocument->namedDestinations)
                 targets->second[{destination->isNameText(), destination->getRawName()}] = destination->getTarget();
         });
     }
@@ -168,6 +177,85 @@ void CMetadataPacker::moveDestinations() {
     }
 }
 
+// ----- places that the output lacks
+
+static void setOrRemove(IPDFDictionary& dictionary, const char* key, const shared_ptr<IPDFObject>& value) {
+    if (value)
+        dictionary.put(key, value);
+    else
+        dictionary.remove(key);
+}
+
+// Tells whether the destination is on a page that isn't in the output, or whether such a page had its name.
+bool CMetadataPacker::isLost(const shared_ptr<IPDFObject>& destination) const {
+    const shared_ptr<IPDFObject> value = m_storage->resolve(destination);
+    if (const auto text = dynamicCast<IPDFString>(value))
+        return m_lostNames.contains({true, text->getValue()});
+    if (const auto symbol = dynamicCast<IPDFName>(value))
+        return m_lostNames.contains({false, symbol->getValue()});
+    const auto array = dynamicCast<IPDFArray>(value);
+    const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
+    return page ? !m_storage->findPage(page->getValue()) : value && value->getType() == ePDFNull;
+}
+
+// Many viewers follow only the first action of a chain. If that is a jump to a page which isn't in the output, those
+// behind it move up. Returns null if none is left.
+shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFObject>& action) const {
+    std::vector<shared_ptr<IPDFObject>> waiting; // the next is the last
+    const auto wait = [&](const shared_ptr<IPDFObject>& value) {
+        const auto actions = dynamicCast<IPDFArray>(m_storage->resolve(value));
+        for (uint32_t i = actions ? actions->getLength() : 0; i-- > 0;)
+            waiting.push_back(actions->get(i));
+        if (!actions && value)
+            waiting.push_back(value);
+    };
+    shared_ptr<IPDFObject> next = action;
+    for (size_t i = 0; i < longestActionChain; ++i) {
+        const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->resolve(next));
+        const auto type = dictionary ? m_storage->get<IPDFName>(*dictionary, "S") : nullptr;
+        const bool isLostJump = type && type->getValue() == "GoTo" && isLost(dictionary->get("D"));
+        if (!dictionary || (!isLostJump && waiting.empty()))
+            return next;
+        wait(dictionary->get("Next"));
+        if (!isLostJump) {
+            const auto first = dynamicCast<IPDFDictionary>(dictionary->clone());
+            const shared_ptr<IPDFArray> others = IPDFArray::create(0);
+            std::for_each(waiting.rbegin(), waiting.rend(), [&](const auto& other) { others->append(other); });
+            first->put("Next", others);
+            return first;
+        }
+        if (waiting.empty())
+            return nullptr;
+        next = std::move(waiting.back());
+        waiting.pop_back();
+    }
+    return nullptr;
+}
+
+void CMetadataPacker::findLostNames() {
+    for (const shared_ptr<INamedDestination>& destination : m_document->namedDestinations)
+        if (const auto target = destination->getTarget(); target && !m_storage->findPageByDOMId(target->getPageID()))
+            m_lostNames.emplace(destination->isNameText(), destination->getRawName());
+}
+
+void CMetadataPacker::dropLostLinks() {
+    for (const CPDFReference& page : m_storage->getPageList()) {
+        const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
+        for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i) {
+            const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i)));
+            const shared_ptr<IPDFObject> action = annotation ? annotation->get("A") : nullptr;
+            const shared_ptr<IPDFObject> left = withoutLostJumps(action);
+            const bool hasLostPlace = annotation && isLost(annotation->get("Dest"));
+            if (hasLostPlace)
+                annotation->remove("Dest");
+            if (left != action)
+                setOrRemove(*annotation, "A", left);
+            if (hasLostPlace || left != action)
+                m_storage->markChanged(annotations->get(i));
+        }
+    }
+}
+
 // ----- bookmarks
 
 void CMetadataPacker::addOutline(const shared_ptr<IDOMOutline>& outline) {
@@ -175,7 +263,24 @@ void CMetadataPacker::addOutline(const shared_ptr<IDOMOutline>& outline) {
     m_laterOutlines.push_back(outline);
 }
 
-void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEntry& entry) {
+// A chain of actions goes on without the jumps to pages that aren't in the output.
+static shared_ptr<IDOMTarget> withoutLostPages(const CPDFDocumentStorage& storage,
+                                               const shared_ptr<IDOMTarget>& target) {
+    const auto actions = dynamicCast<IDOMActionArray>(target);
+    if (!actions)
+        return target;
+    const auto left = createInstance<IDOMActionArray>(storage.getFactory(), classid::CDOMActionArray);
+    shared_ptr<IDOMTarget> action;
+    for (const auto all = actions->getTargets(); all->getNext(&action);) {
+        const auto view = dynamicCast<IDOMPageRectTarget>(action);
+        if (!view || storage.findPageByDOMId(view->getPageID()))
+            left->appendTarget(action);
+    }
+    return left;
+}
+
+void CMetadataPacker::fillOutlineItem(const shared_ptr<IPDFDictionary>& dictionary, const IDOMOutlineEntry& entry) {
+    IPDFDictionary& item = *dictionary;
     item.put("Title", IPDFString::createTextString(dizWideToUtf8String(entry.getTitle())));
 
     const shared_ptr<IDOMTarget> target = entry.getTarget();
@@ -183,16 +288,18 @@ void CMetadataPacker::fillOutlineItem(IPDFDictionary& item, const IDOMOutlineEnt
     // Pages of other documents come without the names of their destinations, which such an action may use.
     const shared_ptr<IPDFObjectStore> action = entry.getSourceAction();
     const bool isOwn = getSourceId(action) == getSourceId(m_document->objectStore);
-    if (action && (!target || (m_options.keepsBookmarkActions && isOwn)))
-        item.put("A", m_objects->packStore(action, false));
-    else if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+    if (action && (!target || (m_options.keepsBookmarkActions && isOwn))) {
+        setOrRemove(item, "A", withoutLostJumps(m_objects->packStore(action, false)));
+        noteLinks(dictionary, nullptr);
+    } else if (const auto internal = dynamicCast<IDOMInternalTarget>(target)) {
         destination = makeTargetDestination(internal->getTargetID());
-    else if (const auto page = dynamicCast<IDOMPageTarget>(target))
+    } else if (const auto page = dynamicCast<IDOMPageTarget>(target)) {
         destination = m_storage->makePageDestination(int32_t(page->getPageIndex()));
-    else if (const auto view = dynamicCast<IDOMPageRectTarget>(target))
+    } else if (const auto view = dynamicCast<IDOMPageRectTarget>(target)) {
         destination = m_storage->makePageRectDestination(*view);
-    else if (target)
-        m_storage->writeTargetAction(target, item, "A");
+    } else if (target) {
+        m_storage->writeTargetAction(withoutLostPages(*m_storage, target), item, "A");
+    }
     if (destination)
         item.put("Dest", destination);
 
@@ -262,7 +369,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
         for (const shared_ptr<OutlineNode>& node : parent ? getEntriesBelow(*items[parent].node) : topEntries) {
             addItem(node, parent);
             const Item& item = items.back();
-            fillOutlineItem(*item.dictionary, *node->getValue());
+            fillOutlineItem(item.dictionary, *node->getValue());
             item.dictionary->put("Parent", items[parent].reference);
             if (items.size() > first + 1) {
                 const Item& previous = items[items.size() - 2];
@@ -287,9 +394,10 @@ shared_ptr<IPDFReference> CMetadataPacker::packOutlines() {
     return items[0].reference;
 }
 
-// An opening action that leads to a page which isn't in the output goes.
 void CMetadataPacker::checkOpenAction() {
     shared_ptr<IPDFObject> object = m_storage->getCatalog()->get("OpenAction");
+    if (const shared_ptr<IPDFObject> left = isLost(object) ? nullptr : withoutLostJumps(object); left != object)
+        m_storage->setCatalogEntry("OpenAction", object = left);
     shared_ptr<IPDFObject> destination = m_storage->resolve(object);
     if (const auto action = dynamicCast<IPDFDictionary>(destination)) {
         const auto type = m_storage->get<IPDFName>(*action, "S");
@@ -298,10 +406,7 @@ void CMetadataPacker::checkOpenAction() {
             object = action->get("D");
     }
     const auto array = dynamicCast<IPDFArray>(destination);
-    const auto page = array && array->getLength() > 0 ? dynamicCast<IPDFReference>(array->get(0)) : nullptr;
-    if (page && !m_storage->findPage(page->getValue()))
-        m_storage->setCatalogEntry("OpenAction", nullptr);
-    else if (page)
+    if (array)
         m_destinations.try_emplace(array.get(), array, object);
 }
 

@@ -117,13 +117,15 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     }
     if (!record.dictionary)
         throwError(errUndefined);
-    noteLinks(record.dictionary, page);
+    noteLinks(record.dictionary, &page);
     packAnnotations(page, record, copies);
     writeBoxes(record);
     const int32_t pageNumber = int32_t(getPageCount()) + 1;
     for (const DOMid id : page.domIds)
         m_announcedTargets.try_emplace(id, pageNumber);
     m_storage->setPage(pageNumber, record);
+    if (isForeign(page))
+        m_foreignPages[record.reference->getValue()] = page.sourceDocument;
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
         moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
@@ -144,6 +146,13 @@ shared_ptr<IDOMFixedPage> CMetadataPacker::getDOMPage(uint32_t index) {
     helper.init(m_factory, m_storage, m_storage->getDOMCatalog());
     helper.addDOMPageAnnotations(m_domPages[index]);
     return m_domPages[index];
+}
+
+std::vector<CPDFReference> CMetadataPacker::getForeignPages() const {
+    std::vector<CPDFReference> pages;
+    for (const auto& [page, source] : m_foreignPages)
+        pages.push_back(page);
+    return pages;
 }
 
 // ----- annotations
@@ -197,11 +206,13 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
-    noteLinks(dictionary, page);
-    if (const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation)); widget)
-        completeWidget(widget, *dictionary, double(page.boxes.userUnit));
-    if (!parent && annotation.getType() == IAnnotation::eWidget)
+    noteLinks(dictionary, &page);
+    const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
+    const bool isListed = !widget || completeWidget(widget, *dictionary, double(page.boxes.userUnit));
+    if (!parent && widget)
         packUnlistedFields(annotation, reference, page);
+    if (!isListed)
+        completeUnlistedWidget(*dictionary, page);
     return reference;
 }
 
@@ -254,6 +265,10 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
         if (!m_storage->get<IPDFArray>(*written, "Kids"))
             written->put("Kids", IPDFArray::create(0));
         m_storage->get<IPDFArray>(*written, "Kids")->append(packed);
+        if (packed->getValue() != top.reference) { // The file's list doesn't have this copy.
+            m_storage->markChanged(number);
+            m_storage->markChanged(written->get("Kids"));
+        }
         asDictionary(m_storage->lookupReference(packed))->put("Parent", number);
         if (isKnown)
             return;
@@ -266,14 +281,18 @@ void CMetadataPacker::packUnlistedFields(IAnnotation& widget, const shared_ptr<I
 // A form may list widgets, such as those of a page from another document, and not the fields that they have brought
 // along. It has to list the topmost fields alone.
 void CMetadataPacker::listTopFields() {
+    if (m_unlistedFields.empty())
+        return;
+    if (m_options.listsAllFields && !m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "AcroForm"))
+        m_storage->setCatalogEntry("AcroForm", IPDFDictionary::create(m_factory));
     const shared_ptr<IPDFObject> holder = m_storage->getCatalog()->get("AcroForm");
     const auto form = dynamicCast<IPDFDictionary>(m_storage->resolve(holder));
     const auto fields = form ? m_storage->get<IPDFArray>(*form, "Fields") : nullptr;
-    if (!fields || m_unlistedFields.empty())
+    if (!fields && !m_options.listsAllFields)
         return;
     const shared_ptr<IPDFArray> topFields = IPDFArray::create(0);
     std::set<CPDFReference> seen; // What lies above these is listed.
-    for (uint32_t i = 0; i < fields->getLength(); ++i) {
+    for (uint32_t i = 0; fields && i < fields->getLength(); ++i) {
         shared_ptr<IPDFObject> top = fields->get(i);
         const auto isNew = [&] {
             const auto reference = dynamicCast<IPDFReference>(top);
@@ -288,6 +307,9 @@ void CMetadataPacker::listTopFields() {
         if (isUnlisted)
             topFields->append(top);
     }
+    for (const auto& [identity, reference] : m_topFields)
+        if (m_options.listsAllFields && m_unlistedFields.contains(identity) && seen.insert(reference).second)
+            topFields->append(IPDFReference::create(reference));
     form->put("Fields", topFields);
     m_storage->markChanged(holder);
 }
@@ -339,12 +361,12 @@ bool CMetadataPacker::findUnlistedField(const CPDFFarReference& field, const CPa
 
 // The fields above the widget, and the form, may align its text and give it a size. That size isn't right on pages with
 // other units, and of a later document's form only the fields come along.
-void CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary,
+bool CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary,
                                      double userUnit) const {
     const auto hasWidget = [&](const shared_ptr<IForm>& form) { return form->hasWidget(widget); };
     const auto found = std::find_if(m_forms.rbegin(), m_forms.rend(), hasWidget); // The last one is the likeliest.
     if (found == m_forms.rend())
-        return;
+        return false;
     IForm& form = **found;
     const bool isOwn = *found == m_document->form;
     if (!isOwn && !dictionary.get("Q")) {
@@ -353,12 +375,44 @@ void CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget
         if (const auto quadding = copy->getQuadding())
             dictionary.put("Q", IPDFInteger::create(*quadding));
     }
-    if (dictionary.get("DA") || (isOwn && widget->getUserUnit() == userUnit))
-        return;
-    const CEDLString appearance = form.getDefaultAppearance(widget);
+    const auto names = m_fontNames.find(&form);
+    const bool isComplete = dictionary.get("DA") || (isOwn && widget->getUserUnit() == userUnit);
+    if (isComplete && names == m_fontNames.end())
+        return true;
+    CEDLString appearance = dictionary.get("DA") ? readText(m_storage->get(dictionary, "DA"))
+                                                 : scaleDefaultAppearanceFont(form.getDefaultAppearance(widget),
+                                                                              widget->getUserUnit() / userUnit);
+    if (names != m_fontNames.end())
+        appearance = renameDefaultAppearanceFont(appearance, names->second);
     if (!appearance.empty())
-        dictionary.put("DA", IPDFString::createTextString(
-                                 scaleDefaultAppearanceFont(appearance, widget->getUserUnit() / userUnit)));
+        dictionary.put("DA", IPDFString::createTextString(appearance));
+    return true;
+}
+
+// A widget of a later document, whose form may say for all fields how they look. A field above it goes first.
+void CMetadataPacker::completeUnlistedWidget(IPDFDictionary& dictionary, const CPageLevelMetadata& page) const {
+    const auto sourceOf = [](IPDFObjectStore& store) { return store.getRootReference()->getValue().sourceId; };
+    const auto isOfPage = [&](const shared_ptr<IForm>& form) {
+        return sourceOf(*form->getObjectStore()) == sourceOf(*page.objectStore);
+    };
+    const auto form = isForeign(page) && page.objectStore ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
+    if (form == m_forms.end())
+        return;
+    constexpr int deepestField = 100; // A damaged field may lie above itself.
+    const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
+    CEDLString appearance = readText(resolveIn(*store, asDictionary(store->getRoot())->get("DA")));
+    shared_ptr<IPDFObject> own = m_storage->get(dictionary, "DA");
+    auto field = m_storage->get<IPDFDictionary>(dictionary, "Parent");
+    for (int depth = 0; !own && field && depth < deepestField; ++depth) {
+        own = m_storage->get(*field, "DA");
+        field = m_storage->get<IPDFDictionary>(*field, "Parent");
+    }
+    if (own)
+        appearance = readText(own);
+    if (const auto names = m_fontNames.find(form->get()); names != m_fontNames.end())
+        appearance = renameDefaultAppearanceFont(appearance, names->second);
+    if (!appearance.empty())
+        dictionary.put("DA", IPDFString::createTextString(appearance));
 }
 
 // The catalogue gets the form of each appearance under its stream's reference in the output.

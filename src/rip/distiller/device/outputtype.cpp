@@ -86,7 +86,9 @@ ps_dict* dist_make_params(rip_context* ctx, const medium& sheet) {
 rip_status dist_params_hook(dist_state& state, const medium& sheet, ps_dict* keys) {
     rip_context* ctx = state.ctx;
     page_params& page = *ctx->gs->page_device;
-    const float longest = std::max(page.requested_size[0], page.requested_size[1]);
+    // A signature's sheet has a size of its own, and room for several pages.
+    const float(&asked)[2] = page.pd_flags & PD_SIGNATURE ? page.page_size : page.requested_size;
+    const float longest = std::max(asked[0], asked[1]);
     if (longest > largest_page && (ctx->dom || state.latched_params.value_or(state.params.file).level < 16))
         return rip_status::configurationerror;
     state.user_unit = std::max(1, static_cast<int32_t>(std::ceil(std::min(longest / largest_page, 75000.0F))));
@@ -101,7 +103,7 @@ rip_status dist_params_hook(dist_state& state, const medium& sheet, ps_dict* key
     ps_dict_remove(ctx, ctx->gs->page_dict, "HWResolution"_n);
     // The page is exactly as large as was asked, not a whole number of pixels, and is not scaled to fit them.
     const bool turned = page.orientation & 1;
-    const float width = page.requested_size[turned], height = page.requested_size[!turned];
+    const float width = asked[turned], height = asked[!turned];
     if (state.user_unit > 1 || (width <= sheet.size[0] && height <= sheet.size[1])) {
         page.page_size[0] = width;
         page.page_size[1] = height;

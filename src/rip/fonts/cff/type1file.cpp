@@ -373,22 +373,4 @@ bool t1_file::calls_own_procedures() {
     return has_called_own;
 }
 
-byte_buffer t1_file::to_cff() {
-    cff_build font;
-    font.name = font_name;
-    font.top.font_matrix = font_matrix;
-    font.top.bbox = box;
-    font.top.priv = priv;
-    font.encoding = encoding;
-    font.own_encoding = own_encoding;
-    t1_converter converter;
-    if (const uint32_t space = glyph_named("space"); space && convert(space, converter))
-        converter.default_width = font.top.priv.default_width = converter.width_x;
-    for (uint32_t i = 0; i < glyph_count(); ++i) {
-        static_cast<void>(convert(i, converter));
-        font.glyphs.push_back({glyphs[i].name, 0, 0, converter.result()});
-    }
-    return cff_assemble(font);
-}
-
 } // namespace rip

@@ -33,7 +33,6 @@ public:
 
     // Converts a glyph to a Type 2 charstring, to be drawn with values(). Returns false if it is damaged.
     bool convert(uint32_t glyph, t1_converter& converter);
-    byte_buffer to_cff(); // The result is empty if the font can't be written.
     // True when some glyph calls an OtherSubr that the font has written for itself. Only the interpreter can run those.
     bool calls_own_procedures();
 

@@ -70,9 +70,13 @@ const run_table white_table = make_table(white_codes), black_table = make_table(
 // Appends runs to a row.
 class row_builder {
 public:
-    row_builder(fax_row& row, int32_t columns) : row(row), columns(columns) { row.clear(); }
+    row_builder(fax_row& row, int32_t columns, bool clamps = false) : row(row), columns(columns), clamps(clamps) {
+        row.clear();
+    }
     // False beyond the row's end.
     bool run_to(bool black, int32_t to) {
+        if (clamps)
+            to = std::clamp(to, at, columns);
         if (to > columns || to < at)
             return false;
         if (to > at && row.size() % 2 != black)
@@ -80,7 +84,9 @@ public:
         at = to;
         return true;
     }
-    bool run(bool black, int32_t length) { return length <= columns && run_to(black, at + length); }
+    bool run(bool black, int32_t length) {
+        return (length <= columns || clamps) && run_to(black, at + std::min(length, columns));
+    }
     // The rest is white.
     void finish() {
         if (row.size() % 2 && at < columns)
@@ -89,6 +95,7 @@ public:
 
     fax_row& row;
     const int32_t columns;
+    const bool clamps; // Runs beyond the row's end, or back from where they begin, are shortened.
     int32_t at = 0;
 };
 
@@ -201,8 +208,8 @@ bool fax_decode_1d(fax_reader& in, int32_t columns, fax_row& row) {
     return valid;
 }
 
-bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row) {
-    row_builder builder(row, columns);
+bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row, bool clamps) {
+    row_builder builder(row, columns, clamps);
     reference_row above(reference, columns);
     bool black = false, valid = true;
     int32_t a0 = -1;

@@ -28,7 +28,7 @@ struct fax_reader {
 // Both return false at a code that makes no sense, and the row then has what came before it. A row may end early at an
 // end-of-line code.
 bool fax_decode_1d(fax_reader& in, int32_t columns, fax_row& row);
-bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row);
+bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row, bool clamps = false);
 
 struct fax_writer {
     std::vector<uint8_t>* out;

@@ -14,7 +14,8 @@ namespace {
 
 class ccitt_decoder final : public row_decoder {
 public:
-    ccitt_decoder(const fax_params& params, int32_t damaged_rows) : params(params), damaged_rows(damaged_rows) {}
+    ccitt_decoder(const fax_params& params, int32_t damaged_rows, bool repairs)
+        : params(params), damaged_rows(damaged_rows), repairs(repairs) {}
 
     file_step fill(rip_context* ctx) override {
         const file_step step = row_decoder::fill(ctx);
@@ -62,9 +63,18 @@ private:
             one_dimension = in.peek(1);
             ++in.at;
         }
+        const size_t start = in.at;
         if (!(one_dimension ? fax_decode_1d(in, params.columns, changes)
                             : fax_decode_2d(in, params.columns, reference, changes))) {
-            if (params.k < 0 || damaged >= damaged_rows || in.at + 32 > data.size() * 8)
+            const bool is_near_end = in.at + 32 > data.size() * 8;
+            if (params.k < 0 && repairs && !is_near_end) {
+                ++damaged;
+                in.at = start;
+                if (!fax_decode_2d(in, params.columns, reference, changes, true))
+                    ++in.at; // Behind a code that makes no sense, the others soon do again.
+                return progress::row;
+            }
+            if (params.k < 0 || damaged >= damaged_rows || is_near_end)
                 return fails(one_dimension ? "Bad data decoding 1D line" : "Bad data decoding 2D line");
             ++damaged;
             // The rest of the row is white; the data go on with the next end-of-line code.
@@ -97,6 +107,7 @@ private:
 
     const fax_params params;
     const int32_t damaged_rows; // This many are no error yet.
+    const bool repairs;         // Group 4 data, which can't get back into step, are read as far as they make sense.
     size_t bit = 0;             // where the row begins in the first byte
     int32_t rows_done = 0, damaged = 0;
     bool damage_told = false;
@@ -110,8 +121,8 @@ ps_value ccitt_decode_create(rip_context* ctx, ps_value source, ps_value params)
     RETURN_IF_FAILED(fax.read(ctx, params, true));
     auto damaged_rows = static_cast<int32_t>(ctx->params.ccitt_damaged_rows_before_error);
     RETURN_IF_FAILED(filter_param(ctx, params, "DamagedRowsBeforeError"_n, damaged_rows, INT32_MIN, INT32_MAX));
-    return filter_decode_new(ctx, std::make_unique<ccitt_decoder>(fax, damaged_rows), "CCITTFaxDecode"_n, 65536, source,
-                             params);
+    return filter_decode_new(ctx, std::make_unique<ccitt_decoder>(fax, damaged_rows, ctx->params.repair_broken_pdf),
+                             "CCITTFaxDecode"_n, 65536, source, params);
 }
 
 } // namespace rip

@@ -375,7 +375,7 @@ size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap) {
     fax_reader in{data};
     fax_row reference, row;
     for (int32_t y = 0; y < bitmap.height && !in.beyond_end(); ++y) {
-        if (!fax_decode_2d(in, bitmap.width, reference, row))
+        if (!fax_decode_2d(in, bitmap.width, reference, row, true))
             break;
         fax_paint(row, bitmap.width, true, {bitmap.row(y), bitmap.stride});
         std::swap(row, reference);
