@@ -163,11 +163,12 @@ void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Ma
         m_drawnSoftMasks[origin.key] = {signature, origin.blendingSpace, extent};
 }
 
-bool CDomDevice::findSoftMask(rip::drawn_soft_mask& mask, const Matrix& toDevice,
-                              const shared_ptr<IDOMColorSpace>& blendingSpace, CPlacedForms& placed, bool isNested) {
+const CDomDevice::CDrawnSoftMask* CDomDevice::findSoftMask(const rip::drawn_soft_mask& mask, const Matrix& toDevice,
+                                                           const shared_ptr<IDOMColorSpace>& blendingSpace,
+                                                           const CFormExtent& shownBefore) {
     m_nextSoftMask = {};
     if (mask.group->number < 0)
-        return false;
+        return nullptr;
     uint64_t key = hashGStateForMask();
     hashValue(mask.group->number, key);
     hashValue(mask.group->generation, key);
@@ -175,7 +176,7 @@ bool CDomDevice::findSoftMask(rip::drawn_soft_mask& mask, const Matrix& toDevice
         const rip::ps_value entry = rip::ps_dict_get(mask.dictionary, name);
         const rip::ps_holder digest(m_context, rip::ps_object_digest(m_context, entry));
         if (!rip::ps_is_string(digest.get()))
-            return false;
+            return nullptr;
         hashText(digest.get().as<rip::ps_string>()->text(), key);
     }
     const rip::gstate& gs = *m_context->gs;
@@ -184,15 +185,9 @@ bool CDomDevice::findSoftMask(rip::drawn_soft_mask& mask, const Matrix& toDevice
     const rip::device_box clip = gs.clip ? gs.clip->box : rip::device_box{}; // Marks beside the clip are left out.
     hashBytes(&clip, sizeof clip, key);
     hashValue(blendingSpace.get(), key);
-    if (const auto known = m_drawnSoftMasks.find(key); known != m_drawnSoftMasks.end()) {
-        const CFormExtent& extent = known->second.extent;
-        if ((!isNested && !extent.placesForms) || placed.add(extent, m_formWorkRead)) {
-            mask.id = known->second.signature;
-            return true;
-        }
-    }
-    m_nextSoftMask = {key, blendingSpace, countLentResources(), countReportedLosses(), placed.getExtent()};
-    return false;
+    m_nextSoftMask = {key, blendingSpace, countLentResources(), countReportedLosses(), shownBefore};
+    const auto known = m_drawnSoftMasks.find(key);
+    return known == m_drawnSoftMasks.end() ? nullptr : &known->second;
 }
 
 void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {

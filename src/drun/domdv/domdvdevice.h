@@ -74,11 +74,16 @@ public:
     // Registers a finished mask, which transparency states name by its signature from now on.
     void addSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature,
                      const CSoftMaskOrigin& origin, const CFormExtent& extent);
-    // Returns true if the page has the same mask already, drawn into the same space, and names it. Otherwise its origin
-    // waits for the group that begins next. What a mask shows within others or in forms counts like a form that
-    // is placed again.
-    bool findSoftMask(rip::drawn_soft_mask& mask, const Matrix& toDevice,
-                      const shared_ptr<DIZ::IDOMColorSpace>& blendingSpace, CPlacedForms& placed, bool isNested);
+    struct CDrawnSoftMask {
+        int32_t signature = 0;
+        shared_ptr<DIZ::IDOMColorSpace> blendingSpace;
+        CFormExtent extent;
+    };
+    // Returns the mask if the page has drawn the same one already, into the same space, or else null. The origin waits
+    // for the mask that is drawn next.
+    const CDrawnSoftMask* findSoftMask(const rip::drawn_soft_mask& mask, const Matrix& toDevice,
+                                       const shared_ptr<DIZ::IDOMColorSpace>& blendingSpace,
+                                       const CFormExtent& shownBefore);
     CSoftMaskOrigin takeSoftMaskOrigin() { return std::exchange(m_nextSoftMask, {}); }
     void setBlackPointCompensation(rip::ps_value mode);
     bool hasTransparency() const;
@@ -219,11 +224,6 @@ private:
     CSoftMask m_softMask;
     std::map<int32_t, CSoftMask> m_softMasks; // The key is the signature.
     CSoftMaskOrigin m_nextSoftMask;
-    struct CDrawnSoftMask {
-        int32_t signature = 0;
-        shared_ptr<DIZ::IDOMColorSpace> blendingSpace;
-        CFormExtent extent;
-    };
     std::unordered_map<uint64_t, CDrawnSoftMask> m_drawnSoftMasks; // The key is that of the mask's origin.
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;

@@ -10,6 +10,7 @@
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/dompage.h"
 #include "rip/graphics/gstate.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/shading/function.h"
 
 namespace DrunVexa {
@@ -167,7 +168,19 @@ CFormExtent CDomDvInstance::measureSoftMask(IDOMNode& group, const CFormExtent& 
 }
 
 bool CDomDvInstance::reuseSoftMask(rip::drawn_soft_mask& mask) {
-    return m_device->findSoftMask(mask, m_defaultMatrix, getBlendingSpace(), m_placedForms, isInSoftMask() || !m_page);
+    const auto* known = m_device->findSoftMask(mask, m_defaultMatrix, getBlendingSpace(), m_placedForms.getExtent());
+    if (!known)
+        return false;
+    // Masks that show others, or forms, multiply as those do. Within a mask the engine draws them anew, and counts
+    // them.
+    const CFormExtent& extent = known->extent;
+    if (isInSoftMask() && extent.placesForms)
+        return false;
+    const bool isNested = isInSoftMask() || !m_page || extent.placesForms;
+    if (isNested && !m_placedForms.add(extent, m_device->getFormWorkRead()))
+        return false;
+    mask.id = known->signature;
+    return true;
 }
 
 void CDomDvInstance::setSoftMaskTransfer(const rip::function& function) {

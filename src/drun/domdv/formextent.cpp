@@ -15,7 +15,7 @@ using namespace DIZ;
 static uint64_t getDrawingWork(const IDOMNode& node) {
     // An ordinary mark counts once. Compositing a mark takes far longer than covering what lies beneath, and so do
     // pictures and patterns.
-    constexpr uint64_t slow = 32;
+    constexpr uint64_t slow = 32, masked = 256;
     const auto isPlain = [](const shared_ptr<IDOMBrush>& brush) {
         return !brush || brush->getBrushType() == eNullBrush ||
                (brush->getBrushType() == eSolidColorBrush && brush->getOpacity() == 1);
@@ -38,7 +38,9 @@ static uint64_t getDrawingWork(const IDOMNode& node) {
             return true;
         }
     };
-    return isFast() && !getOpacityMaskOf(node) ? 1 : slow;
+    if (getOpacityMaskOf(node))
+        return masked;
+    return isFast() ? 1 : slow;
 }
 
 void addMarksOf(IDOMNode& root, CFormExtent& extent) {

@@ -27,7 +27,6 @@ private:
 
     fill_rule rule = fill_rule::nonzero;
     std::vector<region*> cells; // These are counted, and null where no mark was painted yet.
-    size_t kept_bytes = 0;      // This is the size of their pixels.
     int32_t y0 = 0, y1 = 0;     // The pixels were found within these rows.
 };
 

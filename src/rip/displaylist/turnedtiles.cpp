@@ -129,13 +129,11 @@ void dl_turned_clip::set(rip_context* ctx, rip_path* clip, fill_rule clip_rule) 
 void dl_turned_clip::forget_pixels(rip_context* ctx) {
     for (region* const cell : std::exchange(cells, {}))
         ps_unref(ctx, cell);
-    kept_bytes = 0;
 }
 
 rip_status dl_turned_clip::in_cell(rip_context* ctx, const dl_tiles& tiles, int32_t column, int32_t row, region* limit,
                                    region*& pixels) {
-    constexpr int64_t most_cells = 4096;
-    constexpr size_t most_kept_bytes = size_t{16} << 20; // Each thread keeps so much for each level of patterns.
+    constexpr int64_t most_cells = 4096; // The memory for the pixels of more could be large.
     const int64_t columns = int64_t{tiles.i1} - tiles.i0 + 1, rows = int64_t{tiles.j1} - tiles.j0 + 1;
     const bool keeps = columns <= most_cells && rows <= most_cells && columns * rows <= most_cells;
     if (keeps && (cells.empty() || limit->y0 != y0 || limit->y1 != y1)) {
@@ -154,10 +152,6 @@ rip_status dl_turned_clip::in_cell(rip_context* ctx, const dl_tiles& tiles, int3
         if (const rip_status status = path_to_region(ctx, moved, rule, limit, limit, pixels);
             status != rip_status::ok || !known)
             return status;
-        kept_bytes += static_cast<size_t>(pixels->row_count) * sizeof(region_row) +
-                      static_cast<size_t>(pixels->x_count) * sizeof(int32_t);
-        if (kept_bytes > most_kept_bytes)
-            return rip_status::ok;
         *known = pixels;
     }
     pixels = *known;
