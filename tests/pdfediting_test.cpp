@@ -441,6 +441,20 @@ TEST_P(PDFEditing, widgetsBringAlongFieldsThatNoFormLists) {
     EXPECT_EQ(fields[0]->getPartialName(), "name");
 }
 
+TEST_P(PDFEditing, fieldsStayWhenOneOfTwoEqualPagesGoes) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>",
+        "<< /Type /Pages /Kids [3 0 R 3 0 R] /Count 2 >>",
+        page("/Annots [4 0 R]"),
+        "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 /Parent 5 0 R >>",
+        "<< /FT /Tx /T (name) /V (Ann) /Kids [4 0 R] >>",
+    });
+    assembly->getDocument(0)->removePageAt(0);
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(listAnnotations), "1 /Widget 0 0 1 1 u:Ann True\n");
+}
+
 TEST_P(PDFEditing, fieldsThatNoFormListsHaveTheCopiesOfTheirWidgets) {
     const PDFFile file = write(open({
         "<< /Type /Catalog /Pages 2 0 R >>",

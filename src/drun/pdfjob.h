@@ -36,7 +36,7 @@ struct CPDFJobSettings {
     shared_ptr<CDrunBase35Fonts> base35Fonts; // It may be null.
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
-    bool keepTags = true;
+    bool onlyDraws = false;
     eRenderingIntent renderingIntent = eIntentRelativeColorimetric;
 };
 

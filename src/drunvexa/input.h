@@ -19,7 +19,8 @@ public:
     // free it. The other inputs ignore this.
     virtual void setMode(bool /*mode*/) {}
     // With true, the caller promises only to draw the pages, which saves time: tagged content gets no groups for its
-    // tags, and images of PostScript jobs are compressed quickly rather than well.
+    // tags, characters without a glyph are left out, and images of PostScript jobs are compressed quickly rather than
+    // well.
     virtual void setOnlyDraws(bool /*onlyDraws*/) {}
     // Throws errGeneralConfiguration for a key that this input doesn't know.
     virtual void setParameter(const CEDLString& key, const CEDLString& value);

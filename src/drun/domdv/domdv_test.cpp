@@ -405,7 +405,7 @@ TEST_F(DOMDeviceTest, showsText) {
         "<d800> <42> <44> "
         "<0058> "
         "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar 4 beginbfchar <5> <0070> <5 1> <71> <zz> <0041> "
-        "<53> /s endbfchar 2 beginbfrange <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange",
+        "<53> /s endbfchar 3 beginbfrange <61> <6f> <d835dc4e> <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
         "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 "
         "10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
@@ -427,6 +427,7 @@ TEST_F(DOMDeviceTest, showsText) {
         {"BT /U 10 Tf (G) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\U0001d400'"},
         {"BT /F 10 Tf (F) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '1'"},
         {"BT /U 10 Tf (qr) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'qr'"},
+        {"BT /U 10 Tf (ghi) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\U0001d454\u210e\U0001d456'"},
         {"BT /U 10 Tf (ACEF) Tj 3 Tr (B) Tj ET",
          "text Gray(0) [10 0 0 -10 0 0] 'fiYEZ' hidden text [10 0 0 -10 24 0] 'X'"},
         // A CMap with entries that are cut short, or can't be read

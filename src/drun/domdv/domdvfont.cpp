@@ -141,7 +141,8 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
         const ps_holder toUnicode(m_context, device.getEntry(dict, "ToUnicode"_n));
         m_toUnicode = device.makeToUnicode(toUnicode.get(), !font.codes);
     }
-    m_keepsUnknown = font.codes && !font.embedded && dizGetEnv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE").empty();
+    if (font.codes && !device.getHost().onlyDraws)
+        m_keepsUnknown = font.embedded || dizGetEnv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE").empty();
     if (!font.codes)
         readEncoding(device, font, dict);
     if (font.type3)
@@ -250,15 +251,16 @@ CDomDvFont::CFace& CDomDvFont::chooseFace(const rip::pdf_font_data& font, const 
     const rip::pdf_glyph& glyph = character.glyph;
     if (glyph.from_fallback)
         return m_fallback;
-    const bool isUnknown = m_keepsUnknown ? glyph.missing : lacksGlyph(font, character);
-    return isUnknown ? m_unknown : m_own;
+    if (!m_keepsUnknown)
+        return m_own;
+    return (font.embedded ? lacksGlyph(font, character) : glyph.missing) ? m_unknown : m_own;
 }
 
 // Tells whether nothing is drawn for a character because the embedded program has no such glyph, or only an empty
 // .notdef, which written PDF leaves out. Its text would be lost with it. Many subsets have no glyph for the space: the
 // gap tells of that, and a blank from another font would part the line into a run for each word.
 bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& character) {
-    if (!m_own.font || !font.codes || !font.embedded || !character.cid)
+    if (!m_own.font || !character.cid)
         return false;
     auto* program = static_cast<rip::face_program*>(font.record->program);
     if (const auto index = program->index_of(character.glyph.glyph); index && (*index || !hasEmptyNotdef(*program)))

@@ -219,7 +219,7 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
             CGlyphsCluster& cluster = next.glyphs->appendNewCluster();
             cluster.codePoints = font->getUnicode(c.code, c.cid);
             // Among other letters it would become a blank, and part the word.
-            if (cluster.codePoints.empty() && font->isUnknownLetter(data, c))
+            if (cluster.codePoints.empty() && !m_device->getHost().onlyDraws && font->isUnknownLetter(data, c))
                 cluster.codePoints = U"\ufffd";
             cluster.glyphs.push_back(glyph);
             next.end += length;

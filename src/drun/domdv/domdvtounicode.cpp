@@ -52,6 +52,18 @@ uint32_t toNumber(std::string_view digits) {
     return number;
 }
 
+// The mathematical alphabets have gaps where a letter has long been a character of its own. Ranges of codes run through
+// them.
+char32_t fillAlphabetGap(char32_t character) {
+    static constexpr std::pair<char32_t, char32_t> letters[] = {
+        {0x1d455, U'ℎ'}, {0x1d49d, U'ℬ'}, {0x1d4a0, U'ℰ'}, {0x1d4a1, U'ℱ'}, {0x1d4a3, U'ℋ'}, {0x1d4a4, U'ℐ'},
+        {0x1d4a7, U'ℒ'}, {0x1d4a8, U'ℳ'}, {0x1d4ad, U'ℛ'}, {0x1d4ba, U'ℯ'}, {0x1d4bc, U'ℊ'}, {0x1d4c4, U'ℴ'},
+        {0x1d506, U'ℭ'}, {0x1d50b, U'ℌ'}, {0x1d50c, U'ℑ'}, {0x1d515, U'ℜ'}, {0x1d51d, U'ℨ'}, {0x1d53a, U'ℂ'},
+        {0x1d53f, U'ℍ'}, {0x1d545, U'ℕ'}, {0x1d547, U'ℙ'}, {0x1d548, U'ℚ'}, {0x1d549, U'ℝ'}, {0x1d551, U'ℤ'}};
+    const auto found = std::ranges::lower_bound(letters, character, {}, &std::pair<char32_t, char32_t>::first);
+    return found != std::end(letters) && found->first == character ? found->second : character;
+}
+
 } // namespace
 
 CDomDvToUnicode::CDomDvToUnicode(std::string_view cmap, bool simpleFont)
@@ -153,8 +165,10 @@ void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
     if (text.empty())
         return;
     CEDLU32String& known = m_mappings[code];
-    if (known.empty() || known[0] == 0)
+    if (known.empty() || known[0] == 0) {
         known = text;
+        std::ranges::transform(known, known.begin(), fillAlphabetGap);
+    }
 }
 
 void CDomDvToUnicode::handleChars(std::string_view endKeyword) {

@@ -38,7 +38,8 @@ struct CHostRecord : rip::capture_globals {
     // The objects that the device captures refer to the document's object stores by this id (ISource::getSerial). It is
     // never 0.
     int64_t objectStoreId = 0;
-    bool keepTags = true;
+    // The pages are only drawn, so that nobody asks for their tags, nor for the text of characters without glyphs.
+    bool onlyDraws = false;
 
     // ----- set by the bridge before a page; the source keeps what the pointers name alive
     int32_t pageObjectNumber = -1, pageGeneration = -1;

@@ -254,7 +254,7 @@ void CDomDvMarks::forgetTargetsFrom(size_t first) noexcept {
 
 // No reader looks for tags in paint or in soft masks.
 bool CDomDvInstance::keepsTags() const {
-    return !isPaint() && m_device->getPdfDocument() && m_device->getHost().keepTags && !isInSoftMask();
+    return !isPaint() && m_device->getPdfDocument() && !m_device->getHost().onlyDraws && !isInSoftMask();
 }
 
 void CDomDvInstance::beginMarkedContent(rip::ps_value tag, rip::ps_value properties) {

@@ -277,6 +277,11 @@ void CDoc::detachWidgetsLocked(const shared_ptr<IPage>& page) {
     const IForm::Widgets widgets = getWidgets(page);
     if (widgets.empty())
         return;
+    // A file may list one page twice, and its fields stay with the other.
+    const uint64_t id = page->getDOMid();
+    if (id &&
+        std::ranges::any_of(m_pages, [id](const auto& other) { return !isMissing(*other) && other->getDOMid() == id; }))
+        return;
     const shared_ptr<IForm> form = getEditableDocumentLevelMetadata()->form;
     for (const shared_ptr<IAnnotationReference>& widget : widgets) {
         IForm::Fields above;

@@ -71,7 +71,7 @@ public:
         m_settings.base35Fonts->setReplacement(baseName, fontName);
     }
     void setRemapIdentityFonts(bool remap) override { m_settings.remapIdentityFonts = remap; }
-    void setOnlyDraws(bool onlyDraws) override { m_settings.keepTags = !onlyDraws; }
+    void setOnlyDraws(bool onlyDraws) override { m_settings.onlyDraws = onlyDraws; }
     void setRenderingIntent(eRenderingIntent intent) override { m_settings.renderingIntent = intent; }
     void setInputError(const std::exception_ptr& error) override { m_settings.inputError = error; }
 

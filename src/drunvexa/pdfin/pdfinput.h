@@ -20,7 +20,7 @@ struct CPDFInputSettings {
     shared_ptr<DIZ::CDrunBase35Fonts> base35Fonts; // It is null while no standard font is replaced.
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
-    bool keepTags = true;
+    bool onlyDraws = false;
     // Objects that name no intent get this one.
     DIZ::eRenderingIntent renderingIntent = DIZ::eIntentRelativeColorimetric;
     std::exception_ptr inputError;

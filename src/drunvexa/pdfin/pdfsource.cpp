@@ -152,7 +152,7 @@ void CPDFSource::startEngineLocked() {
     job.base35Fonts = m_settings.base35Fonts;
     job.blockFontFallback = m_settings.blockFontFallback;
     job.remapIdentityFonts = m_settings.remapIdentityFonts;
-    job.keepTags = m_settings.keepTags;
+    job.onlyDraws = m_settings.onlyDraws;
     job.renderingIntent = m_settings.renderingIntent;
     const shared_ptr<CPDFInputJob> engine = CPDFInputJob::beginPDFInputJob(m_root, m_monitor, job);
     if (!m_catalog)

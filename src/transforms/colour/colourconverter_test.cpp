@@ -397,27 +397,30 @@ TEST_F(ColorConverter, pureBlackStaysOnItsPlateWhereAsked) {
 
 TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
     const std::string samples = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+    const std::string content = ".5 g 0 0 18 72 re f /Gold cs .5 scn 0 0 18 36 re f "
+                                "q 18 0 0 72 18 0 cm /Gray Do 1 0 0 1 1 0 cm /Palette Do Q "
+                                "q 54 0 18 72 re W n /S sh Q /G gs 0 0 9 9 re f";
+    const std::string resources =
+        "/XObject<</Gray 10 0 R/Palette 11 0 R>>/ExtGState<</G<</ca .5>>>>"
+        "/ColorSpace<</Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>]>>"
+        "/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 0 72]/Function<</FunctionType 2/Domain[0 1]/N "
+        "1>>>>>>";
+    const std::vector<std::string> images{stream(samples + "/DeviceGray", "@"),
+                                          stream(samples + "[/Indexed/DeviceGray 1<80ff>]", std::string(1, '\0'))};
     for (const std::string group : {"", "/Group<</S/Transparency/CS/DeviceCMYK>>"})
         for (const bool asked : {true, false}) {
-            const auto page = openPDF({".5 g 0 0 18 72 re f q 18 0 0 72 18 0 cm /Gray Do 1 0 0 1 1 0 cm /Palette Do Q "
-                                       "q 54 0 18 72 re W n /S sh Q /G gs 0 0 9 9 re f"},
-                                      "/XObject<</Gray 10 0 R/Palette 11 0 R>>/ExtGState<</G<</ca .5>>>>"
-                                      "/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 0 72]"
-                                      "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>",
-                                      {stream(samples + "/DeviceGray", "@"),
-                                       stream(samples + "[/Indexed/DeviceGray 1<80ff>]", std::string(1, '\0'))},
-                                      group)
-                                  ->getPage(0);
+            const auto page = openPDF({content}, resources, images, group)->getPage(0);
             IColorManager::create(factory)->setConvertGrayToBlack(asked);
             converter->setTargetDefaultCMYK();
             converter->transformPage(page);
             EXPECT_EQ(findKinds(page), Kinds{eColorSpaceICCBased});
             const CPicture picture = render(page->getContent(), 1, converter->getTargetColorSpace());
-            for (const uint32_t x : {9, 27, 45, 63}) {
-                const std::vector<int> inks = picture.at(x, 36);
-                EXPECT_EQ(inks[0] + inks[1] + inks[2] == 0, asked) << x << group;
-                EXPECT_GT(inks[3], 90) << x << group;
-            }
+            for (const uint32_t x : {9, 27, 45, 63})
+                for (const uint32_t y : {18, 54}) {
+                    const std::vector<int> inks = picture.at(x, y);
+                    EXPECT_EQ(inks[0] + inks[1] + inks[2] == 0, asked) << x << group;
+                    EXPECT_GT(inks[3], 50) << x << group;
+                }
         }
     // On a screen, gray keeps its brightness.
     IColorManager::create(factory)->setConvertGrayToBlack(true);

@@ -219,20 +219,22 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
         if (!printsInks && hop.space->getColorSpaceType() == eColorSpaceDeviceCMYK &&
             current->getColorSpaceType() != eColorSpaceDeviceCMYK)
             hop.space = manager->getEffectiveColorSpace(hop.space);
-        // Gray that prints in black ink alone does so on every printer, as in the pictures that are rendered for it.
-        const bool isBlackInk =
-            printsInks && hop.space->getColorSpaceType() == eColorSpaceICCBased && hop.space->getNumComponents() == 4 &&
-            current->getColorSpaceType() == eColorSpaceDeviceGray && manager->getConvertGrayToBlack();
-        if (isBlackInk) {
-            hops.push_back(hop);
-            hops.back().space = current = IDOMColorSpaceDeviceCMYK::create(m_factory);
-        }
-        hop.keepsValues = isBlackInk || isDeviceN(hop.space);
         if (const Space own = retargetDeviceColorants(m_factory, current, hop.space); own != current) {
             hops.push_back(hop);
             hops.back().space = current = own;
             hops.back().keepsValues = true;
         }
+        // Gray that prints in black ink alone does so on every printer, as in the pictures that are rendered for it.
+        const Space described =
+            isDeviceN(current) ? static_cast<IDOMColorSpaceDeviceN&>(*current).getAlternateSpace() : current;
+        const bool isBlackInk =
+            printsInks && hop.space->getColorSpaceType() == eColorSpaceICCBased && hop.space->getNumComponents() == 4 &&
+            described->getColorSpaceType() == eColorSpaceDeviceGray && manager->getConvertGrayToBlack();
+        if (isBlackInk) {
+            hops.push_back(hop);
+            hops.back().space = current = IDOMColorSpaceDeviceCMYK::create(m_factory);
+        }
+        hop.keepsValues = isBlackInk || isDeviceN(hop.space);
         if (std::exchange(mustExpand, false) || !current->isEquivalent(hop.space, true)) {
             hops.push_back(hop);
             current = hop.space;
