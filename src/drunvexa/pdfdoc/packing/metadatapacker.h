@@ -56,7 +56,7 @@ public:
                  const std::optional<CPDFPageSpace>& sourceSpace = std::nullopt);
 
     // Tagged output calls these after it has written a page's content. A negative value removes the page's
-    // /StructParents.
+    // /StructParents, which the second copy of a page never has.
     void setStructParents(uint32_t pageIndex, int32_t value);
     void registerStructureReferences(const std::vector<CPDFFarReference>& references);
     // An object that neither the page's store nor the document's holds is skipped.
@@ -194,6 +194,7 @@ private:
     std::map<int64_t, shared_ptr<CDocumentLevelMetadata>> m_foreignSources;
     // The new names of top fields, by the id of their source and the name that they had there.
     std::map<std::pair<int64_t, CEDLString>, CEDLString> m_newFieldNames;
+    std::set<uint32_t> m_copiedPages;  // These pages are in the output a second time.
     std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.

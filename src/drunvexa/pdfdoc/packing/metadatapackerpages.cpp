@@ -116,6 +116,11 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     }
     if (!record.dictionary)
         throwError(errUndefined);
+    // The structure's elements name the first of two equal pages, so they have none of the second one's content.
+    if (hasDictionary && copies.contains(page.objectStore->getRootReference()->getValue())) {
+        m_copiedPages.insert(getPageCount());
+        record.dictionary->remove("StructParents");
+    }
     const int64_t sourceId = getSourceId(page.objectStore);
     if (isForeign(page)) {
         m_foreignPages[record.reference->getValue()] = sourceId;
@@ -190,6 +195,7 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
             if (!copies.contains(identity))
                 return;
             m_copiedAnnotations[{getPageCount(), identity}] = reference->getValue();
+            asDictionary(m_storage->lookupReference(reference))->remove("StructParent"); // The element names the first.
             if (annotation->getType() == IAnnotation::eWidget)
                 listCopiedWidget(*annotation, parent, reference);
         });
