@@ -361,13 +361,14 @@ TEST_F(PDFOutputPaint, formsWithinFormsDrawAFairNumberOfMarks) {
         int levels;
     } cases[] = {
         {"/F Do 1 0 0 1 1 0 cm /F Do", "", 22},
-        {"/M gs /F Do", "/Group << /S /Transparency /CS /DeviceGray >> ", 12},
+        {"/M gs /F Do", "/Group << /S /Transparency /CS /DeviceGray >> ", 24},
+        {"/T gs /F Do /F Do", "", 17},
     };
     for (const auto& [content, group, levels] : cases) {
         const auto next = [](int level) {
             const std::string object = std::to_string(5 + level) + " 0 R";
-            return "/XObject << /F " + object + " >> /ExtGState << /M << /SMask << /S /Luminosity /G " + object +
-                   " >> >> >>";
+            return "/XObject << /F " + object + " >> /ExtGState << /T << /ca .5 >> /M << /SMask << /S /Luminosity /G " +
+                   object + " >> >> >>";
         };
         CSource source{"/F Do", next(0), {}};
         for (int level = 1; level <= levels; ++level)
@@ -384,7 +385,7 @@ TEST_F(PDFOutputPaint, formsWithinFormsDrawAFairNumberOfMarks) {
 
 // A large map may come as many forms within forms, each of them placed once.
 TEST(PlacedForms, marksThatStandInTheDocumentAreNoRepetition) {
-    const CFormExtent title{.marks = 1, .levels = 0}, map{.marks = 30'000'000, .levels = 5};
+    const CFormExtent title{.marks = 1, .work = 1}, map{.marks = 30'000'000, .work = 30'000'000, .levels = 5};
     for (const bool isRead : {true, false}) {
         CPlacedForms page;
         EXPECT_TRUE(page.add(title, map.marks));

@@ -481,6 +481,7 @@ CRenderJob::Images CRenderJob::drawIntoImages(const Monitor& monitor, const Page
     Images images;
     for (size_t i = 0; i < files.size(); ++i) {
         files[i].output->close();
+        m_storedBytes += files[i].getStoredBytes();
         const shared_ptr<IDOMImage> plane = IDOMRawImage::create(m_factory, gray, files[i].input, true);
         // Files of one bit hold ink, all others light.
         const bool holdsInk = plane->getImageFrame(m_factory)->getBitsPerComponent() == 1;
@@ -551,6 +552,7 @@ shared_ptr<IDOMImage> CRenderJob::renderAntiAliasedPage(const Monitor& monitor, 
         "antialiased;bits=24;format=vexaraw;filename=%%diz%%out.raw;filter=box;supersample=" + std::to_string(samples);
     draw(monitor, page, parameters, choosePlates(parameters), {options, resolution, false});
     file.output->close();
+    m_storedBytes += file.getStoredBytes();
     return IDOMRawImage::create(m_factory, parameters.colorSpace, file.input, true);
 }
 

@@ -44,6 +44,9 @@ public:
                                                 const CRenderParameters& parameters, uint32_t resolution,
                                                 uint32_t samples);
 
+    // What all images of this job together have taken in the temporary store.
+    uint64_t getStoredBytes() const { return m_storedBytes; }
+
     // Screened output has process colorants only. A pixel has one bit, or four when there are several drop sizes.
     struct CScreening {
         const DrunVexa::IHalftone& halftone;
@@ -94,6 +97,7 @@ private:
     CDrunInstance m_engine;
     CProfileFile m_cmyk, m_rgb, m_gray, m_xyz; // The device spaces stand for these profiles.
     bool m_compressTemporaryFiles = true;
+    uint64_t m_storedBytes = 0;
     const bool m_wrapRenderedImages;
 };
 

@@ -7,10 +7,9 @@
 namespace DIZ {
 
 CStoredStreams::CStoredStreams(ISession& session, bool compressed) {
-    shared_ptr<IRAInputStream> reader;
     shared_ptr<IRAOutputStream> writer;
-    session.getTempStore()->createReaderAndWriter(reader, writer);
-    input = reader;
+    session.getTempStore()->createReaderAndWriter(m_object, writer);
+    input = m_object;
     output = writer;
     if (compressed) {
         input = IInputStream::createLz4Decoder(session.getFactory(), input);

@@ -10,9 +10,14 @@ namespace DIZ {
 // These are the two ends of an object of the temporary store. Close the output before the input is read.
 struct CStoredStreams {
     CStoredStreams(ISession& session, bool compressed);
+    // The bytes that the object takes, compressed or not.
+    uint64_t getStoredBytes() const { return uint64_t(m_object->getLength()); }
 
     shared_ptr<IOutputStream> output;
     shared_ptr<IInputStream> input;
+
+private:
+    shared_ptr<IRAInputStream> m_object;
 };
 
 // A mark has this property if the picture that it is painted with was computed in the pixels of a printer.

@@ -195,17 +195,9 @@ TEST_F(BrushTest, everyEditShowsInTheHashOfTheEditedCopyAlone) {
           give(&Image::setTileMode, eTileFlipX), give(&Image::setInterpolate, true),
           give(&Image::setImageSource, makeImage(4, 8, 96, 96))}},
     };
-    // A gradient has no hash. What it says shows in the shading that it is drawn as.
-    const auto hashOf = [&](IDOMBrush& brush) {
+    const auto hashOf = [](IDOMBrush& brush) {
         uint64_t state = 0;
-        shared_ptr<IDOMBrush> hashed = &brush;
-        if (auto* const gradient = dynamic_cast<IDOMGradientBrush*>(&brush))
-            state = uint64_t(gradient->getSpreadMethod());
-        if (auto* const line = dynamic_cast<Linear*>(&brush))
-            hashed = line->getAsShadingPatternBrush(factory, true, false);
-        if (auto* const ellipse = dynamic_cast<Radial*>(&brush))
-            hashed = ellipse->getAsShadingPatternBrush(factory, {0, 0, 9, 9}, false);
-        EXPECT_TRUE(hashed->hashInto(state));
+        EXPECT_TRUE(brush.hashInto(state));
         return state;
     };
     for (const auto& c : cases) {

@@ -288,6 +288,18 @@ public:
         return copy && copy->init(&data);
     }
 
+    bool hashInto(uint64_t& state) override {
+        const Data data = this->getData();
+        hashValue(this->getBrushType(), state);
+        hashFields(state, data.opacity, data.colorInterpolationMode, data.spreadMethod, data.stops.size());
+        hashMatrix(data.transform, state);
+        hashShape(data, state);
+        return std::ranges::all_of(data.stops, [&state](const shared_ptr<IDOMGradientStop>& stop) {
+            hashFields(state, stop->getOffset());
+            return hashHashable(*stop->getColor(), state);
+        });
+    }
+
     eInterpolationMode getColorInterpolationMode() const override { return this->get(&Data::colorInterpolationMode); }
     void setColorInterpolationMode(eInterpolationMode mode) override { this->set(&Data::colorInterpolationMode, mode); }
     eSpreadMethod getSpreadMethod() const override { return this->get(&Data::spreadMethod); }
@@ -335,6 +347,9 @@ public:
     }
 
 protected:
+    // Hashes where the gradient starts and ends.
+    virtual void hashShape(const Data& data, uint64_t& state) const = 0;
+
     static bool hasNull(const Stops& stops) {
         return std::any_of(stops.begin(), stops.end(), [](const auto& stop) { return !stop; });
     }
@@ -428,6 +443,9 @@ public:
     }
 
 private:
+    void hashShape(const Data& data, uint64_t& state) const override {
+        hashFields(state, data.startPoint.x, data.startPoint.y, data.endPoint.x, data.endPoint.y);
+    }
     bool isPoint() const {
         return m_data.startPoint.x == m_data.endPoint.x && m_data.startPoint.y == m_data.endPoint.y;
     }
@@ -557,6 +575,10 @@ public:
     }
 
 private:
+    void hashShape(const Data& data, uint64_t& state) const override {
+        hashFields(state, data.center.x, data.center.y, data.gradientOrigin.x, data.gradientOrigin.y, data.radiusX,
+                   data.radiusY);
+    }
     void setRadius(double Data::*field, double radius) {
         if (!(radius >= 0))
             throwError(errBadArguments);

@@ -423,11 +423,11 @@ private:
         const bool cacheable = m_context.settings.imageBrushCacheBytes && hashWorkItem(m_context, *page, area, key);
         shared_ptr<IDOMImage> picture;
         if (!cacheable || !cache.contains(key, picture)) {
-            picture = renderPicture(m_context, page, nullptr, area, uint32_t(area.width), uint32_t(area.height)).image;
+            const CRenderedPicture rendered =
+                renderPicture(m_context, page, nullptr, area, uint32_t(area.width), uint32_t(area.height));
+            picture = rendered.image;
             if (cacheable)
-                cache.insert(key, picture,
-                             uint64_t(area.width) * uint64_t(area.height) *
-                                 m_context.settings.targetColorSpace->getNumComponents());
+                cache.insert(key, picture, rendered.storedBytes);
         }
         const Rect samples{double(area.x), double(area.y), double(area.width), double(area.height)};
         const shared_ptr<IDOMImageBrush> brush =

@@ -222,6 +222,16 @@ TEST_F(RendererTransform, grayPicturesAreHalftonedAndRepeatedOnesAreShared) {
     EXPECT_NE(findPicture(pages[0]), findPicture(pages[2]));
 }
 
+TEST_F(RendererTransform, anEvenPictureOfManyPixelsIsSharedInASmallCache) {
+    renderer->setImageCacheSize(1);
+    renderer->setResolution(1200);
+    const shared_ptr<IPage> pages[] = {open("/Half gs 0 0 72 72 re f"), open("/Half gs 0 0 72 72 re f")};
+    for (const shared_ptr<IPage>& page : pages)
+        renderer->transformPage(page);
+    EXPECT_EQ(findPicture(pages[0])->getImageFrame(factory)->getWidth(), 1200);
+    EXPECT_EQ(findPicture(pages[0]), findPicture(pages[1]));
+}
+
 TEST_F(RendererTransform, theHalftoneChoosesTheDots) {
     renderer->setGrayscaleOutput(true);
     renderer->setResolution(96);

@@ -68,7 +68,7 @@ CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
         return job.renderScreenedPage(context.monitor, page, parameters, context.settings.resolution, {halftone, true})
             .front();
     };
-    CRenderedPicture picture{screen(content, *context.settings.halftone), nullptr};
+    CRenderedPicture picture{.image = screen(content, *context.settings.halftone)};
     if (mask)
         picture.stencil = IDOMFilteredImage::create(context.root.get(), screen(mask, CThresholdHalftone()),
                                                     IDOMImageInverterFilter::create(context.root.get()));
@@ -146,10 +146,12 @@ CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<I
 
     CRenderedPicture picture;
     const auto draw = [&](CRenderJob& job) {
+        const uint64_t storedBefore = job.getStoredBytes();
         if (settings.grayscaleOutput)
             picture = renderScreened(context, job, content, mask, parameters);
         else
             picture.image = job.renderPageToImage(context.monitor, content, parameters, settings.resolution, mask);
+        picture.storedBytes = job.getStoredBytes() - storedBefore;
     };
     withRenderJob(*context.root, draw, settings.trueTypeNotDef);
     if (spots.kept.size() != spots.retained.size())
@@ -183,9 +185,8 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
         if (!cacheable || !context.caches.images.contains(key, picture)) {
             const auto pixelRows = uint32_t(std::max(std::round(strip.height * rowScale), 1.0));
             picture = renderPicture(context, content, mask, strip, columns, pixelRows);
-            const uint64_t bytes = uint64_t(columns) * pixelRows * settings.targetColorSpace->getNumComponents();
             if (cacheable)
-                context.caches.images.insert(key, picture, bytes);
+                context.caches.images.insert(key, picture, picture.storedBytes);
         }
         const Rect place = toPageUnits(strip, settings.resolution);
         shared_ptr<IDOMBrush> brush = IDOMImageBrush::create(factory, picture.image, emptyRect, place);

@@ -18,6 +18,7 @@ class IDrunVexa;
 struct CRenderedPicture {
     shared_ptr<DIZ::IDOMImage> image;
     shared_ptr<DIZ::IDOMImage> stencil; // A halftoned picture that is masked has this one; otherwise it is null.
+    uint64_t storedBytes = 0;           // What both take in the temporary store.
 };
 
 // Holds results for content that comes again. The keys are hashes of that content and the settings.

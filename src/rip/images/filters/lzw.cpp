@@ -128,6 +128,10 @@ public:
             current = data[i++];
         }
         for (; i < data.size(); ++i) {
+            if (uint32_t next_string = newest[current]; static_cast<uint16_t>(next_string) == data[i]) {
+                current = static_cast<int>(next_string >> 16);
+                continue;
+            }
             uint32_t key = static_cast<uint32_t>(current) << 8 | data[i];
             uint32_t at = key * 2654435761U >> 19; // 13 bits
             while (slots[at].code && slots[at].key != key)
@@ -138,6 +142,7 @@ public:
             }
             put(out, current);
             slots[at] = {key, static_cast<uint16_t>(next)};
+            newest[current] = static_cast<uint32_t>(next) << 16 | data[i];
             widen(out, next++);
             current = data[i];
         }
@@ -160,9 +165,11 @@ private:
         uint32_t key;
         uint16_t code; // 0: free
     };
+    static constexpr uint32_t no_string = 0xFFFF; // matches no byte
 
     void clear() {
         std::memset(slots, 0, sizeof slots);
+        std::ranges::fill(newest, no_string);
         next = 258;
         width = 9;
     }
@@ -191,6 +198,9 @@ private:
     uint32_t bits = 0;
     unsigned held = 0;
     slot slots[slot_count];
+    // For each string the newest one that is a byte longer: its code, and below that the byte. Even areas, which are
+    // most of a rendered page, follow these without a search.
+    uint32_t newest[table_size];
 };
 
 rip_status read_params(rip_context* ctx, ps_value dict, lzw_params& params, int least_unit) {
