@@ -301,7 +301,8 @@ TEST_F(ColorConverter, theInksOfThePrinterNeedNoDescription) {
         std::vector<float> inks;
     } cases[] = {{"/Separation/Black", "0.5", {0, 0, 0, 0.5F}},
                  {"/Separation/All", "1", {1, 1, 1, 1}},
-                 {"/DeviceN[/Black/Cyan]", "1 0.5", {0.5F, 0, 0, 1}}};
+                 {"/DeviceN[/Black/Cyan]", "1 0.5", {0.5F, 0, 0, 1}},
+                 {"/DeviceN[/Black/None]", "1 1", {0, 0, 0, 1}}};
     for (const bool hasProfile : {false, true})
         for (const auto& [colorants, tints, inks] : cases) {
             hasProfile ? converter->setTargetDefaultCMYK() : converter->setTargetColorSpace(cmyk);
@@ -312,6 +313,15 @@ TEST_F(ColorConverter, theInksOfThePrinterNeedNoDescription) {
                                                   domain == "0 1" ? "{pop 0.9 0.3 0}" : "{pop pop 0.9 0.3 0}")});
             EXPECT_EQ(convertFill(document->getPage(0)->editContent()), inks) << colorants;
         }
+    // A screen has no such plate, whatever the page blends in.
+    const auto page = openPDF({"/C cs 1 scn /G gs 0 0 9 9 re f"},
+                              "/ExtGState<</G<</ca .5>>>>/ColorSpace<</C[/Separation/Black/DeviceRGB"
+                              "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[.9 .3 0]>>]>>",
+                              {}, "/Group<</S/Transparency/CS/DeviceCMYK>>")
+                          ->getPage(0);
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    converter->transformPage(page);
+    EXPECT_GT(render(page->getContent(), 1, IDOMColorSpaceDeviceRGB::create(factory)).at(4, 4)[0], 200);
 }
 
 TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
