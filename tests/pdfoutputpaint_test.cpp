@@ -425,9 +425,9 @@ TEST_F(PDFOutputPaint, marksThatBecomeInksOrGrayBlendAsTheyDidInLight) {
         {"DeviceCMYK", "YYYYYYYY", "Multiply", "1 1 0", 0},     {"DeviceCMYK", "YYYYYYYY", "Difference", "0 0 1", 1},
         {"DeviceCMYK", "YYYYYYYY", "Exclusion", "0 0 1", 1},    {"DeviceCMYK", "YYYYYYYY", "ColorBurn", "1 1 0", 1},
         {"DeviceCMYK", "????????", "HardLight", ".3 .2 .3", 1}, {"DeviceCMYK", "........", "Overlay", "1 1 0", 1},
-        {"DeviceGray", "????????", "HardLight", "1 0 0", 1},    {"DeviceGray", "########", "Difference", "1 1 1", 0},
-        {"DeviceGray", "........", "Color", "0 0 1", 1},        {"DeviceGray", "........", "Hue", "0 0 1", 1},
-        {"DeviceGray", "########", "Luminosity", "0 0 0", 0}};
+        {"DeviceCMYK", "........", "Screen", "1 1 1", 0},       {"DeviceGray", "????????", "HardLight", "1 0 0", 1},
+        {"DeviceGray", "########", "Difference", "1 1 1", 0},   {"DeviceGray", "........", "Color", "0 0 1", 1},
+        {"DeviceGray", "........", "Hue", "0 0 1", 1},          {"DeviceGray", "########", "Luminosity", "0 0 0", 0}};
     for (const auto& [target, row, mode, color, pictures] : cases) {
         const CSource source{".9 g 0 0 8 2 re f /G gs " + color + " rg 0 0 8 2 re f",
                              "/ExtGState << /G << /BM /" + mode + " >> >>",

@@ -24,6 +24,7 @@
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/renderer/renderertransform.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace DIZ;
@@ -76,37 +77,52 @@ bool dependsOnSaturation(eBlendMode mode) {
            mode == eBlendExclusion || mode == eBlendLuminosity;
 }
 
-bool isPlainGray(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+// In these modes white covers what lies beneath, in inks as in light.
+bool coversInWhite(eBlendMode mode) {
+    return mode == eBlendScreen || mode == eBlendLighten || mode == eBlendHardLight || mode == eBlendLuminosity;
+}
+
+// These tell of a colour in RGB whether it looks white or gray.
+constexpr float colorTolerance = 2.0F / 255;
+bool isWhite(float red, float green, float blue) { return std::min({red, green, blue}) >= 1 - colorTolerance; }
+bool isGray(float red, float green, float blue) {
+    return std::abs(red - green) <= colorTolerance && std::abs(green - blue) <= colorTolerance;
+}
+
+// Tells whether a brush or node paints nothing but solid colours that pass the test.
+using ColorTest = decltype(isGray)*;
+bool paintsOnly(ColorTest test, IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
     if (!brush || brush->getBrushType() == eNullBrush)
         return true;
     if (brush->getBrushType() != eSolidColorBrush)
         return false;
     const shared_ptr<IDOMColor> rgb = cloneObject(*static_cast<IDOMSolidColorBrush&>(*brush).getColor(), factory);
     rgb->convertToColorSpace(IDOMColorSpacesRGB::create(factory), eIntentRelativeColorimetric, eBPCDefault, factory);
-    constexpr float tolerance = 2.0F / 255;
-    return std::abs(rgb->getComponentValue(0) - rgb->getComponentValue(1)) <= tolerance &&
-           std::abs(rgb->getComponentValue(1) - rgb->getComponentValue(2)) <= tolerance;
+    return test(rgb->getComponentValue(0), rgb->getComponentValue(1), rgb->getComponentValue(2));
 }
-
-bool isPlainGray(IEDLClassFactory* factory, const IDOMNode& node) {
+bool paintsOnly(ColorTest test, IEDLClassFactory* factory, const IDOMNode& node) {
     if (node.getNodeType() == eNodeGlyphs)
-        return isPlainGray(factory, static_cast<const IDOMGlyphs&>(node).getFill());
+        return paintsOnly(test, factory, static_cast<const IDOMGlyphs&>(node).getFill());
     if (node.getNodeType() != eNodePath)
         return false;
     const auto& path = static_cast<const IDOMPathNode&>(node);
-    return isPlainGray(factory, path.getFill()) && isPlainGray(factory, path.getStroke());
+    return paintsOnly(test, factory, path.getFill()) && paintsOnly(test, factory, path.getStroke());
 }
 
 // These are node callbacks of the renderer, for pages whose colours become inks or gray.
-bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
-    const auto blendsInLight = [&] { return countBlendedComponents(*node) > 0 && countBlendedComponents(*node) < 4; };
-    return (dependsOnInks(getBlendMode(*node)) && blendsInLight()) || hasIntricateGradient(factory, node);
-}
-bool needsPictureInGray(void* factory, const shared_ptr<IDOMNode>& node) {
+bool needsPictureInInks(void* context, const shared_ptr<IDOMNode>& node) {
     const eBlendMode mode = getBlendMode(*node);
-    const bool dependsOnColor = dependsOnHues(mode) || (dependsOnSaturation(mode) &&
-                                                        !isPlainGray(static_cast<IEDLClassFactory*>(factory), *node));
-    return (dependsOnColor && countBlendedComponents(*node) > 1) || hasIntricateGradient(factory, node);
+    const auto blendsInLight = [&] { return countBlendedComponents(*node) > 0 && countBlendedComponents(*node) < 4; };
+    const auto covers = [&] {
+        return coversInWhite(mode) && paintsOnly(isWhite, static_cast<IEDLClassFactory*>(context), *node);
+    };
+    return (dependsOnInks(mode) && blendsInLight() && !covers()) || hasIntricateGradient(context, node);
+}
+bool needsPictureInGray(void* context, const shared_ptr<IDOMNode>& node) {
+    const eBlendMode mode = getBlendMode(*node);
+    const auto isPlain = [&] { return paintsOnly(isGray, static_cast<IEDLClassFactory*>(context), *node); };
+    const bool dependsOnColor = dependsOnHues(mode) || (dependsOnSaturation(mode) && !isPlain());
+    return (dependsOnColor && countBlendedComponents(*node) > 1) || hasIntricateGradient(context, node);
 }
 
 RenderNodeCallback chooseCallback(const CPDFOutputOptions& options) {

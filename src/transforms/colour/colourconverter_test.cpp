@@ -442,21 +442,27 @@ TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
     EXPECT_NEAR(convertFill(group)[0], 0.5, 0.02);
 }
 
-TEST_F(ColorConverter, blackInkStaysAloneInGroupsOfOtherInks) {
+TEST_F(ColorConverter, groupsOfOtherInksKeepBlackAndWhite) {
     const shared_ptr<IDOMICCProfile> standard = IColorManager::create(factory)->getDefaultCMYKProfile();
     CEDLBuffer profile;
     ASSERT_TRUE(IInputStream::readAllToBuffer(standard->getStream(), profile));
     profile.data()[48] ^= 1; // The manufacturer makes it another profile.
+    profile.data()[67] = eIntentAbsoluteColorimetric;
     const auto inks = IDOMColorSpaceICCBased::create(
         factory,
         IDOMICCProfile::create(
             factory, IInputStream::createFromMemory(factory, profile.data(), int64_t(profile.length()), true, false),
             int64_t(profile.length())));
-    const auto group =
-        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, inks, true, false);
-    const float black[] = {0, 0, 0, 1};
-    group->appendChild(rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, black)));
-    EXPECT_EQ(convertFill(group), (std::vector<float>{0, 0, 0, 1}));
+    const auto convertInGroup = [&](float black) {
+        const auto group =
+            IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, inks, true, false);
+        const float values[] = {0, 0, 0, black};
+        group->appendChild(rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, values)));
+        return convertFill(group);
+    };
+    EXPECT_EQ(convertInGroup(1), (std::vector<float>{0, 0, 0, 1}));
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    EXPECT_GT(convertInGroup(0)[2], 0.99) << "not the colour of the paper";
 }
 
 TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {

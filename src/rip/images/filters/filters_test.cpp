@@ -122,6 +122,24 @@ TEST(Inflate, stopsAndGoesOnAnywhere) {
     EXPECT_TRUE(std::equal(plain.begin(), plain.end(), window.begin() + inflater::history, window.end() - 16));
 }
 
+// Long runs take shortcuts through the table.
+TEST_F(Filters, lzwPacksRunsOfAnyLength) {
+    std::mt19937 random(4);
+    bytes plain;
+    for (int i = 0; i < 300; ++i) {
+        plain.insert(plain.end(), random() % (i % 5 ? 300 : 60000), static_cast<uint8_t>(random() % 3));
+        plain.push_back(static_cast<uint8_t>(random()));
+    }
+    const bytes packed = encode("LZWEncode"_n, plain, nullptr);
+    EXPECT_LT(packed.size(), plain.size() / 60);
+    ps_value filter = filter_over("LZWDecode"_n, packed, nullptr);
+    ASSERT_TRUE(ps_is_file(filter));
+    bytes out;
+    (void)read_all(filter, out, random);
+    EXPECT_TRUE(out == plain);
+    ps_unref(ctx, filter);
+}
+
 // Whatever is in the data, decoders end, stay within their memory and give at most what their format can pack.
 TEST_F(Filters, damagedDataEnds) {
     std::mt19937 random(3);
