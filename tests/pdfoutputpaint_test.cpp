@@ -441,6 +441,21 @@ TEST_F(PDFOutputPaint, marksThatBecomeInksOrGrayBlendAsTheyDidInLight) {
     }
 }
 
+TEST_F(PDFOutputPaint, formsStayFormsOnPagesThatBlendInInks) {
+    for (const bool inInks : {true, false}) {
+        const CSource source{
+            "/Half gs /Outer Do",
+            "/ExtGState << /Half << /ca .5 >> >> /XObject << /Outer 5 0 R >>",
+            {form("/Resources << /XObject << /Inner 6 0 R >> >>", "/Inner Do"),
+             form("/Resources << /ExtGState << /S << /BM /Screen >> >> >>", "/S gs 0 .5 1 0 k 0 0 8 2 re f")},
+            std::string("/Group << /S /Transparency /CS /Device") + (inInks ? "CMYK >>" : "RGB >>")};
+        const std::string text =
+            write(open(source), {{"convertallcolors", "true"}, {"targetcolorspace", "DeviceCMYK"}}).text();
+        EXPECT_EQ(countOf(text, "/Subtype /Form"), inInks ? 2 : 0);
+        EXPECT_EQ(countOf(text, "/Subtype /Image"), inInks ? 0 : 1);
+    }
+}
+
 TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
     const CSource source{
         .content = "/G gs 0 1 1 rg 0 0 3 3 re f q 4 0 0 3 4 0 cm /I Do Q",
