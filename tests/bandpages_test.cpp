@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <cstdio>
 #include <map>
@@ -777,6 +778,32 @@ TEST_F(BandPages, Shadings) {
             EXPECT_NEAR(plain[static_cast<size_t>(p.y * width + p.x)], p.level, p.level == none ? 0 : 3)
                 << p.x << ", " << p.y << ": " << c.shading;
         EXPECT_EQ(page("fileband", ";bandsize=1600", program), plain) << c.shading;
+    }
+}
+
+// On an anti-aliased page a smooth gradient needs one colour for each output pixel, but the edge between two colours
+// needs all its samples.
+TEST_F(BandPages, RadialShadingsOnAntiAliasedPages) {
+    const auto draw = [this](const std::string& function, const char* options) {
+        return page("filebandseparationaa", options,
+                    "<< /DitherBlends false >> setuserparams /Pattern setcolorspace << /PatternType 2 /Shading "
+                    "<< /ShadingType 3 /ColorSpace /DeviceGray /Coords [0 0 0 0 0 400] /Extend [true true] /Function " +
+                        function + " >> >> matrix makepattern setcolor clippath fill");
+    };
+    const std::string ramp = "<< /FunctionType 2 /Domain [0 1] /N 1 >>";
+    const std::string ring = "<< /FunctionType 3 /Domain [0 1] /Bounds [0.25125] /Encode [0 0 1 1] /Functions [" +
+                             ramp + " " + ramp + "] >>"; // It turns from black to white 100.5 pixels from the corner.
+    for (const char* options : {";aafactor=4", ";aafactor=4;bandsize=9600"}) {
+        const Pixels smooth = draw(ramp, options), edge = draw(ring, options);
+        for (const int x : {2, 60, 100, 149})
+            for (const int y : {0, 75, 210}) { // from the bottom
+                const auto at = static_cast<size_t>((height - 1 - y) * width + x);
+                EXPECT_NEAR(smooth[at], std::hypot(x + 0.5, y + 0.5) / 400 * 255, 1) << x << ", " << y << options;
+            }
+        const uint8_t* const lowest = &edge[static_cast<size_t>((height - 1) * width)];
+        EXPECT_EQ(lowest[99], 0);
+        EXPECT_NEAR(lowest[100], 127, 32);
+        EXPECT_EQ(lowest[101], 255);
     }
 }
 

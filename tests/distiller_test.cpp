@@ -140,12 +140,12 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
     }
 }
 
-TEST(DistillerPages, severalShareASheetThatIsLargerThanThey) {
+TEST(DistillerPages, severalShareASheetAndKeepToTheirCells) {
     const PDFFile file = distil(smallPage + R"(
         << /PageSize [2 2] /Signature true
-           /SignatureDetails << /Type 99 /MediaSize [4 2] /Matrices [matrix [1 0 0 1 2 0]] >> >> setpagedevice
-        red 0 0 9 9 rectfill showpage blue 0 0 9 9 rectfill showpage)");
-    EXPECT_EQ(file.picture(), "RRBB/RRBB");
+           /SignatureDetails << /Type 99 /MediaSize [4 2] /Matrices [[1 0 0 1 2 0] matrix] >> >> setpagedevice
+        save red 0 0 9 9 rectfill showpage restore save blue 0 0 9 9 rectfill showpage restore)");
+    EXPECT_EQ(file.picture(), "BBRR/BBRR");
 }
 
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {

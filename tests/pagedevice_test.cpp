@@ -73,7 +73,7 @@ TEST_F(PageDevice, SignatureCellsClipAndEraseTheirOwnPage) {
                          "/PageSize [4 2] /Signature true /SignatureDetails << /Type 99 /MediaSize [8 4] "
                          "/Matrices [[1 0 0 1 0 0] [1 0 0 1 4 0] [1 0 0 1 0 2] [-1 0 0 -1 8 4]] >>") +
                   "0.5 setgray -9 -9 99 99 rectfill showpage "
-                  "0 0 4 2 rectfill erasepage 0 0 1 1 rectfill showpage "
+                  "save 0 0 4 2 rectfill erasepage 0 0 1 1 rectfill showpage restore "
                   "0.8 setgray -9 -9 99 99 rectfill showpage "
                   "0 0 1 1 rectfill showpage"),
               "");

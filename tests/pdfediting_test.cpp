@@ -263,30 +263,46 @@ TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
 TEST_P(PDFEditing, bookmarksKeepWhatElseTheyDo) {
     const auto openWithBookmark = [&](const std::string& title, const std::string& action) {
         return open({
-            "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 4 0 R /Last 4 0 R /Count 1 >> /StructTreeRoot 5 0 R >>",
+            "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 4 0 R /Last 4 0 R /Count 1 >> /StructTreeRoot 5 0 R "
+            "/Names << /Dests << /Names [(place) [3 0 R /Fit]] >> >> /AcroForm << /Fields [7 0 R] >> >>",
             "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
-            page(""),
+            page("/Annots [7 0 R]"),
             "<< /Title (" + title + ") /SE 6 0 R /A << /S " + action + " >> >>",
             "<< /Type /StructTreeRoot /K 6 0 R >>",
             "<< /Type /StructElem /S /H1 /P 5 0 R /T (" + title + ") >>",
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 /FT /Tx /T (name) /V (" + title + ") >>",
         });
     };
-    const shared_ptr<IDocumentAssembly> assembly =
-        openWithBookmark("Far", "/GoToR /F (other.pdf) /D /place /NewWindow true");
-    const auto other = openWithBookmark("Near", "/GoTo /D [3 0 R /Fit] /Next << /S /URI /URI (http://a) >>");
-    assembly->getDocument(0)->appendPage(other->getDocument(0)->getPage(0), other->getDocument(0));
-    const PDFFile file = write(assembly);
-    EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+    for (const bool isWhole : {false, true}) {
+        const shared_ptr<IDocumentAssembly> assembly =
+            openWithBookmark("Far", "/GoToR /F (other.pdf) /D /place /NewWindow true");
+        const shared_ptr<IDocument> other =
+            openWithBookmark("Near", "/GoTo /D (place) /Next << /S /JavaScript /JS (beep) "
+                                     "/Next << /S /ResetForm /Fields [(name)] >> >>")
+                ->getDocument(0);
+        if (isWhole)
+            assembly->appendDocument(other);
+        else
+            assembly->getDocument(0)->appendPage(other->getPage(0), other);
+        const PDFFile file = write(assembly);
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
-objects = json.load(sys.stdin)["qpdf"][1]
-for item in sorted((o["value"] for o in objects.values() if "/Title" in o.get("value", [])), key=lambda o: o["/Title"]):
-    action = item["/A"]
-    element = objects["obj:" + item["/SE"]]["value"]["/T"] if "/SE" in item else ""
-    print(item["/Title"], action["/S"], action["/D"] if action["/S"] == "/GoToR" else action["/Next"][0]["/URI"],
-          action.get("/NewWindow"), element)
-' | uniq)"),
-              "u:Far /GoToR /place True u:Far\nu:Near /GoTo u:http://a None \n");
+file = json.load(sys.stdin)
+objects = file["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+values = {"u:" + field["fullname"]: field["value"] for field in file["acroform"]["fields"]}
+outlines = get(get(objects["trailer"]["value"]["/Root"])["/Outlines"])
+items = sorted((get(outlines[key]) for key in ["/First", "/Last"]), key=lambda item: item["/Title"])
+far, near = (item["/A"] for item in items)
+print(far["/S"], far["/D"], far["/NewWindow"], get(items[0]["/SE"])["/T"])
+script = near["/Next"]
+print([page["object"] for page in file["pages"]].index(near["/D"][0]), script["/JS"], values[script["/Next"]["/Fields"][0]])
+')"),
+                  "/GoToR /place True u:Far\n1 u:beep u:Near\n")
+            << isWhole;
+    }
 }
 
 TEST_P(PDFEditing, whatLeadsToARemovedPageStillDoesTheRest) {
@@ -390,7 +406,7 @@ TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
             "<< /T (group) /Kids [6 0 R] >>",
             widget + "/FT /Tx /T (city) /V (" + value + ") /Parent 5 0 R >>",
             widget + "/FT /Btn /Ff 65536 /T (reset) /A << /S /Hide /T (name) "
-                     "/Next << /S /ResetForm /Fields [(name) (group.city)] >> >> >>",
+                     "/Next << /S /ResetForm /Fields [(name) (group.city)] /Next << /S /Hide /T 4 0 R >> >> >> >>",
         });
     };
     for (const bool isWhole : {false, true}) {
@@ -410,9 +426,11 @@ values = {"u:" + field["fullname"]: field["value"] for field in file["acroform"]
 for object in objects.values():
     action = object.get("value", {}).get("/A") if isinstance(object.get("value"), dict) else None
     if action:
-        print(values[action["/T"]], *(values[name] for name in action["/Next"]["/Fields"]))
+        reset = action["/Next"]
+        field = objects["obj:" + reset["/Next"]["/T"]]["value"]
+        print(values[action["/T"]], *(values[name] for name in reset["/Fields"]), field["/V"])
 ' | sort)"),
-                  "u:Ann u:Ann u:Ann\nu:Bob u:Bob u:Bob\n")
+                  "u:Ann u:Ann u:Ann u:Ann\nu:Bob u:Bob u:Bob u:Bob\n")
             << isWhole;
     }
 }
@@ -468,26 +486,35 @@ TEST_P(PDFEditing, fieldsThatNoFormListsHaveTheCopiesOfTheirWidgets) {
 }
 
 TEST_P(PDFEditing, fieldsThatNoFormListsBringAlongHowTheyLook) {
-    const auto openForm = [&](const std::string& font) {
+    const auto openForm = [&](const std::string& font, int alignment) {
         return open({
-            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] /DA (/F 7 Tf) /DR << /Font << /F << /BaseFont /" +
-                font + " >> >> >> >> >>",
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] /DA (/F 7 Tf) /Q " + std::to_string(alignment) +
+                " /DR << /Font << /F << /BaseFont /" + font + " >> >> >> >> >>",
             "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
             page("/Annots [4 0 R 5 0 R]"),
             "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) >>",
             "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /Parent 6 0 R >>",
-            "<< /FT /Tx /T (b) /DA (/F 9 Tf) /Kids [5 0 R] >>",
+            "<< /FT /Tx /T (b) /DA (/F 9 Tf) /Q 1 /Kids [5 0 R] >>",
         });
     };
     for (const bool isWhole : {false, true}) {
-        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier");
-        const shared_ptr<IDocument> other = openForm("Helvetica")->getDocument(0);
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier", 0);
+        const shared_ptr<IDocument> other = openForm("Helvetica", 2)->getDocument(0);
         if (isWhole)
             assembly->appendDocument(other);
         else
             assembly->getDocument(0)->appendPage(other->getPage(0), other);
         const PDFFile file = write(assembly);
-        EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -o 'u:/F_2 . Tf' | sort"), "u:/F_2 7 Tf\nu:/F_2 9 Tf\n")
+        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+objects = file["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+for widget in map(get, get(get(file["pages"][1]["object"])["/Annots"])):
+    print(widget["/DA"], widget["/Q"] if "/Q" in widget else get(widget["/Parent"])["/Q"])
+')"),
+                  "u:/F_2 7 Tf 2\nu:/F_2 9 Tf 1\n")
             << isWhole;
     }
 }

@@ -245,6 +245,10 @@ TEST_F(PDFOutput, bookmarksKeepTheirActions) {
     }
     EXPECT_HAS(kept, "(beep)");
     EXPECT_LACKS(archived, "(beep)");
+    resetOutput();
+    const std::string printed = write(source, {{"preset", "PDF/X-4"}}).text();
+    EXPECT_HAS(printed, "/FitH 3 ]") << "PDF/X forbids actions, but no destinations";
+    EXPECT_LACKS(printed, "/GoTo");
 
     Source offset = source;
     offset.page = "/MediaBox [0 1 4 5]";

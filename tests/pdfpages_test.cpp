@@ -1789,6 +1789,27 @@ TEST_F(PdfPages, glyphsWithinGlyphsEnd) {
     }
 }
 
+// The mask shows every other cell. It is drawn for several marks at once, but not where it no longer holds.
+TEST_F(PdfPages, aMaskIsChosenAgainForEachMark) {
+    const auto marks = [](int first, int end) {
+        std::string text;
+        for (int strip = 2 * first; strip < 2 * end; ++strip)
+            text += " /A gs " + std::to_string(5 * strip) + " 0 5 10 re f";
+        return text;
+    };
+    const std::string gray = "/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceGray >> ";
+    std::string everyOther = "1 g";
+    for (int cell = 0; cell < 8; cell += 2)
+        everyOther += cells(cell);
+    const Objects masks{maskOf(8), maskOf(9), stream(gray, everyOther), stream(gray, "1 g" + cells(7))};
+    checkBothRoads(
+        {{"in many places", marks(0, 8), masks, "K.K.K.K."},
+         {"in another place", marks(0, 4) + " 1 0 0 1 10 0 cm" + marks(3, 7), masks, "K.K..K.K"},
+         {"after another mask", marks(0, 4) + " /B gs" + cells(4) + cells(7) + marks(4, 6), masks, "K.K.K..K"},
+         {"within a smaller clip at first", "q 0 0 10 10 re W n" + marks(0, 8) + " Q" + marks(2, 8), masks,
+          "K.K.K.K."}});
+}
+
 // The same with forms between them. They are drawn from the innermost on, so all are known when others show them.
 TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects objects(1);

@@ -159,6 +159,28 @@ TEST_F(PDFStructure, anUpdateFindsContentInTheFormsOfEditedPages) {
     EXPECT_EQ(file.run(checkParentTree), "111111");
 }
 
+TEST_F(PDFStructure, elementsOwnNothingOnASecondCopyOfTheirPage) {
+    for (const char* incremental : {"false", "true"}) {
+        const shared_ptr<IDocumentAssembly> assembly = open();
+        const shared_ptr<IDocument> document = assembly->getDocument(0);
+        document->appendPage(document->getPage(0));
+        const PDFFile file = write(assembly, "incrementaloutput", incremental);
+        EXPECT_EQ(file.complaints(), "");
+        EXPECT_EQ(file.run(checkParentTree), "111111") << incremental;
+        EXPECT_EQ(file.run(R"(qpdf --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+for page in file["pages"]:
+    page = file["qpdf"][1]["obj:" + page["object"]]["value"]
+    links = page.get("/Annots", [])
+    links = file["qpdf"][1]["obj:" + links]["value"] if isinstance(links, str) else links
+    print("/StructParents" in page, *("/StructParent" in file["qpdf"][1]["obj:" + link]["value"] for link in links))
+')"),
+                  "True True\nTrue\nFalse False\n")
+            << incremental;
+    }
+}
+
 TEST_F(PDFStructure, aCopyOfAnEditedDocumentOutlivesTheFile) {
     shared_ptr<IDocument> document = open()->getDocument(0);
     document->appendPage(IPage::create(root));

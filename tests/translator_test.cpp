@@ -185,9 +185,10 @@ TEST(Translator, onlyStencilsAreDownsampled) {
 
 // Jobs that name no page size would fill several square metres.
 TEST(Translator, hugeShadingsBecomeImagesOfBoundedSize) {
-    const std::string shading = "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [20 0 80 0] /Extend [true true] "
-                                "/Function << /FunctionType 2 /Domain [0 1] /C0 [1 0 0] /C1 [0 0 1] /N 1 >> >> shfill "
-                                "showpage";
+    const std::string shading =
+        "<< /ShadingType 3 /ColorSpace /DeviceRGB /Coords [50 50 5 50 50 20] /Extend [true true] "
+        "/Function << /FunctionType 2 /Domain [0 1] /C0 [1 0 0] /C1 [0 0 1] /N 1 >> >> shfill "
+        "showpage";
     const std::string program = translate("level1;dpi=4320", shading); // 6000 by 6000 pixels
     EXPECT_PRED_FORMAT2(IsSubstring, "\n5656 5656 3 /rdhenc\n", program);
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(shading), "Ghostscript");

@@ -272,29 +272,31 @@ bool isAllNoneColorSpace(const shared_ptr<IDOMColorSpace>& space) {
 }
 
 shared_ptr<IDOMColorSpace> retargetDeviceColorants(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
-                                                   const shared_ptr<IDOMColorSpace>& target) {
+                                                   const shared_ptr<IDOMColorSpace>& target, bool isPrinted) {
     if (!factory || !space || !target)
         throwError(errBadArguments);
     if (auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space)) {
-        const auto base = indexed->getUnderlyingSpace(), newBase = retargetDeviceColorants(factory, base, target);
+        const auto base = indexed->getUnderlyingSpace(),
+                   newBase = retargetDeviceColorants(factory, base, target, isPrinted);
         return newBase == base ? space : IDOMColorSpaceIndexed::create(factory, newBase, indexed->getMappingFunction());
     }
     const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(space);
-    const bool hasInks = target->getNumComponents() == 4;
-    if (!deviceN || !(hasInks || isAdditive(*target)))
+    const bool hasInks = target->getNumComponents() == 4 && target->getColorSpaceType() != eColorSpaceDeviceN;
+    if (!deviceN || !deviceN->hasColorantOtherThanNone() || !(hasInks || isAdditive(*target)))
         return space;
     CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks;
     for (const CEDLString& name : colorantNames(*deviceN)) {
         const auto own = std::ranges::find(processInks, name);
         const bool isRegistration = name == all && deviceN->getNumComponents() == 1;
-        if (!isRegistration && !(hasInks && own != std::end(processInks)))
+        const bool isProcess = hasInks && isPrinted && (own != std::end(processInks) || name == none);
+        if (!isRegistration && !isProcess)
             return space;
         IDOMColorSpaceDeviceN::CColorantInfo ink;
         ink.name = name;
         ink.components.resize(target->getNumComponents()); // In light, a full tint is black.
         if (isRegistration && hasInks)
             std::ranges::fill(ink.components, 1.0F);
-        else if (hasInks)
+        else if (own != std::end(processInks))
             ink.components[uint32_t(own - std::begin(processInks))] = 1;
         inks.push_back(ink);
     }

@@ -66,9 +66,10 @@ bool isAllNoneColorSpace(const shared_ptr<IDOMColorSpace>& space);
 // Returns the space that shows what a device of the target's colours makes of tints in its own inks, or of registration
 // colours, which are printed with the colorant "All". A device paints such tints in its own channels and takes no
 // notice of the tint transform. In gray or RGB, registration colours are neutral grays, and inks are like any other
-// colorants. Other spaces are returned as they are.
+// colorants. So they are in a group that only blends in inks and isn't printed in them: there, `isPrinted` is false.
+// Other spaces are returned as they are.
 shared_ptr<IDOMColorSpace> retargetDeviceColorants(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
-                                                   const shared_ptr<IDOMColorSpace>& target);
+                                                   const shared_ptr<IDOMColorSpace>& target, bool isPrinted = true);
 // Tells whether a colorant other than "None" has no effect on the colour.
 bool deviceNHasIneffectiveColorant(const shared_ptr<IDOMColorSpaceDeviceN>& space);
 

@@ -206,7 +206,7 @@ public:
         checkBuffer(buffer, size);
         checkRow(m_nextRow);
         if (m_info.bits == 8) {
-            merge(buffer, [](CRowReader& rows) { return rows.readBytes(); });
+            mergeBytes(buffer);
         } else {
             m_cells.resize(samplesPerRow(m_info.width, m_info.channels()));
             merge(m_cells.data(), [](CRowReader& rows) { return rows.readCells(); });
@@ -228,6 +228,31 @@ private:
         CRowReader rows;
         uint32_t channels;
     };
+
+    // The planes of a rendered page are merged pixel by pixel, which takes a fraction of the time.
+    void mergeBytes(uint8_t* out) {
+        switch (m_parts.size() == m_info.channels() ? m_parts.size() : 0) {
+        case 2:
+            return mergePlanes<2>(out);
+        case 3:
+            return mergePlanes<3>(out);
+        case 4:
+            return mergePlanes<4>(out);
+        case 5:
+            return mergePlanes<5>(out);
+        default:
+            return merge(out, [](CRowReader& rows) { return rows.readBytes(); });
+        }
+    }
+    template<size_t count> void mergePlanes(uint8_t* __restrict out) {
+        const uint8_t* planes[count];
+        for (size_t i = 0; i < count; ++i)
+            planes[i] = m_parts[i].rows.readBytes();
+        const size_t width = m_info.width;
+        for (size_t x = 0; x < width; ++x)
+            for (size_t i = 0; i < count; ++i)
+                out[x * count + i] = planes[i][x];
+    }
 
     template<class T, class F> void merge(T* out, F&& read) {
         const uint32_t channels = m_info.channels();

@@ -163,16 +163,21 @@ void CPainter::clip(rip_path* path, eFillRule fillRule) {
         check(dev_fwd_shape_current(m_ctx, path, rule));
 }
 
+Rect CPainter::areaAround(const Rect& bounds) const {
+    static constexpr double margin = 3, farthest = 1 << 23;
+    const auto edge = [](double v) { return std::clamp(std::round(v), -farthest, farthest); };
+    Rect box = bounds;
+    transformRectBounds(toMatrix(state().ctm), box);
+    const double x = edge(box.x - margin), y = edge(box.y - margin);
+    return {x, y, edge(box.x + box.width + margin) - x, edge(box.y + box.height + margin) - y};
+}
+
 void CPainter::clipAround(const Rect& bounds) {
     if (bounds.isEmpty())
         return;
-    const rip_matrix& m = state().ctm;
-    Rect box = bounds;
-    transformRectBounds(toMatrix(m), box);
-    static constexpr double margin = 3, farthest = 1 << 23;
-    const auto edge = [](double v) { return static_cast<float>(std::clamp(std::round(v), -farthest, farthest)); };
-    rip_path* path = path_seg_alloc(m_ctx, edge(box.x - margin), edge(box.y - margin), edge(box.x + box.width + margin),
-                                    edge(box.y + box.height + margin));
+    const Rect area = areaAround(bounds);
+    rip_path* path = path_seg_alloc(m_ctx, static_cast<float>(area.x), static_cast<float>(area.y),
+                                    static_cast<float>(area.x + area.width), static_cast<float>(area.y + area.height));
     if (!path)
         throw CEngineFailure{rip_status::VMerror};
     const ps_holder held(m_ctx, path);

@@ -207,15 +207,17 @@ public:
             return;
         }
         std::vector<uint8_t>& narrow = m_manager ? m_converted : out;
-        narrow.resize(std::max(narrow.size(), count * n));
+        narrow.resize(std::max(narrow.size(), count * n + 8));
         uint8_t* to = narrow.data();
         if (m_bits == 8 && channels == n) {
             std::memcpy(to, row.bytes() + first * n, count * n);
         } else if (m_bits == 8) {
             const uint8_t* from = row.bytes() + first * channels;
-            for (size_t c = 0; c < n; ++c)
-                for (size_t i = 0; i < count; ++i)
-                    to[i * n + c] = from[i * channels + c];
+            // Four bytes are copied at once. Those too many are overwritten by the next pixel, and both rows are a bit
+            // longer than their last.
+            for (size_t i = 0; i < count; ++i)
+                for (size_t c = 0; c < n; c += 4)
+                    std::memcpy(to + i * n + c, from + i * channels + c, 4);
         } else {
             const uint32_t most = (1U << m_bits) - 1;
             for (size_t i = 0; i < count; ++i)
@@ -321,6 +323,18 @@ void writeMask(const CRowReader& row, size_t channel, size_t first, size_t count
         return;
     }
     const uint32_t least = soft ? 1U << (row.bits() - 1) : 1;
+    if (row.bits() == 8) {
+        const size_t channels = row.channels();
+        const uint8_t* from = row.bytes() + first * channels + channel;
+        for (size_t i = 0; i < count; i += 8) {
+            const size_t end = std::min<size_t>(count - i, 8);
+            uint32_t byte = 0;
+            for (size_t k = 0; k < end; ++k, from += channels)
+                byte |= uint32_t{*from >= least} << (7 - k);
+            out[i / 8] = static_cast<uint8_t>(byte);
+        }
+        return;
+    }
     for (size_t i = 0; i < count; ++i)
         if (row.sample(first + i, channel) >= least)
             out[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);

@@ -26,6 +26,7 @@
 #include "common/pdfobjects/pdfobject.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace DIZ::domadapter {
@@ -145,6 +146,11 @@ bool imageHasMask(IEDLClassFactory* factory, IDOMBrush& brush, eMaskKind kind) {
     });
 }
 
+bool encloses(const Rect& outer, const Rect& inner) {
+    return inner.x >= outer.x && inner.y >= outer.y && inner.x + inner.width <= outer.x + outer.width &&
+           inner.y + inner.height <= outer.y + outer.height;
+}
+
 } // namespace
 
 bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush) {
@@ -207,9 +213,60 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     return m_page.output ? writeSoftMask(mask, area) : drawSoftMask(mask, area);
 }
 
+bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {
+    // Marks reach the mask's place through matrices of their own, each with its own rounding errors.
+    constexpr double tolerated = 1e-3, farthest = 1e5; // These are pixels.
+    const Matrix &a = toDevice, &b = other.toDevice;
+    const double turned =
+                     std::max({std::abs(a.a - b.a), std::abs(a.b - b.b), std::abs(a.c - b.c), std::abs(a.d - b.d)}),
+                 moved = std::max(std::abs(a.e - b.e), std::abs(a.f - b.f));
+    return group == other.group && transfer == other.transfer && backdrop == other.backdrop && type == other.type &&
+           turned * farthest <= tolerated && moved <= tolerated && blendingSpace == other.blendingSpace &&
+           hardEdges == other.hardEdges && isInTranslucentGroup == other.isInTranslucentGroup;
+}
+
 CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
-    const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
-    const bool luminosity = mask->getMaskType() == IDOMSoftMaskBrush::eLuminosity;
+    CDrawnMask wanted{mask->getTransparencyGroup(),
+                      mask->getTransferFunction(),
+                      mask->getBackdropColor(),
+                      mask->getMaskType(),
+                      concat(mask->getTransform(), toMatrix(state().ctm)),
+                      m_page.blendingSpace,
+                      m_page.hardEdges,
+                      m_isInTranslucentGroup};
+    const rip_path* const clip = state().clip;
+    const bool clipIsRect = clip && (clip->region ? clip->region->single_rect : path_is_rect(clip));
+    std::optional<Rect> needed;
+    if (clip && clip->flags & path_box_valid) {
+        const device_box& box = clip->box;
+        needed = Rect{box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
+    }
+    const bool isSame = m_drawnMask.id == m_page.lastSoftMask && m_drawnMask.isSame(wanted);
+    // A mask that many marks need, each in another place, is drawn for all of them.
+    constexpr int mostDrawnInParts = 8;
+    const int timesDrawn = isSame ? m_drawnMask.timesDrawn : 0;
+    if (needed && timesDrawn >= mostDrawnInParts)
+        area = emptyRect;
+    if (needed && !area.isEmpty())
+        intersectRect(*needed, areaAround(area));
+    if (isSame && needed && m_drawnMask.area && encloses(*m_drawnMask.area, *needed)) {
+        m_page.transparency.soft_mask = m_drawnMask.id;
+    } else {
+        co_await drawMaskGroup(*mask, area);
+        wanted.id = m_page.transparency.soft_mask;
+        if (clipIsRect)
+            wanted.area = needed;
+        wanted.timesDrawn = timesDrawn + 1;
+        m_drawnMask = wanted;
+    }
+    m_page.transparency.fill_alpha *= mask->getOpacity();
+    m_page.transparency.stroke_alpha *= mask->getOpacity();
+    sendTransparency();
+}
+
+CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
+    const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
+    const bool luminosity = mask.getMaskType() == IDOMSoftMaskBrush::eLuminosity;
     const tr_params outside = m_page.transparency;
     const bool outerKnockout = std::exchange(m_page.knockout, group->getKnockout());
     const bool preservesText = std::exchange(m_page.preserveBlackText, false),
@@ -240,7 +297,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
     sendTransparency(true);
     ++m_page.softMaskDepth;
     beginGroup(params);
-    if (const shared_ptr<IDOMFunction> transfer = mask->getTransferFunction();
+    if (const shared_ptr<IDOMFunction> transfer = mask.getTransferFunction();
         transfer && transfer->getNumInputs() == 1 && transfer->getNumOutputs() == 1) {
         uint16_t table[257];
         for (int i = 0; i < 257; ++i) {
@@ -252,11 +309,11 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
         check(dev_control(m_ctx, control::softmask_transfer, table, sizeof table));
     }
     // The engine composites the finished group with black, so only another backdrop is painted.
-    if (const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor(); backdrop && ownSpace) {
+    if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && ownSpace) {
         co_await engine(colour_set_components(m_ctx, componentsOf(*backdrop, *space)));
         co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
     }
-    concatTransform(mask->getTransform());
+    concatTransform(mask.getTransform());
     const bool keepsColor = std::exchange(m_keepsColor, false);
     co_await paintGroup(*group);
     m_keepsColor = keepsColor;
@@ -271,9 +328,6 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
     m_page.knockout = outerKnockout;
     m_page.transparency = outside;
     m_page.transparency.soft_mask = ++m_page.lastSoftMask;
-    m_page.transparency.fill_alpha *= mask->getOpacity();
-    m_page.transparency.stroke_alpha *= mask->getOpacity();
-    sendTransparency(true);
 }
 
 } // namespace DIZ::domadapter

@@ -140,6 +140,7 @@ private:
     // ----- opacity masks (opacitymask.cpp)
     CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
     CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
+    CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area);
 
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
     bool isClipToPaper(const rip_path& rectangle) const;
@@ -245,7 +246,8 @@ private:
     bool clipChanges(const rip_path& path) const;
     void clip(rip_path* path, eFillRule fillRule);
     bool clipIsEmpty() const;
-    void clipAround(const Rect& bounds);          // Clips to some pixels more than a box in user space.
+    Rect areaAround(const Rect& bounds) const;    // Returns some pixels more than a box in user space, in device space.
+    void clipAround(const Rect& bounds);          // Clips to that area.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
     bool isBesidePaper(const Rect& bounds) const; // This is for fills and clips, in user space.
     Rect clipBounds() const;                      // The answer is in user space, too.
@@ -264,6 +266,22 @@ private:
         bool isSoftMask;
     };
     std::vector<COpenGroup> m_openGroups;
+    // One mask often lies over many marks in a row. This is the last that was drawn, and what it was drawn from.
+    struct CDrawnMask {
+        shared_ptr<IDOMTransparencyGroup> group; // It is null before the first mask.
+        shared_ptr<IDOMFunction> transfer;
+        shared_ptr<IDOMColor> backdrop;
+        int32_t type = 0;
+        Matrix toDevice;
+        shared_ptr<IDOMColorSpace> blendingSpace;
+        bool hardEdges = false, isInTranslucentGroup = false;
+        bool isSame(const CDrawnMask& other) const;
+
+        int32_t id = 0;
+        std::optional<Rect> area; // The mask is complete here, in device space.
+        int timesDrawn = 0;       // Each time it was for a mark elsewhere.
+    };
+    CDrawnMask m_drawnMask;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.

@@ -170,6 +170,9 @@ Answer answerAboutState(const CRequest& request) {
         return request.tell(&CDomDvInstance::setGroupObjectNumber,
                             CPDFReference{uint32_t(object[0]), uint32_t(object[1])});
     }
+    case control::soft_mask_drawn:
+        return handledIf(request.node.instance &&
+                         request.node.instance->reuseSoftMask(request.as<rip::drawn_soft_mask>()));
     case control::softmask_transfer_function:
         return request.tell(&CDomDvInstance::setSoftMaskTransfer, *request.as<const rip::function_record>().body);
     case control::group_backdrop_done:

@@ -5,9 +5,13 @@
 #include "controller/hostservices.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
 #include "rip/colour/profiles.h"
+
+#include <set>
 
 namespace DrunVexa {
 namespace {
@@ -279,6 +283,24 @@ TEST_F(DOMDeviceTest, keepsTransparency) {
         const shared_ptr<IDOMFixedPage> page = drawPdf(c.content, objects);
         EXPECT_EQ(page ? describe(*page) : m_messages, std::string("clip R0,0 612,792 {") + c.expected + "}")
             << c.content;
+    }
+}
+
+TEST_F(DOMDeviceTest, aSoftMaskThatIsChosenAgainIsShared) {
+    const std::vector<std::string> objects = {
+        "<</ExtGState<</M <</SMask<</S/Luminosity/G 6 0 R>>>>>>>>",
+        "stream /Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/CS/DeviceGray>>\n1 g 0 0 5 5 re f"};
+    const std::string marks = "/M gs 0 0 9 9 re f ";
+    for (const auto& [content, masks] : {std::pair{marks + marks, 1U}, {marks + "1 0 0 1 1 0 cm " + marks, 2U}}) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(content, objects);
+        ASSERT_TRUE(page) << m_messages;
+        std::set<shared_ptr<IDOMNode>> groups;
+        containsNode(*page, [&groups](IDOMNode& node) {
+            if (const auto mask = dynamicCast<IDOMSoftMaskBrush>(getOpacityMaskOf(node)))
+                groups.insert(mask->getTransparencyGroup());
+            return false;
+        });
+        EXPECT_EQ(groups.size(), masks) << content;
     }
 }
 

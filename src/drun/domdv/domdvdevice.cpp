@@ -8,6 +8,7 @@
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
@@ -22,6 +23,7 @@
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
+#include "rip/pdf/objects.h"
 #include "rip/pdf/resources.h"
 
 namespace DrunVexa {
@@ -116,6 +118,8 @@ void CDomDevice::resetForPage() {
     m_blendMode = eBlendNormal;
     m_fillAlpha = m_strokeAlpha = 1;
     m_softMasks.clear();
+    m_drawnSoftMasks.clear();
+    m_nextSoftMask = {};
     m_softMask = {};
 }
 
@@ -148,10 +152,42 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
     m_alphaIsShape = state.alpha_is_shape;
 }
 
-void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature) {
+void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature,
+                             const CSoftMaskOrigin& origin, const CFormExtent& extent) {
     if (!mask || !signature)
         throwError(errBadArguments);
     m_softMasks[signature] = {mask, signature, toDevice};
+    // Elsewhere the content around it may have other resources to lend. And forms that use a mask which has lost
+    // something must be read again for each page, so that all of them tell of it.
+    if (origin.key && countLentResources() == origin.lentBefore && countReportedLosses() == origin.lossesBefore)
+        m_drawnSoftMasks[origin.key] = {signature, origin.blendingSpace, extent};
+}
+
+const CDomDevice::CDrawnSoftMask* CDomDevice::findSoftMask(const rip::drawn_soft_mask& mask, const Matrix& toDevice,
+                                                           const shared_ptr<IDOMColorSpace>& blendingSpace,
+                                                           const CFormExtent& shownBefore) {
+    m_nextSoftMask = {};
+    if (mask.group->number < 0)
+        return nullptr;
+    uint64_t key = hashGStateForMask();
+    hashValue(mask.group->number, key);
+    hashValue(mask.group->generation, key);
+    for (const rip::ps_value name : {"S"_n, "BC"_n, "TR"_n}) {
+        const rip::ps_value entry = rip::ps_dict_get(mask.dictionary, name);
+        const rip::ps_holder digest(m_context, rip::ps_object_digest(m_context, entry));
+        if (!rip::ps_is_string(digest.get()))
+            return nullptr;
+        hashText(digest.get().as<rip::ps_string>()->text(), key);
+    }
+    const rip::gstate& gs = *m_context->gs;
+    hashBytes(&gs.ctm, sizeof gs.ctm, key);
+    hashBytes(&toDevice, sizeof toDevice, key);
+    const rip::device_box clip = gs.clip ? gs.clip->box : rip::device_box{}; // Marks beside the clip are left out.
+    hashBytes(&clip, sizeof clip, key);
+    hashValue(blendingSpace.get(), key);
+    m_nextSoftMask = {key, blendingSpace, countLentResources(), countReportedLosses(), shownBefore};
+    const auto known = m_drawnSoftMasks.find(key);
+    return known == m_drawnSoftMasks.end() ? nullptr : &known->second;
 }
 
 void CDomDevice::setBlackPointCompensation(rip::ps_value mode) {
@@ -344,7 +380,7 @@ bool CDomDevice::formsDependOnPlace() const {
                                 (content->gs->fill.colour.is_pattern() || content->gs->stroke.colour.is_pattern()));
 }
 
-uint64_t CDomDevice::hashGStateForForm() {
+uint64_t CDomDevice::hashGStateForMask() {
     const rip::gstate& gs = *m_context->gs;
     uint64_t state = hashColour(gs.colour);
     const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
@@ -370,22 +406,29 @@ uint64_t CDomDevice::hashGStateForForm() {
                 hashText(digest.get().as<rip::ps_string>()->text(), state);
         }
     }
-    if (formsDependOnPlace())
-        hashBytes(&gs.ctm, sizeof gs.ctm, state);
     hashValue(gs.paint_flags & ~uint32_t{rip::paint_ctm_conformal}, state);
-    for (float value : {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness, m_fillAlpha, m_strokeAlpha})
+    for (float value : {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness})
         hashValue(value, state);
     if (gs.dash) {
         hashValue(gs.dash->offset, state);
         hashBytes(gs.dash->lengths, uint32_t(gs.dash->count) * uint32_t(sizeof(float)), state);
     }
-    hashValue(m_blendMode, state);
-    hashValue(m_softMask.signature, state);
     hashValue(gs.rendering_intent.bits, state);
     hashValue(m_blackPointCompensation, state);
     hashValue(m_alphaIsShape, state);
     hashValue(m_textKnockout, state);
     m_deviceFunctions.hash(*this, state);
+    return state;
+}
+
+uint64_t CDomDevice::hashGStateForForm() {
+    uint64_t state = hashGStateForMask();
+    if (formsDependOnPlace())
+        hashBytes(&m_context->gs->ctm, sizeof m_context->gs->ctm, state);
+    hashValue(m_fillAlpha, state);
+    hashValue(m_strokeAlpha, state);
+    hashValue(m_blendMode, state);
+    hashValue(m_softMask.signature, state);
     return state ? state : 1;
 }
 

@@ -25,6 +25,7 @@ class IDOMSoftMaskBrush;
 } // namespace DIZ
 
 namespace rip {
+struct drawn_soft_mask;
 class face_program;
 class function;
 class pdf_font_data;
@@ -45,6 +46,14 @@ class IPDFDictionary;
 struct CPDFFarReference;
 struct CPDFReference;
 
+// What a soft mask is drawn from, so that the next one that is the same needn't be drawn.
+struct CSoftMaskOrigin {
+    uint64_t key = 0; // It is 0 for a mask that can't be found again.
+    shared_ptr<DIZ::IDOMColorSpace> blendingSpace;
+    uint64_t lentBefore = 0, lossesBefore = 0;
+    CFormExtent shownBefore; // This is what the instance had placed before the mask began.
+};
+
 // Only the engine's thread uses the device, but any thread may clear its form cache.
 class CDomDevice : public DIZ::IRCObject {
 public:
@@ -63,7 +72,19 @@ public:
     void resetForPage();
     void setTransparencyState(const rip::tr_params& state);
     // Registers a finished mask, which transparency states name by its signature from now on.
-    void addSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature);
+    void addSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature,
+                     const CSoftMaskOrigin& origin, const CFormExtent& extent);
+    struct CDrawnSoftMask {
+        int32_t signature = 0;
+        shared_ptr<DIZ::IDOMColorSpace> blendingSpace;
+        CFormExtent extent;
+    };
+    // Returns the mask if the page has drawn the same one already, into the same space, or else null. The origin waits
+    // for the mask that is drawn next.
+    const CDrawnSoftMask* findSoftMask(const rip::drawn_soft_mask& mask, const Matrix& toDevice,
+                                       const shared_ptr<DIZ::IDOMColorSpace>& blendingSpace,
+                                       const CFormExtent& shownBefore);
+    CSoftMaskOrigin takeSoftMaskOrigin() { return std::exchange(m_nextSoftMask, {}); }
     void setBlackPointCompensation(rip::ps_value mode);
     bool hasTransparency() const;
     float getFillAlpha() const { return m_fillAlpha; }
@@ -159,6 +180,8 @@ public:
     // ----- forms
     // Hashes all that a form inherits from the graphics state in which it is drawn. The hash is never 0.
     uint64_t hashGStateForForm();
+    // Hashes what soft masks inherit, too.
+    uint64_t hashGStateForMask();
     // `around` is 0 for forms that use only their own resources, and otherwise tells those around them apart. The
     // answer may be null.
     shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around);
@@ -169,9 +192,9 @@ public:
     // Returns an empty record for an unknown form.
     CFormExtent getFormExtent(const DIZ::IDOMForm& form);
     void setFormExtent(const DIZ::IDOMForm& form, const CFormExtent& extent);
-    // Counts the marks that forms hold themselves, each once for each time that it was read.
-    void addFormMarksRead(uint64_t marks) { m_formMarksRead += marks; }
-    uint64_t countFormMarksRead() const { return m_formMarksRead; }
+    // Adds up the work of the marks that forms hold themselves, each once for each time that it was read.
+    void addFormWorkRead(uint64_t work) { m_formWorkRead += work; }
+    uint64_t getFormWorkRead() const { return m_formWorkRead; }
     // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
     bool formsDependOnPlace() const;
 
@@ -200,6 +223,8 @@ private:
     };
     CSoftMask m_softMask;
     std::map<int32_t, CSoftMask> m_softMasks; // The key is the signature.
+    CSoftMaskOrigin m_nextSoftMask;
+    std::unordered_map<uint64_t, CDrawnSoftMask> m_drawnSoftMasks; // The key is that of the mask's origin.
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
     // The key is a digest of the space's array.
@@ -239,7 +264,7 @@ private:
     CDeviceFunctions m_deviceFunctions{m_context};
     std::unique_ptr<CCachedFormCache> m_forms;
     DIZ::CEDLCache<CFormExtent> m_formExtents{100'000}; // The key is the form's ID.
-    uint64_t m_formMarksRead = 0;
+    uint64_t m_formWorkRead = 0;
 };
 
 } // namespace DrunVexa

@@ -77,7 +77,7 @@ void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
     if (m_states.empty())
         throwError(errUndefined);
     const CFormExtent extent = m_device->getFormExtent(*form);
-    const bool isPlaced = m_placedForms.add(extent, m_device->countFormMarksRead());
+    const bool isPlaced = m_placedForms.add(extent, m_device->getFormWorkRead());
     if (!isPlaced || extent.lacksForms)
         noteFormsLeftOut();
     if (!isPlaced)
@@ -88,9 +88,9 @@ void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
 
 CFormExtent CDomDvInstance::measureCapture() const {
     CFormExtent extent = m_placedForms.getExtent();
-    const uint64_t marksWithin = extent.marks;
-    m_root->walkTree([&extent](const shared_ptr<IDOMNode>&) { return ++extent.marks > 0; }, false, false);
-    m_device->addFormMarksRead(extent.marks - marksWithin);
+    const uint64_t workWithin = extent.work;
+    addMarksOf(*m_root, extent);
+    m_device->addFormWorkRead(extent.work - workWithin);
     return extent;
 }
 

@@ -17,6 +17,7 @@
 namespace rip {
 class function;
 struct appearance_request;
+struct drawn_soft_mask;
 struct form_record;
 struct image_record;
 struct pdf_stream;
@@ -92,6 +93,10 @@ public:
     void setGroupColourSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     // The node of the group that has just begun gets the XObject's identity as its property "ObjectRef".
     void setGroupObjectNumber(const CPDFReference& object);
+    // Returns true if the mask was drawn before in the same place and state, and names it.
+    bool reuseSoftMask(rip::drawn_soft_mask& mask);
+    // Adds up what a mask shows, where `before` was shown outside it.
+    CFormExtent measureSoftMask(DIZ::IDOMNode& group, const CFormExtent& before) const;
     void setSoftMaskTransfer(const rip::function& function);
     void setSoftMaskBackdrop(); // The backdrop is the engine's current colour.
     // Gives a group the opacity, blend mode and mask that the graphics state has for the next mark.

@@ -262,7 +262,7 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
 size_t CDomDvInstance::placeDrawnGlyphs(const CDomDvFont& font, std::span<const uint8_t> text) {
     for (size_t i = 0; i < text.size(); ++i) {
         const CFormExtent glyph = font.getGlyphExtent(text[i]);
-        const bool isPlaced = m_placedForms.addGlyph(glyph, m_device->countFormMarksRead());
+        const bool isPlaced = m_placedForms.addGlyph(glyph, m_device->getFormWorkRead());
         if (!isPlaced || glyph.lacksForms)
             noteFormsLeftOut();
         if (!isPlaced)

@@ -10,6 +10,7 @@
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/dompage.h"
 #include "rip/graphics/gstate.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/shading/function.h"
 
 namespace DrunVexa {
@@ -21,8 +22,10 @@ CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip
       m_ofPage(params.flags & rip::tr_group_of_page), m_softMask(params.flags & rip::tr_group_softmask),
       // A mask by alpha says that it has no components.
       m_byLuminosity(m_softMask && params.space != 0) {
-    if (m_softMask)
+    if (m_softMask) {
         instance.countSoftMask(1);
+        m_origin = instance.getDevice()->takeSoftMaskOrigin();
+    }
     if (params.flags & rip::tr_group_undeclared)
         return;
     CDomDevice& device = *instance.getDevice();
@@ -81,7 +84,8 @@ void CDomDvTransGroupState::popState() {
             IDOMSoftMaskBrush::create(m_instance.getDevice()->getClassFactory(), m_group,
                                       m_byLuminosity ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha,
                                       Matrix(), m_byLuminosity ? m_backdrop : nullptr, m_transfer),
-            m_instance.getPageToDeviceMatrix(), m_signature);
+            m_instance.getPageToDeviceMatrix(), m_signature, m_origin,
+            m_instance.measureSoftMask(*m_group, m_origin.shownBefore));
         return;
     }
     if (m_ofPage && m_instance.getPage()) {
@@ -153,6 +157,30 @@ CDomDvTransGroupState& CDomDvInstance::getSoftMaskGroup() const {
     if (!group || !group->isSoftMask())
         throwError(errUndefined);
     return *group;
+}
+
+CFormExtent CDomDvInstance::measureSoftMask(IDOMNode& group, const CFormExtent& before) const {
+    CFormExtent extent = m_placedForms.getExtent();
+    extent.marks -= std::min(before.marks, extent.marks);
+    extent.work -= std::min(before.work, extent.work);
+    addMarksOf(group, extent);
+    return extent;
+}
+
+bool CDomDvInstance::reuseSoftMask(rip::drawn_soft_mask& mask) {
+    const auto* known = m_device->findSoftMask(mask, m_defaultMatrix, getBlendingSpace(), m_placedForms.getExtent());
+    if (!known)
+        return false;
+    // Masks that show others, or forms, multiply as those do. Within a mask the engine draws them anew, and counts
+    // them.
+    const CFormExtent& extent = known->extent;
+    if (isInSoftMask() && extent.placesForms)
+        return false;
+    const bool isNested = isInSoftMask() || !m_page || extent.placesForms;
+    if (isNested && !m_placedForms.add(extent, m_device->getFormWorkRead()))
+        return false;
+    mask.id = known->signature;
+    return true;
 }
 
 void CDomDvInstance::setSoftMaskTransfer(const rip::function& function) {

@@ -1,6 +1,7 @@
 // A transparency group that is being drawn: it becomes a node, the page's own group, or a soft mask.
 #pragma once
 
+#include "drun/domdv/domdvdevice.h"
 #include "drun/domdv/domdvstate.h"
 
 #include "rip/transparency/marks.h"
@@ -34,6 +35,7 @@ private:
     bool m_softMask = false;
     bool m_byLuminosity = false;
     int32_t m_signature = 0;
+    CSoftMaskOrigin m_origin;
     shared_ptr<DIZ::IDOMFunction> m_transfer;
     shared_ptr<DIZ::IDOMColor> m_backdrop;
 };

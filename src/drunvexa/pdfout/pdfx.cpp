@@ -121,10 +121,10 @@ public:
     void applyStorageRules(CPDFDocumentStorage& storage) override {
         for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage)) {
             annotation->remove("AA");
-            annotation->remove("A");
+            removeAction(storage, *annotation);
         }
         for (const shared_ptr<IPDFDictionary>& item : listOutlineItems(storage))
-            item->remove("A");
+            removeAction(storage, *item);
         applyCommonStorageRules(storage);
     }
 };

@@ -71,19 +71,20 @@ shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root,
     return renderer;
 }
 
-// The simplifier takes registration colours to their alternate space. If that is then converted to gray or RGB, inks
-// that were only meant for a press would tint them, so they are described in the target beforehand. What is blended in
-// ink is left alone, as it is printed with those inks before the result is converted.
-class CRegistrationColors : public ICustomTransform::IImplementation {
+// The simplifier takes tints to their alternate space. Converted from there, a registration colour could be tinted, and
+// black ink could become a mix of four. So tints that the target prints in colorants of its own are described in the
+// target beforehand. What is blended in inks on its way to light, or in light on its way to inks, is left alone, since
+// it is blended before it is converted.
+class CDeviceColorants : public ICustomTransform::IImplementation {
 public:
-    CRegistrationColors(IEDLClassFactory* factory, const shared_ptr<IColorConverterTransform>& converter)
+    CDeviceColorants(IEDLClassFactory* factory, const shared_ptr<IColorConverterTransform>& converter)
         : m_factory(factory), m_converter(converter) {}
 
     Node transformFixedPage(IImplementation* generic, Ref<IDOMFixedPage> page, bool& changed, bool descend,
                             const State& state) override {
         const shared_ptr<IDOMTransparencyGroup> group = page->getPageGroup();
         State inside = state;
-        if (group && blendsInInk(*group, *page, inside))
+        if (group && blendsApart(*group, *page, inside))
             return page;
         return generic->transformFixedPage(nullptr, page, changed, descend, inside);
     }
@@ -91,7 +92,7 @@ public:
     Node transformTransparencyGroup(IImplementation* generic, Ref<IDOMTransparencyGroup> group, bool& changed,
                                     bool descend, const State& state) override {
         State inside = state;
-        if (group->getIsolated() && blendsInInk(*group, *group, inside))
+        if (group->getIsolated() && blendsApart(*group, *group, inside))
             return group;
         return generic->transformTransparencyGroup(nullptr, group, changed, descend, inside);
     }
@@ -107,9 +108,10 @@ public:
 private:
     // Without transparency nothing is blended, in whatever space. The state's extra is set while that is known, so that
     // groups within groups aren't searched again and again.
-    bool blendsInInk(const IDOMTransparencyGroup& group, IDOMNode& content, State& inside) {
+    bool blendsApart(const IDOMTransparencyGroup& group, IDOMNode& content, State& inside) {
         const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
-        if (inside.extra || !space || space->getNumComponents() != 4)
+        const auto isInk = [](const shared_ptr<IDOMColorSpace>& colors) { return colors->getNumComponents() == 4; };
+        if (inside.extra || !space || isInk(space) == isInk(m_converter->getTargetColorSpace()))
             return false;
         if (checkNodeForTransparency(m_factory, content))
             return true;
@@ -150,7 +152,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     chain->append(layerFixer);
     if (imageDownsampler)
         chain->append(imageDownsampler);
-    chain->append(ICustomTransform::create(root, std::make_shared<CRegistrationColors>(root.get(), colorConverter)));
+    chain->append(ICustomTransform::create(root, std::make_shared<CDeviceColorants>(root.get(), colorConverter)));
     chain->append(IComplexColorSimplifierTransform::create(root));
     chain->append(createTransferFunctionApplier(root));
     const shared_ptr<IType3UnpackerTransform> type3Unpacker = IType3UnpackerTransform::create(root);

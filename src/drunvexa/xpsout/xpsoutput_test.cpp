@@ -208,6 +208,22 @@ TEST_F(XPSOutput, registrationColoursAreNeutralInRGB) {
                                 getPart(package, name));
 }
 
+TEST_F(XPSOutput, blackInkStaysAloneUnlessItIsBlendedInLight) {
+    const CEDLString resources = "/Resources<</ExtGState<</Half<</ca 0.5>>>>/ColorSpace<</B[/Separation/Black/DeviceRGB"
+                                 "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[0 0 0]>>]>>>>";
+    for (const bool blends : {false, true}) {
+        const CEDLString package =
+            write(openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Group<</S/Transparency/CS/DeviceRGB>>" +
+                                   resources + ">>"},
+                           {4, stream(CEDLString(blends ? "/Half gs " : "") + "/B cs 1 scn 0 0 72 72 re f")}}),
+                  {{"targetcolorspace", "DeviceCMYK"}});
+        const char* const blackAlone = ",0.000000000,0.000000000,0.000000000,1.000000000\"";
+        for (const CEDLString& name : IZip::open(root, memory(package))->getEntryNames())
+            if (name.ends_with(".fpage"))
+                EXPECT_EQ(getPart(package, name).find(blackAlone) != CEDLString::npos, !blends);
+    }
+}
+
 TEST_F(XPSOutput, textUnderATransferFunctionStaysText) {
     const Assembly written = read(write(openPDF({
         {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>"

@@ -56,6 +56,7 @@ enum class control : int32_t {
     type3_procedure_end = 57,   // {} > DOM
     group_colour = 64,          // {colour_record} the new group's colour space > DOM, distiller
     group_backdrop_done = 65,   // {} the colour is a soft mask's backdrop; handled = don't paint it > DOM, distiller
+    soft_mask_drawn = 66,       // {drawn_soft_mask} is this mask known already? handled = yes > DOM
     group_object = 67,          // {int32 number, generation} the XObject that the new group comes from > DOM
 
     // Recorded lists

@@ -18,6 +18,8 @@ namespace rip {
 
 class pdf_kept_glyph;
 struct pdf_resources; // pdf/resources.h
+struct pdf_stream;
+struct ps_dict;
 struct rip_path;
 
 enum class content_kind : uint8_t {
@@ -133,6 +135,13 @@ struct content_operator {
 // This is the data of control::content_setting.
 struct content_setting {
     ps_value name, dictionary;
+};
+
+// This is the data of control::soft_mask_drawn, which comes before a soft mask is drawn.
+struct drawn_soft_mask {
+    const ps_dict* dictionary;
+    const pdf_stream* group;
+    int32_t id; // A device that has the same mask already answers with its id.
 };
 
 // These are the places in pdf_exec_state::initial_rendering after the four transfer functions.

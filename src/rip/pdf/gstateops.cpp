@@ -619,6 +619,14 @@ struct extgstate_frame {
         auto* stream = group.as<pdf_stream>();
         if (pdf_runs_itself(ctx, *state, *stream))
             return rip_status::ok;
+        // Content may choose the same mask again for each of its marks.
+        drawn_soft_mask earlier{own, stream, 0};
+        const rip_status known = dev_control(ctx, control::soft_mask_drawn, &earlier, sizeof earlier);
+        if (known == rip_status::handled) {
+            state->gs->transparency.soft_mask = earlier.id;
+            return pdf_transparency_state_flush(ctx, *state, pdf_paints::nothing);
+        }
+        RETURN_IF_FAILED(known);
         const ps_value resources = pdf_dict_resolve_in_place(ctx, doc, stream->dictionary, "Resources"_n);
         const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, mask, false);
         if (procedure.is_error())

@@ -300,6 +300,8 @@ rip_status layers_control(rip_context* ctx, control code, void* data, int64_t ar
     case control::transparency_params: // What isn't seen doesn't make a page composited.
         return state.hidden && is_composited(ctx) ? rip_status::ok
                                                   : dev_control_next(ctx, code, data, argument, node->next);
+    case control::soft_mask_drawn: // A mask that is drawn unseen is empty.
+        return state.hidden ? rip_status::ok : dev_control_next(ctx, code, data, argument, node->next);
     case control::form_list_begin:
     case control::pattern_list_begin: {
         const rip_status status = dev_control_next(ctx, code, data, argument, node->next);

@@ -103,7 +103,8 @@ bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_st
 // reader busy for ever. Devices reuse most forms, but not those that have lost something or that a new mask covers.
 bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around) {
     constexpr int deep = 3, deep_in_masks = 2;
-    constexpr int32_t most_contents = 200'000, most_masks = 300; // A mask takes far longer.
+    constexpr int32_t most_contents = 200'000, most_masks = 300;
+    constexpr int32_t contents_per_mask = 40; // A mask takes so much longer to draw.
     const bool is_mask = around.running_operator == "gs"_xn;
     if (!is_mask && !(around.running_operator == "Do"_xn))
         return false;
@@ -119,7 +120,8 @@ bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around) {
         rip_report_loss(ctx, loss_nesting);
         return true;
     }
-    counts.nested_contents += levels >= deep;
+    if (levels >= deep)
+        counts.nested_contents += is_mask ? contents_per_mask : 1;
     counts.nested_masks += is_deep_mask;
     return false;
 }

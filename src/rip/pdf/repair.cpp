@@ -437,6 +437,7 @@ private:
     void place_strays(pdf_document* doc) {
         if (strays.empty())
             return;
+        work = 0; // What many updates have cost so far must not hide these.
         for (stray& node : strays)
             if (node.is_node)
                 read_links(doc, node);

@@ -94,6 +94,9 @@ public:
         if (image.kind == image_kind::stencil)
             resampler = plan_downsampling(canvas, image.matrix, canvas.job.options.mono, false, grid);
         blank.resize(grid.row_bytes());
+        // A damaged image may claim any height.
+        constexpr size_t most_reserved = 64 << 20;
+        bits.reserve(std::min(blank.size() * static_cast<size_t>(grid.height), most_reserved));
     }
 
     void add_row(const uint8_t* row) {

@@ -357,6 +357,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
     active = true;
     groups.clear();
     masks.clear();
+    newest_mask = {};
     transfer_sets.clear();
     mask_bytes = 0;
     set_params({});
@@ -861,7 +862,9 @@ void compositor::keep_mask(layer& group, int32_t id) {
             std::copy_n(group.find(part.x0, y).alpha(), part.x1 - part.x0,
                         made->values.data() + static_cast<size_t>(box.y1 - 1 - y) * width + (part.x0 - box.x0));
     // Masks are used by what follows them, then those from before count again: when there are too many, the ones in
-    // between go first.
+    // between go first. The newest serves until the next one is made, whatever the cells of patterns make meanwhile.
+    if (id >= newest_mask.first)
+        newest_mask = {id, made};
     mask_bytes += made->values.size() * sizeof(uint16_t);
     for (auto old = masks.end(); mask_bytes > most_mask_bytes && old != masks.begin();)
         if (--old; old->second.use_count() == 1) {

@@ -183,6 +183,7 @@ private:
     struct transfer_set;
     std::vector<transfer_set> transfer_sets;
     std::map<int32_t, std::shared_ptr<soft_mask>> masks;
+    std::pair<int32_t, std::shared_ptr<soft_mask>> newest_mask; // This is the one with the highest id.
     size_t mask_bytes = 0;
 
     tr_params params;
@@ -196,7 +197,7 @@ private:
     std::vector<std::optional<uint16_t>> colour;
     bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
-    bool is_clear = false; // The opacity is less than half a step of 15 bits.
+    bool is_clear = false;  // The opacity is less than half a step of 15 bits.
     uint16_t transfers = 0; // the mark's set, or 0 for none
     std::vector<uint8_t> cover_pixels;
     // The current colour, as a run of each channel. So many pixels of each run have been filled.

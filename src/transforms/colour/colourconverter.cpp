@@ -92,8 +92,9 @@ public:
         std::optional<CConversionStep> step;
         if (space && !areBothInks(space, scope.context.steps->colorSpace) &&
             !scope.context.steps->colorSpace->isEquivalent(space, false)) {
-            const eRenderingIntent intent =
-                m_settings.useNodeRenderingIntent ? state.getRenderingIntent(*space) : space->getRenderingIntent();
+            // As the renderer does, this takes no notice of the intent that the space's profile names for itself.
+            const bool hasIntent = m_settings.useNodeRenderingIntent && state.hasRenderingIntent;
+            const eRenderingIntent intent = hasIntent ? state.renderingIntent : eIntentRelativeColorimetric;
             scope.context.steps = &step.emplace(space, intent, state.blackPointCompensation, scope.context.steps);
         }
         return CTransform::transformTransparencyGroup(group, changed, descend, scope.state);

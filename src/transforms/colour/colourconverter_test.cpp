@@ -301,7 +301,8 @@ TEST_F(ColorConverter, theInksOfThePrinterNeedNoDescription) {
         std::vector<float> inks;
     } cases[] = {{"/Separation/Black", "0.5", {0, 0, 0, 0.5F}},
                  {"/Separation/All", "1", {1, 1, 1, 1}},
-                 {"/DeviceN[/Black/Cyan]", "1 0.5", {0.5F, 0, 0, 1}}};
+                 {"/DeviceN[/Black/Cyan]", "1 0.5", {0.5F, 0, 0, 1}},
+                 {"/DeviceN[/Black/None]", "1 1", {0, 0, 0, 1}}};
     for (const bool hasProfile : {false, true})
         for (const auto& [colorants, tints, inks] : cases) {
             hasProfile ? converter->setTargetDefaultCMYK() : converter->setTargetColorSpace(cmyk);
@@ -312,6 +313,15 @@ TEST_F(ColorConverter, theInksOfThePrinterNeedNoDescription) {
                                                   domain == "0 1" ? "{pop 0.9 0.3 0}" : "{pop pop 0.9 0.3 0}")});
             EXPECT_EQ(convertFill(document->getPage(0)->editContent()), inks) << colorants;
         }
+    // A screen has no such plate, whatever the page blends in.
+    const auto page = openPDF({"/C cs 1 scn /G gs 0 0 9 9 re f"},
+                              "/ExtGState<</G<</ca .5>>>>/ColorSpace<</C[/Separation/Black/DeviceRGB"
+                              "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[.9 .3 0]>>]>>",
+                              {}, "/Group<</S/Transparency/CS/DeviceCMYK>>")
+                          ->getPage(0);
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    converter->transformPage(page);
+    EXPECT_GT(render(page->getContent(), 1, IDOMColorSpaceDeviceRGB::create(factory)).at(4, 4)[0], 200);
 }
 
 TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
@@ -432,21 +442,27 @@ TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
     EXPECT_NEAR(convertFill(group)[0], 0.5, 0.02);
 }
 
-TEST_F(ColorConverter, blackInkStaysAloneInGroupsOfOtherInks) {
+TEST_F(ColorConverter, groupsOfOtherInksKeepBlackAndWhite) {
     const shared_ptr<IDOMICCProfile> standard = IColorManager::create(factory)->getDefaultCMYKProfile();
     CEDLBuffer profile;
     ASSERT_TRUE(IInputStream::readAllToBuffer(standard->getStream(), profile));
     profile.data()[48] ^= 1; // The manufacturer makes it another profile.
+    profile.data()[67] = eIntentAbsoluteColorimetric;
     const auto inks = IDOMColorSpaceICCBased::create(
         factory,
         IDOMICCProfile::create(
             factory, IInputStream::createFromMemory(factory, profile.data(), int64_t(profile.length()), true, false),
             int64_t(profile.length())));
-    const auto group =
-        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, inks, true, false);
-    const float black[] = {0, 0, 0, 1};
-    group->appendChild(rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, black)));
-    EXPECT_EQ(convertFill(group), (std::vector<float>{0, 0, 0, 1}));
+    const auto convertInGroup = [&](float black) {
+        const auto group =
+            IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, inks, true, false);
+        const float values[] = {0, 0, 0, black};
+        group->appendChild(rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, values)));
+        return convertFill(group);
+    };
+    EXPECT_EQ(convertInGroup(1), (std::vector<float>{0, 0, 0, 1}));
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    EXPECT_GT(convertInGroup(0)[2], 0.99) << "not the colour of the paper";
 }
 
 TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {

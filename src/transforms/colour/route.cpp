@@ -219,7 +219,7 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
         if (!printsInks && hop.space->getColorSpaceType() == eColorSpaceDeviceCMYK &&
             current->getColorSpaceType() != eColorSpaceDeviceCMYK)
             hop.space = manager->getEffectiveColorSpace(hop.space);
-        if (const Space own = retargetDeviceColorants(m_factory, current, hop.space); own != current) {
+        if (const Space own = retargetDeviceColorants(m_factory, current, hop.space, !step->next); own != current) {
             hops.push_back(hop);
             hops.back().space = current = own;
             hops.back().keepsValues = true;

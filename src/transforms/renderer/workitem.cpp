@@ -68,7 +68,8 @@ CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
         return job.renderScreenedPage(context.monitor, page, parameters, context.settings.resolution, {halftone, true})
             .front();
     };
-    CRenderedPicture picture{.image = screen(content, *context.settings.halftone)};
+    CRenderedPicture picture;
+    picture.image = screen(content, *context.settings.halftone);
     if (mask)
         picture.stencil = IDOMFilteredImage::create(context.root.get(), screen(mask, CThresholdHalftone()),
                                                     IDOMImageInverterFilter::create(context.root.get()));

@@ -74,8 +74,7 @@ void CMetadataPacker::beginDocument(IEDLClassFactory* factory, const shared_ptr<
 
     // Without a file there are no numbers to keep, and no store has the id that is drawn here.
     const bool isFromFile = metadata->fileInformation && hasRoot(metadata->objectStore);
-    const int64_t sourceId =
-        isFromFile ? static_cast<CObjectStore&>(*metadata->objectStore).getSourceId() : int64_t(dizNewUniqueID());
+    const int64_t sourceId = isFromFile ? getSourceId(metadata->objectStore) : int64_t(dizNewUniqueID());
     const uint32_t firstFreeNumber = isFromFile ? uint32_t(metadata->fileInformation->fields.firstFreeObject) : 0;
     m_objects = std::make_unique<CObjectPacker>(m_storage, sourceId, firstFreeNumber, options.utf8TextStrings);
     if (metadata->fileInformation)
@@ -276,7 +275,6 @@ void CMetadataPacker::keepFieldsApart() {
         FieldValues values;
     };
     std::map<CEDLString, CNamed> named;
-    NewNames newNames;
     for (const auto& [identity, reference] : m_topFields) {
         const auto field = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
         const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
@@ -292,61 +290,57 @@ void CMetadataPacker::keepFieldsApart() {
             first.values.insert(own.values.begin(), own.values.end());
             continue;
         }
-        CEDLString& newName = newNames[{identity.sourceId, name->getTextString()}];
+        CEDLString& newName = m_newFieldNames[{identity.sourceId, name->getTextString()}];
         if (newName.empty())
             newName = platform::make_uuid_text();
         field->put("T", IPDFString::createTextString(newName));
         m_storage->markChanged(IPDFReference::create(reference));
     }
-    renameFieldsInActions(std::move(newNames));
+    noteNewFieldNames();
+    for (const auto& [page, sourceId] : m_foreignPages) {
+        const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
+        for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i)
+            if (const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i))))
+                renameFieldsInActions(*annotation, sourceId);
+    }
 }
 
-// Buttons name the fields that they reset, send or hide. They go on meaning those of their own document.
-void CMetadataPacker::renameFieldsInActions(NewNames newNames) {
-    // Some fields have got new names before they came here.
+// Some fields have got new names before they came here.
+void CMetadataPacker::noteNewFieldNames() {
     const std::map<CPDFFarReference, CPDFReference> topFields(m_topFields.begin(), m_topFields.end());
-    std::set<shared_ptr<IForm>> forms;
-    for (const auto& [page, source] : m_foreignPages)
-        forms.insert(source->form);
-    forms.erase(nullptr);
-    for (const shared_ptr<IForm>& form : forms) {
-        for (const shared_ptr<IFormField>& field : form->getFields()) {
-            const CPDFFarReference identity = field->getObjectStore()->getRootReference()->getValue();
-            const auto top = topFields.find(identity);
+    for (const auto& [sourceId, source] : m_foreignSources) {
+        for (const shared_ptr<IFormField>& field : source->form ? source->form->getFields() : IForm::Fields()) {
+            const auto top = topFields.find(field->getObjectStore()->getRootReference()->getValue());
             const auto written =
                 top != topFields.end() ? asDictionary(m_storage->lookupReference(top->second)) : nullptr;
             const CEDLString name = written ? readText(m_storage->get(*written, "T")) : CEDLString();
-            if (!name.empty() && name != field->getPartialName())
-                newNames[{identity.sourceId, field->getPartialName()}] = name;
+            if (!name.empty() && !field->getPartialName().empty() && name != field->getPartialName())
+                m_newFieldNames[{sourceId, field->getPartialName()}] = name;
         }
     }
-    if (newNames.empty())
-        return;
+}
 
-    for (const auto& [page, source] : m_foreignPages) {
-        const int64_t sourceId =
-            source->objectStore ? static_cast<CObjectStore&>(*source->objectStore).getSourceId() : 0;
-        const auto rename = [&](const shared_ptr<IPDFObject>& field) -> shared_ptr<IPDFObject> {
-            const CEDLString name = readText(field), top = name.substr(0, name.find('.'));
-            const auto newName = newNames.find({sourceId, top});
-            if (newName == newNames.end())
-                return field;
-            return IPDFString::createTextString(newName->second + name.substr(top.size()));
-        };
-        const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
-        for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i) {
-            const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i)));
-            for (const CHeldAction& action : annotation ? listActions(*annotation) : std::vector<CHeldAction>()) {
-                const auto type = m_storage->get<IPDFName>(*action.dictionary, "S");
-                const char* const key = type && type->getValue() == "Hide" ? "T" : "Fields"; // to reset or submit
-                const shared_ptr<IPDFObject> fields = m_storage->get(*action.dictionary, key);
-                const auto list = dynamicCast<IPDFArray>(fields);
-                for (uint32_t k = 0; list && k < list->getLength(); ++k)
-                    list->set(k, rename(list->get(k)));
-                if (fields && !list)
-                    action.dictionary->put(key, rename(fields));
-            }
-        }
+// Buttons and bookmarks name the fields that they reset, send or hide. They go on meaning those of their own document.
+void CMetadataPacker::renameFieldsInActions(const IPDFDictionary& holder, int64_t sourceId) const {
+    if (m_newFieldNames.empty())
+        return;
+    // An action may refer to a field in place of naming it.
+    const auto rename = [&](const shared_ptr<IPDFObject>& field) -> shared_ptr<IPDFObject> {
+        const CEDLString name = readText(m_storage->resolve(field)), top = name.substr(0, name.find('.'));
+        const auto newName = m_newFieldNames.find({sourceId, top});
+        if (newName == m_newFieldNames.end())
+            return field;
+        return IPDFString::createTextString(newName->second + name.substr(top.size()));
+    };
+    for (const CHeldAction& action : listActions(holder)) {
+        const auto type = m_storage->get<IPDFName>(*action.dictionary, "S");
+        const char* const key = type && type->getValue() == "Hide" ? "T" : "Fields"; // to reset or submit
+        const shared_ptr<IPDFObject> fields = action.dictionary->get(key);
+        const auto list = dynamicCast<IPDFArray>(m_storage->resolve(fields));
+        for (uint32_t i = 0; list && i < list->getLength(); ++i)
+            list->set(i, rename(list->get(i)));
+        if (fields && !list)
+            action.dictionary->put(key, rename(fields));
     }
 }
 
@@ -392,10 +386,10 @@ void CMetadataPacker::endDocument() {
     findLostNames();
     packBeads();
     packScannedLinks();
-    aimNamedLinks();
-    dropLostLinks();
     if (m_options.writeOutlines)
         m_storage->setCatalogEntry("Outlines", packOutlines());
+    aimNamedLinks();
+    dropLostLinks();
     moveDestinations();
     packNamedDestinations();
     for (const shared_ptr<IPDFObjectStore>& store : m_document->furtherObjectStores) {

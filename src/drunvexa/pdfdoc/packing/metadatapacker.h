@@ -56,7 +56,7 @@ public:
                  const std::optional<CPDFPageSpace>& sourceSpace = std::nullopt);
 
     // Tagged output calls these after it has written a page's content. A negative value removes the page's
-    // /StructParents.
+    // /StructParents, which the second copy of a page never has.
     void setStructParents(uint32_t pageIndex, int32_t value);
     void registerStructureReferences(const std::vector<CPDFFarReference>& references);
     // An object that neither the page's store nor the document's holds is skipped.
@@ -101,9 +101,8 @@ private:
     shared_ptr<IPDFObject> packForm(const shared_ptr<IForm>& form);
     void addFieldFonts(const IForm& form, const IPDFDictionary& resources, const IPDFDictionary& more);
     void keepFieldsApart();
-    // The new names of top fields, by the id of their source and the name that they had there.
-    using NewNames = std::map<std::pair<int64_t, CEDLString>, CEDLString>;
-    void renameFieldsInActions(NewNames newNames);
+    void noteNewFieldNames();
+    void renameFieldsInActions(const IPDFDictionary& holder, int64_t sourceId) const;
     void packOptionalContentGroups();
     void packOptionalContent();
     void packXmp(DIZ::IXmp& xmp);
@@ -141,13 +140,13 @@ private:
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
     bool isForeign(const CPageLevelMetadata& page) const;
-    void noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page);
+    void noteLinks(const shared_ptr<IPDFDictionary>& holder, int64_t sourceId);
     struct CHeldAction {
         shared_ptr<IPDFDictionary> dictionary;
         shared_ptr<IPDFObject> holder; // This is a reference, or null if the action stands in the annotation itself.
     };
     std::vector<CHeldAction> listActions(const IPDFDictionary& holder) const;
-    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, const CPageLevelMetadata* page,
+    void noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, int64_t sourceId,
                   const shared_ptr<IPDFObject>& object);
     void aimNamedLinks();
     void moveDestinations();
@@ -191,10 +190,15 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     // These annotations came again on the page with this index.
     std::map<std::pair<uint32_t, CPDFFarReference>, CPDFReference> m_copiedAnnotations;
-    std::map<CPDFReference, shared_ptr<CDocumentLevelMetadata>> m_foreignPages; // Each has its source.
+    std::map<CPDFReference, int64_t> m_foreignPages; // Each has the id of its source.
+    std::map<int64_t, shared_ptr<CDocumentLevelMetadata>> m_foreignSources;
+    // The new names of top fields, by the id of their source and the name that they had there.
+    std::map<std::pair<int64_t, CEDLString>, CEDLString> m_newFieldNames;
+    std::set<uint32_t> m_copiedPages;  // These pages are in the output a second time.
     std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
+    std::vector<shared_ptr<IPDFDictionary>> m_activeBookmarks; // These have the actions of their files.
     ILinkScannerTransform::Links m_links;
     ILinkScannerTransform::Targets m_linkTargets;
     // Each page tells which link targets it has. A link to one that no element carries leads to the page with this

@@ -68,23 +68,19 @@ void CMetadataPacker::packScannedLinks() {
 
 // ----- links whose places change
 
-static int64_t getSourceId(const shared_ptr<IPDFObjectStore>& store) {
-    return store ? static_cast<CObjectStore&>(*store).getSourceId() : 0;
-}
-
 bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
     return page.sourceDocument && getSourceId(page.objectStore) != getSourceId(m_document->objectStore);
 }
 
-// The holder is a page or an annotation on it, or a bookmark of the first document, which has no page.
-void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, const CPageLevelMetadata* page) {
-    if (!(page && isForeign(*page)) && !m_options.movesPages)
+// The holder is a page, an annotation or a bookmark.
+void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, int64_t sourceId) {
+    if (!m_foreignSources.contains(sourceId) && !m_options.movesPages)
         return;
-    noteLink(holder, "Dest", page, nullptr);
+    noteLink(holder, "Dest", sourceId, nullptr);
     for (const auto& [action, object] : listActions(*holder)) {
         const auto type = m_storage->get<IPDFName>(*action, "S");
         if (type && type->getValue() == "GoTo")
-            noteLink(action, "D", page, object);
+            noteLink(action, "D", sourceId, object);
     }
 }
 
@@ -118,22 +114,23 @@ std::vector<CMetadataPacker::CHeldAction> CMetadataPacker::listActions(const IPD
     return list;
 }
 
-void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key,
-                               const CPageLevelMetadata* page, const shared_ptr<IPDFObject>& object) {
+void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, int64_t sourceId,
+                               const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
     if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
         m_destinations.try_emplace(destination.get(), destination,
                                    holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);
     const auto symbol = dynamicCast<IPDFName>(value);
-    if ((!text && !symbol) || !page || !isForeign(*page))
+    const auto source = m_foreignSources.find(sourceId);
+    if ((!text && !symbol) || source == m_foreignSources.end())
         return;
 
-    const auto [targets, isNew] = m_foreignTargets.try_emplace(getSourceId(page->objectStore));
+    const auto [targets, isNew] = m_foreignTargets.try_emplace(sourceId);
     if (isNew) {
         attempt([&] {
-            page->sourceDocument->complete();
-            for (const shared_ptr<INamedDestination>& destination : page->sourceDocument->namedDestinations)
+            source->second->complete();
+            for (const shared_ptr<INamedDestination>& destination : source->second->namedDestinations)
                 targets->second[{destination->isNameText(), destination->getRawName()}] = destination->getTarget();
         });
     }
@@ -239,6 +236,8 @@ void CMetadataPacker::findLostNames() {
 }
 
 void CMetadataPacker::dropLostLinks() {
+    for (const shared_ptr<IPDFDictionary>& bookmark : m_activeBookmarks)
+        setOrRemove(*bookmark, "A", withoutLostJumps(bookmark->get("A")));
     for (const CPDFReference& page : m_storage->getPageList()) {
         const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
         for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i) {
@@ -285,12 +284,14 @@ void CMetadataPacker::fillOutlineItem(const shared_ptr<IPDFDictionary>& dictiona
 
     const shared_ptr<IDOMTarget> target = entry.getTarget();
     shared_ptr<IPDFArray> destination;
-    // Pages of other documents come without the names of their destinations, which such an action may use.
     const shared_ptr<IPDFObjectStore> action = entry.getSourceAction();
-    const bool isOwn = getSourceId(action) == getSourceId(m_document->objectStore);
-    if (action && (!target || (m_options.keepsBookmarkActions && isOwn))) {
-        setOrRemove(item, "A", withoutLostJumps(m_objects->packStore(action, false)));
-        noteLinks(dictionary, nullptr);
+    const int64_t sourceId = getSourceId(action);
+    const bool hasSource = sourceId == getSourceId(m_document->objectStore) || m_foreignSources.contains(sourceId);
+    if (action && (!target || (m_options.keepsBookmarkActions && hasSource))) {
+        item.put("A", m_objects->packStore(action, false));
+        noteLinks(dictionary, sourceId);
+        renameFieldsInActions(item, sourceId);
+        m_activeBookmarks.push_back(dictionary);
     } else if (const auto internal = dynamicCast<IDOMInternalTarget>(target)) {
         destination = makeTargetDestination(internal->getTargetID());
     } else if (const auto page = dynamicCast<IDOMPageTarget>(target)) {

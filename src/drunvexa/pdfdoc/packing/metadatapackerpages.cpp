@@ -108,24 +108,31 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
         record.dictionary = asDictionary(m_storage->lookupReference(record.reference));
         // Article threads stay in the document that the page comes from, and with them the beads on it.
         const shared_ptr<IThreads>& threads = m_document->threads;
-        const auto sourceOf = [](IPDFObjectStore& store) { return static_cast<CObjectStore&>(store).getSourceId(); };
         if (record.dictionary && !m_objects->keepsNumber(page.objectStore->getRootReference()->getValue()) &&
-            !(threads && sourceOf(*threads->getObjectStore()) == sourceOf(*page.objectStore)))
+            !(threads && getSourceId(threads->getObjectStore()) == getSourceId(page.objectStore)))
             record.dictionary->remove("B");
     } else {
         m_storage->createObject(record.dictionary, record.reference);
     }
     if (!record.dictionary)
         throwError(errUndefined);
-    noteLinks(record.dictionary, &page);
+    // The structure's elements name the first of two equal pages, so they have none of the second one's content.
+    if (hasDictionary && copies.contains(page.objectStore->getRootReference()->getValue())) {
+        m_copiedPages.insert(getPageCount());
+        record.dictionary->remove("StructParents");
+    }
+    const int64_t sourceId = getSourceId(page.objectStore);
+    if (isForeign(page)) {
+        m_foreignPages[record.reference->getValue()] = sourceId;
+        m_foreignSources.try_emplace(sourceId, page.sourceDocument);
+    }
+    noteLinks(record.dictionary, sourceId);
     packAnnotations(page, record, copies);
     writeBoxes(record);
     const int32_t pageNumber = int32_t(getPageCount()) + 1;
     for (const DOMid id : page.domIds)
         m_announcedTargets.try_emplace(id, pageNumber);
     m_storage->setPage(pageNumber, record);
-    if (isForeign(page))
-        m_foreignPages[record.reference->getValue()] = page.sourceDocument;
     if (sourceSpace) {
         m_sourceSpaces.emplace(record.reference->getValue(), *sourceSpace);
         moveMeasures(*record.dictionary, *sourceSpace, record.getSpace());
@@ -188,6 +195,7 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
             if (!copies.contains(identity))
                 return;
             m_copiedAnnotations[{getPageCount(), identity}] = reference->getValue();
+            asDictionary(m_storage->lookupReference(reference))->remove("StructParent"); // The element names the first.
             if (annotation->getType() == IAnnotation::eWidget)
                 listCopiedWidget(*annotation, parent, reference);
         });
@@ -206,7 +214,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!dictionary)
         throwError(errUndefined);
     dictionary->put("P", record.reference);
-    noteLinks(dictionary, &page);
+    noteLinks(dictionary, getSourceId(page.objectStore));
     const shared_ptr<IWidgetAnnotation> widget(dynamic_cast<IWidgetAnnotation*>(&annotation));
     const bool isListed = !widget || completeWidget(widget, *dictionary, double(page.boxes.userUnit));
     if (!parent && widget)
@@ -391,24 +399,26 @@ bool CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget
 
 // A widget of a later document, whose form may say for all fields how they look. A field above it goes first.
 void CMetadataPacker::completeUnlistedWidget(IPDFDictionary& dictionary, const CPageLevelMetadata& page) const {
-    const auto sourceOf = [](IPDFObjectStore& store) { return store.getRootReference()->getValue().sourceId; };
     const auto isOfPage = [&](const shared_ptr<IForm>& form) {
-        return sourceOf(*form->getObjectStore()) == sourceOf(*page.objectStore);
+        return getSourceId(form->getObjectStore()) == getSourceId(page.objectStore);
     };
-    const auto form = isForeign(page) && page.objectStore ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
+    const auto form = isForeign(page) ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
     if (form == m_forms.end())
         return;
-    constexpr int deepestField = 100; // A damaged field may lie above itself.
-    const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
-    CEDLString appearance = readText(resolveIn(*store, asDictionary(store->getRoot())->get("DA")));
-    shared_ptr<IPDFObject> own = m_storage->get(dictionary, "DA");
-    auto field = m_storage->get<IPDFDictionary>(dictionary, "Parent");
-    for (int depth = 0; !own && field && depth < deepestField; ++depth) {
-        own = m_storage->get(*field, "DA");
-        field = m_storage->get<IPDFDictionary>(*field, "Parent");
-    }
-    if (own)
-        appearance = readText(own);
+    const auto inherit = [&](const char* key) {
+        constexpr int deepestField = 100; // A damaged field may lie above itself.
+        shared_ptr<IPDFObject> value = m_storage->get(dictionary, key);
+        auto field = m_storage->get<IPDFDictionary>(dictionary, "Parent");
+        for (int depth = 0; !value && field && depth < deepestField; ++depth) {
+            value = m_storage->get(*field, key);
+            field = m_storage->get<IPDFDictionary>(*field, "Parent");
+        }
+        const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
+        return value ? value : resolveIn(*store, asDictionary(store->getRoot())->get(key));
+    };
+    const shared_ptr<IPDFObject> quadding = inherit("Q");
+    dictionary.put("Q", quadding ? quadding : IPDFInteger::create(0));
+    CEDLString appearance = readText(inherit("DA"));
     if (const auto names = m_fontNames.find(form->get()); names != m_fontNames.end())
         appearance = renameDefaultAppearanceFont(appearance, names->second);
     if (!appearance.empty())

@@ -18,7 +18,7 @@ void CMetadataPacker::setStructParents(uint32_t pageIndex, int32_t value) {
     if (!page)
         throwError(errUndefined);
     m_writtenPages.insert(pageIndex);
-    if (value < 0)
+    if (value < 0 || m_copiedPages.contains(pageIndex))
         page->remove("StructParents");
     else
         page->put("StructParents", IPDFInteger::create(value));

@@ -111,6 +111,10 @@ bool mayChangeInPacking(ePDFObjectType type) {
 
 } // namespace
 
+int64_t getSourceId(const shared_ptr<IPDFObjectStore>& store) {
+    return store ? static_cast<CObjectStore&>(*store).getSourceId() : 0;
+}
+
 CPDFFarReference identityIn(IPDFObjectStore& store, const shared_ptr<IPDFObject>& reference) {
     if (const auto far = dynamicCast<IPDFFarReference>(reference))
         return far->getValue();

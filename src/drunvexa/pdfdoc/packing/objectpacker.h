@@ -80,6 +80,9 @@ private:
     std::vector<CPDFFarReference> m_missing;
 };
 
+// Returns the id of the file or the like that the store's objects come from, or 0 for null.
+int64_t getSourceId(const shared_ptr<IPDFObjectStore>& store);
+
 // Returns the identity of the object that a reference or far reference in the store names, whether or not the store
 // holds it.
 CPDFFarReference identityIn(IPDFObjectStore& store, const shared_ptr<IPDFObject>& reference);

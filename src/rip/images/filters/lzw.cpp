@@ -128,6 +128,14 @@ public:
             current = data[i++];
         }
         for (; i < data.size(); ++i) {
+            if (current == data[i]) {
+                size_t more = runs[data[i]].length - 1U;
+                if (more > 1 && more <= data.size() - i && std::memcmp(&data[i], &data[i + 1], more - 1) == 0) {
+                    current = runs[data[i]].code;
+                    i += more - 1;
+                    continue;
+                }
+            }
             if (uint32_t next_string = newest[current]; static_cast<uint16_t>(next_string) == data[i]) {
                 current = static_cast<int>(next_string >> 16);
                 continue;
@@ -143,6 +151,8 @@ public:
             put(out, current);
             slots[at] = {key, static_cast<uint16_t>(next)};
             newest[current] = static_cast<uint32_t>(next) << 16 | data[i];
+            if (run& longest = runs[data[i]]; longest.code == current)
+                longest = {static_cast<uint16_t>(next), static_cast<uint16_t>(longest.length + 1)};
             widen(out, next++);
             current = data[i];
         }
@@ -165,11 +175,16 @@ private:
         uint32_t key;
         uint16_t code; // 0: free
     };
+    struct run {
+        uint16_t code, length;
+    };
     static constexpr uint32_t no_string = 0xFFFF; // matches no byte
 
     void clear() {
         std::memset(slots, 0, sizeof slots);
         std::ranges::fill(newest, no_string);
+        for (int byte = 0; byte < 256; ++byte)
+            runs[byte] = {static_cast<uint16_t>(byte), 1};
         next = 258;
         width = 9;
     }
@@ -198,8 +213,9 @@ private:
     uint32_t bits = 0;
     unsigned held = 0;
     slot slots[slot_count];
-    // For each string the newest one that is a byte longer: its code, and below that the byte. Even areas, which are
-    // most of a rendered page, follow these without a search.
+    // Most of a rendered page are even areas. These two make them quick: the longest string that repeats a byte, for
+    // each byte, and for each string the newest one that is a byte longer, as its code and below that the byte.
+    run runs[256];
     uint32_t newest[table_size];
 };
 
@@ -232,7 +248,7 @@ ps_value lzw_encode_create(rip_context* ctx, ps_value target, ps_value dict) {
     if (failed(status))
         return status;
     ps_value filter =
-        filter_encode_new(ctx, std::make_unique<lzw_encoder>(params.early_change), "LZWEncode"_n, 4096, target, dict);
+        filter_encode_new(ctx, std::make_unique<lzw_encoder>(params.early_change), "LZWEncode"_n, 32768, target, dict);
     return ps_is_file(filter) ? filter_apply_predictor(ctx, filter, target, dict, true) : filter;
 }
 
