@@ -179,6 +179,17 @@ TEST_F(PageDetails, pagesHaveTheirAnnotationsBehindNodesAndLostPages) {
     }
 }
 
+TEST_F(PageDetails, aNodeThatCountsItsKidsInsteadOfItsPagesHidesNone) {
+    const CEDLString page = "<< /Type /Page /Parent 2 0 R /Annots [<< /Rect [0 0 9 9] /Subtype /Square >>] >>";
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 5 0 R 6 0 R] /Count 3 >>"},
+                            {5, "<< /Type /Pages /Parent 2 0 R /Kids [7 0 R 8 0 R] /Count 2 >>"},
+                            {6, page},
+                            {7, "<< /Type /Page /Parent 5 0 R >>"},
+                            {8, "<< /Type /Page /Parent 5 0 R >>"}}));
+    EXPECT_EQ(document->getPage(3)->getAnnotations().at(0)->getSubtype(), "Square");
+}
+
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {
     const CEDLString font = "/Resources << /Font << /F " + helvetica + " >> >>";
     CEDLString annotations, expected;

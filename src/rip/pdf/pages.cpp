@@ -87,8 +87,9 @@ private:
         return enter(dict, number).pages;
     }
 
-    // A node that tells as many pages as it has kids is believed if the outer ones are pages: the others needn't be
-    // read.
+    // To read every page would slow the opening of long files. When many have been read, a node that tells as many
+    // pages as it has kids is believed if the outer ones are pages. So are nodes without a number, which are counted
+    // again and again and need the same answer each time.
     pdf_page_count enter(ps_dict* node, int32_t number) {
         ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, node, "Kids"_n));
         if (!ps_is_array(kids.get()))
@@ -103,7 +104,9 @@ private:
             return ps_is_dict(object.get()) && !is_tree_node(object.get().as<ps_dict>());
         };
         pdf_page_count found;
-        if (array->length && told == array->length && is_page(0) && (told == 1 || is_page(array->length - 1)))
+        if (number && array->length <= doc->kids_to_read)
+            doc->kids_to_read -= array->length;
+        else if (array->length && told == array->length && is_page(0) && (told == 1 || is_page(array->length - 1)))
             found = {told, true};
         if (number)
             doc->pages_below[number] = found;
