@@ -251,6 +251,11 @@ bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fa
     return valid;
 }
 
+void fax_mend_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row) {
+    if (!fax_decode_2d(in, columns, reference, row, true) && in.peek(24) != fax_end_of_block)
+        ++in.at; // Behind a code that makes no sense, the others soon do again.
+}
+
 void fax_writer::put(uint32_t code, int length) {
     pending = pending << length | code;
     for (count += length; count >= 8; count -= 8)

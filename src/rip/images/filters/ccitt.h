@@ -25,10 +25,15 @@ struct fax_reader {
     void align() { at = (at + 7) / 8 * 8; }
 };
 
+constexpr uint32_t fax_end_of_block = 0x001001; // These 24 bits end Group 4 data.
+
 // Both return false at a code that makes no sense, and the row then has what came before it. A row may end early at an
 // end-of-line code.
 bool fax_decode_1d(fax_reader& in, int32_t columns, fax_row& row);
 bool fax_decode_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row, bool clamps = false);
+// Reads a row that fax_decode_2d has refused again from its start, as far as it makes sense, and goes on to where the
+// next one may begin.
+void fax_mend_2d(fax_reader& in, int32_t columns, const fax_row& reference, fax_row& row);
 
 struct fax_writer {
     std::vector<uint8_t>* out;

@@ -70,8 +70,7 @@ private:
             if (params.k < 0 && repairs && !is_near_end) {
                 ++damaged;
                 in.at = start;
-                if (!fax_decode_2d(in, params.columns, reference, changes, true))
-                    ++in.at; // Behind a code that makes no sense, the others soon do again.
+                fax_mend_2d(in, params.columns, reference, changes);
                 return progress::row;
             }
             if (params.k < 0 || damaged >= damaged_rows || is_near_end)

@@ -6,7 +6,9 @@ namespace rip {
 
 jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
     constexpr int64_t most_bytes = int64_t{1} << 26;
-    if (w < 0 || h < 0 || w > INT32_MAX - 64 || h > INT32_MAX || (w + 7) / 8 * h > most_bytes)
+    constexpr int64_t most_empty_rows = 1 << 16; // They take no memory, but time.
+    if (w < 0 || h < 0 || w > INT32_MAX - 64 || h > INT32_MAX || (w + 7) / 8 * h > most_bytes ||
+        (w == 0 && h > most_empty_rows))
         throw jbig2_trouble{"Image is too large"};
     width = static_cast<int32_t>(w);
     height = static_cast<int32_t>(h);
@@ -246,7 +248,10 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     // What is cut short still shows its beginning. Some encoders leave out the marker behind the last segment's data.
     constexpr size_t marker_size = 2;
     const bool is_cut_short = length > in.data.size() + marker_size;
-    const jbig2_reader data{.data = in.take(std::min(length, in.data.size())), .is_cut_short = is_cut_short};
+    bool has_wrong_bits = false;
+    const jbig2_reader data{.data = in.take(std::min(length, in.data.size())),
+                            .is_cut_short = is_cut_short,
+                            .has_wrong_bits = &has_wrong_bits};
     segments.erase(number);
     try {
         segments[number] = decode_segment(type, data, find_referred(references), rows);
@@ -255,6 +260,8 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     } catch (const jbig2_trouble& trouble) {
         note_damage(trouble);
     }
+    if (has_wrong_bits && !first_damage)
+        first_damage = "Bad facsimile data";
     return true;
 }
 

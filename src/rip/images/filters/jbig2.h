@@ -44,8 +44,9 @@ using jbig2_symbol = std::shared_ptr<const jbig2_bitmap>;
 // Reads big-endian numbers and single bits, the most significant first.
 struct jbig2_reader {
     std::span<const uint8_t> data;
-    int bit = 0;               // This many bits of the first byte have been read.
-    bool is_cut_short = false; // The file ends before the segment that these data belong to.
+    int bit = 0;                    // This many bits of the first byte have been read.
+    bool is_cut_short = false;      // The file ends before the segment that these data belong to.
+    bool* has_wrong_bits = nullptr; // This is set where facsimile data are mended, and their pixels may be wrong.
 
     uint32_t number(int bytes);
     int32_t signed_byte() { return static_cast<int8_t>(number(1)); }
@@ -92,7 +93,7 @@ struct jbig2_generic_params {
 void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
                           jbig2_bitmap& bitmap);
 // Decodes facsimile data and returns the number of bytes that it has used.
-size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap);
+size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap, bool* has_wrong_bits);
 
 struct jbig2_refinement_params {
     int shape = 0;

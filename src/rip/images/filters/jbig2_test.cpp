@@ -1,5 +1,6 @@
 // JBIG2 images from a small encoder of the test's own, whose files jbig2dec shows alike.
 #include "rip/images/filters/jbig2.h"
+#include "rip/images/filters/ccitt.h"
 #include "rip/images/filters/mqencoder.h"
 
 #include "platform/paths.h"
@@ -550,6 +551,71 @@ TEST(JBIG2, aRegionOfUnknownLength) {
     expected.compose(source, 0, 0, jbig2_operator::or_);
     expected.compose(picture(30, 10, 5), 0, 0, jbig2_operator::or_);
     expect_page(file, expected);
+}
+
+bytes facsimile(const jbig2_bitmap& b) {
+    bytes data;
+    fax_writer out{&data};
+    fax_row reference, row;
+    for (int32_t y = 0; y < b.height; ++y) {
+        fax_scan({b.row(y), b.stride}, b.width, true, row);
+        fax_encode_2d(out, b.width, reference, row);
+        std::swap(row, reference);
+    }
+    out.put(fax_end_of_block >> 12, 12);
+    out.put(fax_end_of_block & 0xfff, 12);
+    out.align();
+    return data;
+}
+
+TEST(JBIG2, wrongBitsInFacsimileDataAreTold) {
+    jbig2_bitmap source(64, 40);
+    for (int32_t y = 5; y < 35; ++y)
+        std::fill_n(source.row(y) + 2, 4, static_cast<uint8_t>(0xff << y % 8));
+    const bytes coded = facsimile(source);
+    const auto decode = [&](const bytes& facsimile_data, jbig2_decoder& decoder) {
+        bytes file = page_segment(64, 40), data = region_start(64, 40);
+        data.push_back(1);
+        append(data, facsimile_data);
+        append(file, segment(2, 38, {}, data));
+        decoder.read(file);
+        return decoder.page();
+    };
+    jbig2_decoder sound;
+    EXPECT_TRUE(decode(coded, sound).bits == source.bits);
+    EXPECT_FALSE(sound.damage());
+
+    size_t told = 0;
+    const size_t bits = (coded.size() - 4) * 8;
+    for (size_t bit = 0; bit < bits; ++bit) {
+        bytes damaged = coded;
+        damaged[bit / 8] ^= static_cast<uint8_t>(0x80 >> bit % 8);
+        jbig2_decoder decoder;
+        decode(damaged, decoder);
+        told += decoder.damage() != nullptr;
+
+        // The next plane of a halftone follows at once.
+        append(damaged, coded);
+        jbig2_bitmap first(64, 40), second(64, 40);
+        bool has_wrong_bits = false;
+        const size_t used = jbig2_decode_mmr(damaged, first, &has_wrong_bits);
+        if (has_wrong_bits) {
+            jbig2_decode_mmr(std::span(damaged).subspan(used), second, nullptr);
+            EXPECT_TRUE(second.bits == source.bits) << bit;
+        }
+    }
+    EXPECT_GT(told, bits / 2); // The others make sense, too.
+}
+
+TEST(JBIG2, aRegionWithoutWidthIsRefused) {
+    for (const uint8_t flags : {uint8_t{1}, uint8_t{6}}) {
+        bytes file = page_segment(64, 40), data = region_start(0, INT32_MAX);
+        append(data, {flags, 2, 255, 0, 0, 0, 0, 0});
+        append(file, segment(2, 38, {}, data));
+        jbig2_decoder decoder;
+        decoder.read(file);
+        EXPECT_STREQ(decoder.damage(), "Image is too large");
+    }
 }
 
 TEST(JBIG2, halftones) {

@@ -371,16 +371,34 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
     }
 }
 
-size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap) {
+size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap, bool* has_wrong_bits) {
     fax_reader in{data};
+    const auto at_mark = [](const fax_reader& reader) { return reader.peek(24) == fax_end_of_block; };
     fax_row reference, row;
-    for (int32_t y = 0; y < bitmap.height && !in.beyond_end(); ++y) {
-        if (!fax_decode_2d(in, bitmap.width, reference, row, true))
-            break;
+    size_t end = data.size() * 8;
+    bool is_damaged = false;
+    for (int32_t y = 0; y < bitmap.height && in.at <= end && !at_mark(in); ++y) {
+        const size_t start = in.at;
+        if (!fax_decode_2d(in, bitmap.width, reference, row)) {
+            if (!is_damaged) { // Codes out of step can run over the mark, into the data that follow.
+                fax_reader mark{data};
+                while (mark.at < end && !at_mark(mark))
+                    ++mark.at;
+                end = mark.at;
+            }
+            is_damaged = true;
+            in.at = start;
+            fax_mend_2d(in, bitmap.width, reference, row);
+        }
         fax_paint(row, bitmap.width, true, {bitmap.row(y), bitmap.stride});
         std::swap(row, reference);
     }
-    if (in.peek(24) == 0x001001)
+    if (is_damaged) {
+        in.at = end;
+        if (has_wrong_bits)
+            *has_wrong_bits = true;
+    }
+    if (at_mark(in))
         in.at += 24;
     in.align();
     return std::min(in.at / 8, data.size());
@@ -389,7 +407,7 @@ size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap) {
 void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region) {
     const uint32_t flags = in.number(1);
     if (flags & 1) {
-        jbig2_decode_mmr(in.data, region);
+        jbig2_decode_mmr(in.data, region, in.has_wrong_bits);
         return;
     }
     jbig2_generic_params params;
@@ -802,7 +820,7 @@ private:
         if (size == 0)
             std::ranges::copy(text.bits.take(all.bits.size()), all.bits.begin());
         else
-            jbig2_decode_mmr(text.bits.take(static_cast<size_t>(std::max(size, 0))), all);
+            jbig2_decode_mmr(text.bits.take(static_cast<size_t>(std::max(size, 0))), all, text.bits.has_wrong_bits);
         int32_t x = 0;
         for (const int32_t width : widths) {
             symbols.push_back(std::make_shared<jbig2_bitmap>(all.part(x, 0, width, all.height)));
@@ -856,7 +874,7 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
     const int64_t count = int64_t{in.number(4)} + 1;
     jbig2_bitmap all(count * width, height);
     if (flags & 1) {
-        jbig2_decode_mmr(in.data, all);
+        jbig2_decode_mmr(in.data, all, in.has_wrong_bits);
     } else {
         jbig2_generic_params params;
         params.shape = flags >> 1 & 3;
@@ -909,7 +927,7 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     for (int i = 0; i < planes; ++i) {
         jbig2_bitmap plane(grid_width, grid_height);
         if (flags & 1)
-            in.take(jbig2_decode_mmr(in.data, plane));
+            in.take(jbig2_decode_mmr(in.data, plane, in.has_wrong_bits));
         else
             jbig2_decode_generic(decoder, contexts, params, plane);
         if (i > 0)
