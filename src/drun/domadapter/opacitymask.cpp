@@ -22,6 +22,7 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/engineterms.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
 

@@ -2,7 +2,10 @@
 #pragma once
 
 #include "controller/values/geometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/painttask.h"
 #include "rip/graphics/gstate.h"
