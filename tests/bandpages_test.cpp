@@ -200,6 +200,37 @@ TEST_F(BandPages, ImagesWithMasksOfTheirOwnSize) {
     }
 }
 
+// Bands read only the rows that they show, of the samples as of the mask.
+TEST_F(BandPages, ImagesWithFinerAndCoarserMasks) {
+    struct {
+        int columns, rows, mask_columns, mask_rows;
+    } sizes[] = {{1, 1, 64, 200}, {8, 12, 32, 96}, {16, 40, 24, 60},
+                 {32, 96, 8, 12}, {30, 90, 16, 1}, {24, 60, 40, 41}};
+    std::mt19937 random(3);
+    const auto makeData = [&random](int bytes) {
+        std::string data;
+        for (int digit = 0; digit < 2 * bytes; ++digit)
+            data += "0123456789abcdef"[random() % 16];
+        return data;
+    };
+    const std::string smooth = "/Interpolate true ";
+    for (const auto& [columns, rows, mask_columns, mask_rows] : sizes) {
+        const std::string samples = makeData(columns * rows), bits = makeData((mask_columns + 7) / 8 * mask_rows);
+        const std::string wide = std::to_string(mask_columns), high = std::to_string(mask_rows);
+        for (int smoothed = 0; smoothed < 4; ++smoothed) {
+            const std::string image = " << /ImageType 3 /InterleaveType 3 /DataDict" +
+                                      grayImage(columns, rows, samples, smoothed & 1 ? smooth : "") +
+                                      "/MaskDict << /ImageType 1 /BitsPerComponent 1 /Decode [0 1] /Width " + wide +
+                                      " /Height " + high + " /ImageMatrix [" + wide + " 0 0 " + high + " 0 0] " +
+                                      (smoothed & 2 ? smooth : "") + "/DataSource <" + bits + "> >> >> image ";
+            for (const std::string place :
+                 {"144 208 scale", "3 200 translate 131 -187 scale", "150 0 translate 90 rotate 211 150 scale",
+                  "30 -60 translate 20 rotate 400 600 scale"})
+                expectSame("gsave " + place + image + "grestore 0 0 20 20 rectfill");
+        }
+    }
+}
+
 TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
     const Pixels drawn = page(
         "fileband", "",

@@ -443,6 +443,34 @@ TEST_F(PdfReader, coloursDoWithoutTheirProfile) {
             << c.space << c.profile;
 }
 
+// The amount of data, or of entries in the palette, tells how many components the colours have.
+TEST_F(PdfReader, imagesDoWithoutTheirProfile) {
+    const std::string gray("\xFF\0", 2), rgb("\xFF\xFF\xFF\0\0\0", 6), cmyk("\0\0\0\0\0\0\0\xFF", 8);
+    const std::string indices("\0\1", 2), blank = blankRows + "........\n";
+    const struct {
+        const char* space;
+        std::string data;
+        bool isDrawn;
+    } cases[] = {
+        {"[/ICCBased 9 0 R]", gray, true},
+        {"[/ICCBased 9 0 R]", rgb, true},
+        {"[/ICCBased 9 0 R]", cmyk, true},
+        {"9 0 R", rgb, true},
+        {"[/ICCBased 9 0 R]", cmyk + rgb, false},
+        {"[/Indexed [/ICCBased 9 0 R] 1 <FF00>]", indices, true},
+        {"[/Indexed [/ICCBased 9 0 R] 1 <FFFFFF000000>]", indices, true},
+        {"[/Indexed 9 0 R 1 <0000000000000099>]", indices, true},
+    };
+    for (const auto& c : cases) {
+        const std::string image = stream(
+            "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace " + std::string(c.space), c.data);
+        const std::string drawn =
+            draw(PdfText(onePage("8 0 0 4 0 0 cm /X Do", "/XObject << /X 5 0 R >>", "", {image})).withTable());
+        EXPECT_EQ(drawn.substr(drawn.size() - 36), c.isDrawn ? "....####\n....####\n....####\n....####\n" : blank)
+            << c.space << c.data.size() << drawn;
+    }
+}
+
 TEST_F(PdfReader, contentGoesOnBehindStrayDelimiters) {
     for (const std::string damage : {"} { ", "/P << /MCID 0 BDC ", "[(a) 1 (b) TJ ", "<1x> "})
         EXPECT_TRUE(draw(PdfText(onePage(damage + square)).withTable()).ends_with(squarePicture)) << damage;
@@ -488,11 +516,27 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
 }
 
 TEST_F(PdfReader, findsThePagesBehindADamagedOne) {
-    const std::string pdf = PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>", "] /Page",
-                                     "<< /Type /Page /MediaBox [0 0 8 4] >>"})
-                                .withTable();
-    EXPECT_EQ(run(pdf, "pdf 2 PDFpagebbox 4 array astore == { pdf 1 PDFpagebbox } stopped { (lost) = } if"),
-              "[ 0 0 8 4 ] \nlost\n");
+    for (const std::string kids : {"3 0 R 4 0 R 4 0 R", "3 0 R 5 0 R"}) {
+        const std::string pdf =
+            PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [" + kids + "] /Count 3 >>", "] /Page",
+                     "<< /Type /Page /MediaBox [0 0 8 4] >>", "<< /Type /Pages /Kids [4 0 R 4 0 R] /Count 2 >>"})
+                .withTable();
+        EXPECT_EQ(run(pdf, "pdf 3 PDFpagebbox 4 array astore == { pdf 1 PDFpagebbox } stopped { (lost) = } if"),
+                  "[ 0 0 8 4 ] \nlost\n")
+            << kids;
+    }
+}
+
+TEST_F(PdfReader, pagesAreFoundAfterARestore) {
+    std::vector<std::string> objects{"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 4 >>",
+                                     "<< /Type /Pages /Kids [5 0 R 6 0 R] /Count 2 >>",
+                                     "<< /Type /Pages /Kids [7 0 R 8 0 R] /Count 2 >>"};
+    for (const char* height : {"1", "2", "3", "4"})
+        objects.push_back(std::string("<< /Type /Page /MediaBox [0 0 8 ") + height + "] >>");
+    EXPECT_EQ(run(PdfText(objects).withTable(), "/height { pdf exch PDFpagebbox = pop pop pop } def "
+                                                "save 1 height 3 height restore 100 { 10 dict pop } repeat "
+                                                "4 height 2 height"),
+              "1\n3\n4\n2\n");
 }
 
 TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {
