@@ -281,8 +281,8 @@ private:
         bool isSame(const CDrawnMask& other) const;
 
         int32_t id = 0;
-        std::optional<Rect> area; // The mask is complete here, in device space.
-        int timesDrawn = 0;       // Each time it was for a mark elsewhere.
+        std::optional<Rect> area = {}; // The mask is complete here, in device space.
+        int timesDrawn = 0;            // Each time it was for a mark elsewhere.
     };
     CDrawnMask m_drawnMask;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
