@@ -1831,7 +1831,7 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
-    EXPECT_EQ(told, "Forms or masks within others draw too many marks; some were left out\n");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 // Each shows the next one twice in each of its cells.
@@ -1848,7 +1848,22 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
     Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f", {patterns[0]});
     page.insert(page.end(), patterns.begin() + 1, patterns.end());
     render(page);
-    EXPECT_EQ(told, "Patterns within others draw too many marks; some were left out\n");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+}
+
+// These groups are few enough, but each covers the whole page.
+TEST_F(PdfPages, largeGroupsThatAreShownAgainAndAgainEnd) {
+    const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
+    Objects groups;
+    for (int next = 7; next < 20; ++next)
+        groups.push_back(stream(box + "/Group << /S /Transparency /I true /K true >> /Resources << /XObject << /X " +
+                                    std::to_string(next) + " 0 R >> >>",
+                                "/X Do /X Do"));
+    groups.push_back(stream(box, "0 0 80 10 re f"));
+    Objects page = onePage("/A Do", {groups[0]});
+    page.insert(page.end(), groups.begin() + 1, groups.end());
+    EXPECT_EQ(cellsOf(render(page)), "KKKKKKKK");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {

@@ -9,6 +9,7 @@
 #include "dom/domproperties.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/graphics/page.h"
 
 #include <cstring>
 
@@ -39,7 +40,21 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
     m_page.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
     m_page.transparency.fill_alpha *= opacity;
     m_page.transparency.stroke_alpha *= opacity;
+    countPixels(area, isComposited());
     sendTransparency();
+}
+
+void CPainter::countPixels(const Rect& bounds, bool areComposited) {
+    const page_params* device = state().page_device;
+    if (m_page.output || !device)
+        return;
+    constexpr double opaquePage = 1000, compositedPage = 20'000; // the work for a whole page at 150 dpi
+    const Rect area = visibleArea(bounds);
+    const pixel_box& paper = device->device_box;
+    const double pixels = std::max((double(paper.x1) - paper.x0) * (double(paper.y1) - paper.y0), 1.0);
+    // In this order the results are numbers, even if the bounds are not.
+    const double share = std::min(1.0, std::max(0.0, area.width) * std::max(0.0, area.height) / pixels);
+    countWork(share * (areComposited ? compositedPage : opaquePage));
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
