@@ -486,26 +486,35 @@ TEST_P(PDFEditing, fieldsThatNoFormListsHaveTheCopiesOfTheirWidgets) {
 }
 
 TEST_P(PDFEditing, fieldsThatNoFormListsBringAlongHowTheyLook) {
-    const auto openForm = [&](const std::string& font) {
+    const auto openForm = [&](const std::string& font, int alignment) {
         return open({
-            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] /DA (/F 7 Tf) /DR << /Font << /F << /BaseFont /" +
-                font + " >> >> >> >> >>",
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [] /DA (/F 7 Tf) /Q " + std::to_string(alignment) +
+                " /DR << /Font << /F << /BaseFont /" + font + " >> >> >> >> >>",
             "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
             page("/Annots [4 0 R 5 0 R]"),
             "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) >>",
             "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /Parent 6 0 R >>",
-            "<< /FT /Tx /T (b) /DA (/F 9 Tf) /Kids [5 0 R] >>",
+            "<< /FT /Tx /T (b) /DA (/F 9 Tf) /Q 1 /Kids [5 0 R] >>",
         });
     };
     for (const bool isWhole : {false, true}) {
-        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier");
-        const shared_ptr<IDocument> other = openForm("Helvetica")->getDocument(0);
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier", 0);
+        const shared_ptr<IDocument> other = openForm("Helvetica", 2)->getDocument(0);
         if (isWhole)
             assembly->appendDocument(other);
         else
             assembly->getDocument(0)->appendPage(other->getPage(0), other);
         const PDFFile file = write(assembly);
-        EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -o 'u:/F_2 . Tf' | sort"), "u:/F_2 7 Tf\nu:/F_2 9 Tf\n")
+        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+objects = file["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+for widget in map(get, get(get(file["pages"][1]["object"])["/Annots"])):
+    print(widget["/DA"], widget["/Q"] if "/Q" in widget else get(widget["/Parent"])["/Q"])
+')"),
+                  "u:/F_2 7 Tf 2\nu:/F_2 9 Tf 1\n")
             << isWhole;
     }
 }

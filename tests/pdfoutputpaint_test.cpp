@@ -426,9 +426,9 @@ TEST_F(PDFOutputPaint, marksThatBecomeInksOrGrayBlendAsTheyDidInLight) {
         {"DeviceCMYK", "YYYYYYYY", "Multiply", "1 1 0", 0},     {"DeviceCMYK", "YYYYYYYY", "Difference", "0 0 1", 1},
         {"DeviceCMYK", "YYYYYYYY", "Exclusion", "0 0 1", 1},    {"DeviceCMYK", "YYYYYYYY", "ColorBurn", "1 1 0", 1},
         {"DeviceCMYK", "????????", "HardLight", ".3 .2 .3", 1}, {"DeviceCMYK", "........", "Overlay", "1 1 0", 1},
-        {"DeviceGray", "????????", "HardLight", "1 0 0", 1},    {"DeviceGray", "########", "Difference", "1 1 1", 0},
-        {"DeviceGray", "........", "Color", "0 0 1", 1},        {"DeviceGray", "........", "Hue", "0 0 1", 1},
-        {"DeviceGray", "########", "Luminosity", "0 0 0", 0}};
+        {"DeviceCMYK", "........", "Screen", "1 1 1", 0},       {"DeviceGray", "????????", "HardLight", "1 0 0", 1},
+        {"DeviceGray", "########", "Difference", "1 1 1", 0},   {"DeviceGray", "........", "Color", "0 0 1", 1},
+        {"DeviceGray", "........", "Hue", "0 0 1", 1},          {"DeviceGray", "########", "Luminosity", "0 0 0", 0}};
     for (const auto& [target, row, mode, color, pictures] : cases) {
         const CSource source{".9 g 0 0 8 2 re f /G gs " + color + " rg 0 0 8 2 re f",
                              "/ExtGState << /G << /BM /" + mode + " >> >>",
@@ -439,6 +439,21 @@ TEST_F(PDFOutputPaint, marksThatBecomeInksOrGrayBlendAsTheyDidInLight) {
         const std::string text = written.text();
         EXPECT_EQ(countOf(text, "DeviceRGB"), 0) << mode;
         EXPECT_EQ(countOf(text, "/Subtype /Image"), pictures) << mode;
+    }
+}
+
+TEST_F(PDFOutputPaint, formsStayFormsOnPagesThatBlendInInks) {
+    for (const bool inInks : {true, false}) {
+        const CSource source{
+            "/Half gs /Outer Do",
+            "/ExtGState << /Half << /ca .5 >> >> /XObject << /Outer 5 0 R >>",
+            {form("/Resources << /XObject << /Inner 6 0 R >> >>", "/Inner Do"),
+             form("/Resources << /ExtGState << /S << /BM /Screen >> >> >>", "/S gs 0 .5 1 0 k 0 0 8 2 re f")},
+            std::string("/Group << /S /Transparency /CS /Device") + (inInks ? "CMYK >>" : "RGB >>")};
+        const std::string text =
+            write(open(source), {{"convertallcolors", "true"}, {"targetcolorspace", "DeviceCMYK"}}).text();
+        EXPECT_EQ(countOf(text, "/Subtype /Form"), inInks ? 2 : 0);
+        EXPECT_EQ(countOf(text, "/Subtype /Image"), inInks ? 0 : 1);
     }
 }
 

@@ -488,11 +488,27 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
 }
 
 TEST_F(PdfReader, findsThePagesBehindADamagedOne) {
-    const std::string pdf = PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>", "] /Page",
-                                     "<< /Type /Page /MediaBox [0 0 8 4] >>"})
-                                .withTable();
-    EXPECT_EQ(run(pdf, "pdf 2 PDFpagebbox 4 array astore == { pdf 1 PDFpagebbox } stopped { (lost) = } if"),
-              "[ 0 0 8 4 ] \nlost\n");
+    for (const std::string kids : {"3 0 R 4 0 R 4 0 R", "3 0 R 5 0 R"}) {
+        const std::string pdf =
+            PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [" + kids + "] /Count 3 >>", "] /Page",
+                     "<< /Type /Page /MediaBox [0 0 8 4] >>", "<< /Type /Pages /Kids [4 0 R 4 0 R] /Count 2 >>"})
+                .withTable();
+        EXPECT_EQ(run(pdf, "pdf 3 PDFpagebbox 4 array astore == { pdf 1 PDFpagebbox } stopped { (lost) = } if"),
+                  "[ 0 0 8 4 ] \nlost\n")
+            << kids;
+    }
+}
+
+TEST_F(PdfReader, pagesAreFoundAfterARestore) {
+    std::vector<std::string> objects{"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 4 >>",
+                                     "<< /Type /Pages /Kids [5 0 R 6 0 R] /Count 2 >>",
+                                     "<< /Type /Pages /Kids [7 0 R 8 0 R] /Count 2 >>"};
+    for (const char* height : {"1", "2", "3", "4"})
+        objects.push_back(std::string("<< /Type /Page /MediaBox [0 0 8 ") + height + "] >>");
+    EXPECT_EQ(run(PdfText(objects).withTable(), "/height { pdf exch PDFpagebbox = pop pop pop } def "
+                                                "save 1 height 3 height restore 100 { 10 dict pop } repeat "
+                                                "4 height 2 height"),
+              "1\n3\n4\n2\n");
 }
 
 TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {

@@ -301,6 +301,18 @@ TEST_F(PDFStandards, fieldsThatNoFormListsLoseTheirActions) {
     }
 }
 
+TEST_F(PDFStandards, linksLeadToTheirPlacesWithoutForbiddenActions) {
+    const Source source{.page =
+                            "/MediaBox [0 0 9 9] /TrimBox [0 0 3 3] /Annots [<< /Subtype /Link /F 4 /Rect [5 5 8 8] "
+                            "/A << /S /GoTo /D [3 0 R /FitH 3] /Next << /S /JavaScript /JS (1) >> >> >>]"};
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b", "PDF/X-1a", "PDF/X-4"}) {
+        const PDFFile file = write(source, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level), "");
+        EXPECT_HAS(file.text(), "/FitH 3 ]");
+        EXPECT_LACKS(file.text(), "/JavaScript");
+    }
+}
+
 TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
     const std::string box = "<< /Subtype /Widget /FT /Btn /F 4 /Rect ",
                       looks = " /AP << /N << /On 9 0 R /Off 10 0 R >> ";

@@ -548,14 +548,12 @@ CPDFReference CPdfObjectAccessor::getPageReference(uint32_t page) {
     return found->second;
 }
 
-void CPdfObjectAccessor::enterNode(const CDrunPtr& node, uint64_t firstPage, uint64_t endPage) {
+void CPdfObjectAccessor::enterNode(const CDrunPtr& node, int32_t number, uint64_t firstPage) {
     const CDrunPtr kids = getEntry(node.dictionary(), "Kids"_n);
-    if (!ps_is_array(kids.get()) || m_walks.size() == mostTreeLevels)
+    if (!ps_is_array(kids.get()))
         return;
-    int64_t count;
-    const CDrunPtr given = getEntry(node.dictionary(), "Count"_n);
-    const bool countsKids = ps_get_integer(given.get(), &count) && count == kids.get().as<ps_array>()->length;
-    m_walks.push_back({kids, countsKids, 0, firstPage, endPage});
+    const pdf_page_count count = pdf_pages_below(m_context, m_document, node.dictionary(), number);
+    m_walks.push_back({kids, number, count.includes_lost, 0, firstPage, firstPage + uint64_t(count.pages)});
 }
 
 // The page must be the one that the engine finds under this number. The next page mostly follows the last one, so the
@@ -571,7 +569,7 @@ void CPdfObjectAccessor::findPage(uint32_t page) {
                 m_pages[0] = numberOf(reference);
             return;
         }
-        enterNode(root, 0, UINT64_MAX);
+        enterNode(root, m_document->pages_number, 0);
     }
     while (!m_walks.empty() && m_walks.back().page <= page) {
         CKidWalk& walk = m_walks.back();
@@ -582,37 +580,41 @@ void CPdfObjectAccessor::findPage(uint32_t page) {
         const ps_value value = walk.kids.items()[walk.next++];
         const CDrunPtr kid = resolveCached(value);
         if (!ps_is_dict(kid.get())) {
-            walk.page += walk.countsKids; // A lost page keeps its number where it was counted.
+            walk.page += walk.countsLost; // A lost page keeps its number where it was counted.
         } else if (!isTreeNode(kid.dictionary())) {
             m_pages[walk.page++] = pdf_is_ref(value) ? numberOf(value) : CPDFReference();
         } else {
             const int32_t number = pdf_is_ref(value) ? pdf_ref_number(value) : 0;
+            if (number && std::ranges::find(m_walks, number, &CKidWalk::node) != m_walks.end())
+                continue; // A node that lies below itself has no further pages there.
             const uint64_t first = walk.page;
-            walk.page += uint64_t(pdf_pages_below(m_context, m_document, kid.dictionary(), number));
+            walk.page += uint64_t(pdf_pages_below(m_context, m_document, kid.dictionary(), number).pages);
             if (page < walk.page)
-                enterNode(kid, first, walk.page);
+                enterNode(kid, number, first);
         }
     }
 }
 
 uint32_t CPdfObjectAccessor::countPages() {
     std::set<CPDFReference> seen;
-    std::vector<CDrunPtr> nodes{getEntry(getCatalog().dictionary(), "Pages"_n)};
+    std::vector<std::pair<CDrunPtr, int32_t>> nodes{
+        {getEntry(getCatalog().dictionary(), "Pages"_n), m_document->pages_number}};
     uint32_t count = 0;
     while (!nodes.empty() && count < mostCountedPages) {
-        const CDrunPtr node = std::move(nodes.back());
+        const auto [node, number] = std::move(nodes.back());
         nodes.pop_back();
         const CDrunPtr kids = getEntry(node.dictionary(), "Kids"_n);
         if (!ps_is_array(kids.get()))
             continue;
+        const bool countsLost = pdf_pages_below(m_context, m_document, node.dictionary(), number).includes_lost;
         for (const ps_value value : *kids.get().as<ps_array>()) {
             const CDrunPtr kid = resolveCached(value);
             if (!ps_is_dict(kid.get()))
-                continue;
-            if (!isTreeNode(kid.dictionary()))
+                count += countsLost;
+            else if (!isTreeNode(kid.dictionary()))
                 ++count;
             else if (!pdf_is_ref(value) || seen.insert(numberOf(value)).second)
-                nodes.push_back(kid);
+                nodes.emplace_back(kid, pdf_is_ref(value) ? pdf_ref_number(value) : 0);
         }
     }
     return count;

@@ -114,7 +114,7 @@ public:
     // The reference has all bits set for a page that is a direct object. A missing page throws errPageNotFound.
     CPDFReference getPageReference(uint32_t page);
     bool isPageObject(const CPDFReference& reference);
-    uint32_t countPages(); // It counts the leaves of the page tree and ignores /Count.
+    uint32_t countPages(); // It goes into each node of the page tree only once.
     // Returns the page's dictionary with the resources, boxes and rotation that it inherits, and without /Parent. The
     // result is null when the object is not a dictionary.
     shared_ptr<IPDFDictionary> getInheritedPageObject(const CPDFReference& reference);
@@ -125,7 +125,8 @@ private:
     // A walk over the kids of a node of the page tree.
     struct CKidWalk {
         CDrunPtr kids;
-        bool countsKids = false; // The node tells as many pages as it has kids.
+        int32_t node = 0;        // its object number, or 0
+        bool countsLost = false; // Kids that can't be read keep their numbers.
         uint64_t next = 0;       // the next kid
         uint64_t page = 0;       // the number of its first page
         uint64_t end = 0;        // the number behind that of the node's last page
@@ -140,7 +141,7 @@ private:
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // An encrypted file gives null.
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
-    void enterNode(const CDrunPtr& node, uint64_t firstPage, uint64_t endPage);
+    void enterNode(const CDrunPtr& node, int32_t number, uint64_t firstPage);
     void findPage(uint32_t page);
     void addMetadata(DIZ::IDOMMetadata& metadata, DIZ::IDOMMetadata::eCategory category, const CEDLString& key,
                      rip::ps_value value) const;

@@ -160,19 +160,23 @@ TEST_F(PageDetails, pagesHaveTheirAnnotationsWhateverTheTreeCounts) {
     }
 }
 
-TEST_F(PageDetails, pagesHaveTheirAnnotationsBehindANodeWithoutPages) {
+TEST_F(PageDetails, pagesHaveTheirAnnotationsBehindNodesAndLostPages) {
     const auto page = [](const CEDLString& subtype) {
         return "<< /Type /Page /Parent 7 0 R /Annots [<< /Rect [0 0 9 9] /Subtype /" + subtype + " >>] >>";
     };
-    const shared_ptr<IDocument> document =
-        open(with(onePage, {{2, "<< /Type /Pages /Kids [6 0 R 3 0 R 7 0 R] /Count 3 >>"},
-                            {3, page("Text")},
-                            {5, page("Square")},
-                            {6, "<< /Type /Pages /Parent 2 0 R /Kids [] /Count 0 >>"},
-                            {7, "<< /Type /Pages /Parent 2 0 R /Kids [5 0 R 8 0 R] /Count 2 >>"},
-                            {8, page("Circle")}}));
-    for (const auto& [index, subtype] : {std::pair{0U, "Text"}, {1U, "Square"}, {2U, "Circle"}})
-        EXPECT_EQ(document->getPage(index)->getAnnotations().at(0)->getSubtype(), subtype) << index;
+    for (const CEDLString lost : {"", "9 0 R "}) {
+        const uint32_t first = lost.empty() ? 0 : 1;
+        const shared_ptr<IDocument> document = open(
+            with(onePage,
+                 {{2, "<< /Type /Pages /Kids [" + lost + "6 0 R 3 0 R 7 0 R] /Count " + (first ? "4" : "3") + " >>"},
+                  {3, page("Text")},
+                  {5, page("Square")},
+                  {6, "<< /Type /Pages /Parent 2 0 R /Kids [] /Count 0 >>"},
+                  {7, "<< /Type /Pages /Parent 2 0 R /Kids [5 0 R 8 0 R] /Count 2 >>"},
+                  {8, page("Circle")}}));
+        for (const auto& [index, subtype] : {std::pair{0U, "Text"}, {1U, "Square"}, {2U, "Circle"}})
+            EXPECT_EQ(document->getPage(first + index)->getAnnotations().at(0)->getSubtype(), subtype) << index;
+    }
 }
 
 TEST_F(PageDetails, aFormThatAppearancesShareUsesTheResourcesOfEach) {

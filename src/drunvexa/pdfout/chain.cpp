@@ -24,6 +24,7 @@
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/renderer/renderertransform.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace DIZ;
@@ -47,21 +48,39 @@ eBlendMode getBlendMode(const IDOMNode& node) {
     }
 }
 
-// Returns how many components the colours have that the node is blended in, or 0 if the page doesn't say.
-uint32_t countBlendedComponents(const IDOMNode& node) {
-    const auto count = [](const shared_ptr<IDOMTransparencyGroup>& group) {
-        return group && group->getColorSpace() ? uint32_t(group->getColorSpace()->getNumComponents()) : 0;
-    };
-    for (IDOMNode* outer = node.parentNode(); outer; outer = outer->parentNode()) {
-        if (outer->getNodeType() == eNodeFixedPage)
-            return count(static_cast<IDOMFixedPage&>(*outer).getPageGroup());
-        auto* const group = dynamic_cast<IDOMTransparencyGroup*>(outer);
-        if (group && group->getIsolated() && group->getColorSpace())
-            return count(group);
+// Tells the renderer's callbacks in what colours a node is blended. It comes before the renderer to see each page,
+// since a form doesn't know the pages that show it.
+class CBlendingSpaces : public ICustomTransform::IImplementation {
+public:
+    explicit CBlendingSpaces(IEDLClassFactory* factory) : factory(factory) {}
+
+    Node transformFixedPage(IImplementation*, Ref<IDOMFixedPage> page, bool&, bool, const State&) override {
+        m_pageComponents = countComponents(page->getPageGroup().get());
+        return page;
     }
-    // A form doesn't know the pages that show it. Few of them blend in inks.
-    return 3;
-}
+    void transformAnnotation(IImplementation*, Ref<IAnnotation>) override {}
+
+    // Returns how many components the colours have, or 0 if the page doesn't say.
+    uint32_t countComponentsAround(const IDOMNode& node) const {
+        for (IDOMNode* outer = node.parentNode(); outer; outer = outer->parentNode()) {
+            if (outer->getNodeType() == eNodeFixedPage)
+                return countComponents(static_cast<IDOMFixedPage&>(*outer).getPageGroup().get());
+            auto* const group = dynamic_cast<IDOMTransparencyGroup*>(outer);
+            if (group && group->getIsolated() && group->getColorSpace())
+                return countComponents(group);
+        }
+        return m_pageComponents;
+    }
+
+    IEDLClassFactory* const factory;
+
+private:
+    static uint32_t countComponents(const IDOMTransparencyGroup* group) {
+        return group && group->getColorSpace() ? group->getColorSpace()->getNumComponents() : 0;
+    }
+
+    uint32_t m_pageComponents = 0;
+};
 
 // What only darkens gives much the same colours in inks as in light. The other modes take the black in a mix of inks
 // for a colour of its own, so that pale colours turn white, or the page black.
@@ -76,44 +95,55 @@ bool dependsOnSaturation(eBlendMode mode) {
            mode == eBlendExclusion || mode == eBlendLuminosity;
 }
 
-bool isPlainGray(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+// In these modes white covers what lies beneath, in inks as in light.
+bool coversInWhite(eBlendMode mode) {
+    return mode == eBlendScreen || mode == eBlendLighten || mode == eBlendHardLight || mode == eBlendLuminosity;
+}
+
+// These tell of a colour in RGB whether it looks white or gray.
+constexpr float colorTolerance = 2.0F / 255;
+bool isWhite(float red, float green, float blue) { return std::min({red, green, blue}) >= 1 - colorTolerance; }
+bool isGray(float red, float green, float blue) {
+    return std::abs(red - green) <= colorTolerance && std::abs(green - blue) <= colorTolerance;
+}
+
+// Tells whether a brush or node paints nothing but solid colours that pass the test.
+using ColorTest = decltype(isGray)*;
+bool paintsOnly(ColorTest test, IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
     if (!brush || brush->getBrushType() == eNullBrush)
         return true;
     if (brush->getBrushType() != eSolidColorBrush)
         return false;
     const shared_ptr<IDOMColor> rgb = cloneObject(*static_cast<IDOMSolidColorBrush&>(*brush).getColor(), factory);
     rgb->convertToColorSpace(IDOMColorSpacesRGB::create(factory), eIntentRelativeColorimetric, eBPCDefault, factory);
-    constexpr float tolerance = 2.0F / 255;
-    return std::abs(rgb->getComponentValue(0) - rgb->getComponentValue(1)) <= tolerance &&
-           std::abs(rgb->getComponentValue(1) - rgb->getComponentValue(2)) <= tolerance;
+    return test(rgb->getComponentValue(0), rgb->getComponentValue(1), rgb->getComponentValue(2));
 }
-
-bool isPlainGray(IEDLClassFactory* factory, const IDOMNode& node) {
+bool paintsOnly(ColorTest test, IEDLClassFactory* factory, const IDOMNode& node) {
     if (node.getNodeType() == eNodeGlyphs)
-        return isPlainGray(factory, static_cast<const IDOMGlyphs&>(node).getFill());
+        return paintsOnly(test, factory, static_cast<const IDOMGlyphs&>(node).getFill());
     if (node.getNodeType() != eNodePath)
         return false;
     const auto& path = static_cast<const IDOMPathNode&>(node);
-    return isPlainGray(factory, path.getFill()) && isPlainGray(factory, path.getStroke());
+    return paintsOnly(test, factory, path.getFill()) && paintsOnly(test, factory, path.getStroke());
 }
 
 // These are node callbacks of the renderer, for pages whose colours become inks or gray.
-bool needsPictureInInks(void* factory, const shared_ptr<IDOMNode>& node) {
-    const auto blendsInLight = [&] { return countBlendedComponents(*node) > 0 && countBlendedComponents(*node) < 4; };
-    return (dependsOnInks(getBlendMode(*node)) && blendsInLight()) || hasIntricateGradient(factory, node);
-}
-bool needsPictureInGray(void* factory, const shared_ptr<IDOMNode>& node) {
+bool needsPictureInInks(void* context, const shared_ptr<IDOMNode>& node) {
+    const auto& spaces = *static_cast<const CBlendingSpaces*>(context);
     const eBlendMode mode = getBlendMode(*node);
-    const bool dependsOnColor = dependsOnHues(mode) || (dependsOnSaturation(mode) &&
-                                                        !isPlainGray(static_cast<IEDLClassFactory*>(factory), *node));
-    return (dependsOnColor && countBlendedComponents(*node) > 1) || hasIntricateGradient(factory, node);
+    const auto blendsInLight = [&] {
+        const uint32_t components = spaces.countComponentsAround(*node);
+        return components > 0 && components < 4;
+    };
+    const auto covers = [&] { return coversInWhite(mode) && paintsOnly(isWhite, spaces.factory, *node); };
+    return (dependsOnInks(mode) && blendsInLight() && !covers()) || hasIntricateGradient(spaces.factory, node);
 }
-
-RenderNodeCallback chooseCallback(const CPDFOutputOptions& options) {
-    if (isStandard(options.version) || !options.convertAllColors)
-        return hasIntricateGradient;
-    const uint32_t components = options.targetColorSpace->getNumComponents();
-    return components == 4 ? needsPictureInInks : components == 1 ? needsPictureInGray : hasIntricateGradient;
+bool needsPictureInGray(void* context, const shared_ptr<IDOMNode>& node) {
+    const auto& spaces = *static_cast<const CBlendingSpaces*>(context);
+    const eBlendMode mode = getBlendMode(*node);
+    const bool dependsOnColor =
+        dependsOnHues(mode) || (dependsOnSaturation(mode) && !paintsOnly(isGray, spaces.factory, *node));
+    return (dependsOnColor && spaces.countComponentsAround(*node) > 1) || hasIntricateGradient(spaces.factory, node);
 }
 
 // Returns a renderer with the settings that hold whatever it is to render.
@@ -135,14 +165,14 @@ shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root,
     return renderer;
 }
 
-shared_ptr<ITransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
+shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
     renderer->setTargetColorSpace(options.targetColorSpace);
     renderer->setFlattenTransparency(!allowsTransparency(options.version));
     // The other standards would rather refuse text than turn it into a picture.
     const bool isForPlates = options.version == ePDFX1a;
     if (isForPlates || !isStandard(options.version)) {
-        renderer->setRenderNodeCallback(chooseCallback(options), static_cast<IEDLClassFactory*>(root.get()));
+        renderer->setRenderNodeCallback(hasIntricateGradient, static_cast<IEDLClassFactory*>(root.get()));
         renderer->setRenderRestrictedFonts(isForPlates || !options.allowRestrictedFonts);
         renderer->setRenderNoSubsetFonts(isForPlates);
         renderer->setRenderNonEditableFonts(isForPlates);
@@ -291,7 +321,14 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
             chain->append(
                 ICustomTransform::create(root, std::make_shared<CPicturesInTarget>(root, options.targetColorSpace)));
     }
-    chain->append(createRenderer(root, options));
+    const shared_ptr<IRendererTransform> renderer = createRenderer(root, options);
+    const uint32_t components = options.targetColorSpace->getNumComponents();
+    if (!isStandard(options.version) && options.convertAllColors && (components == 4 || components == 1)) {
+        const auto spaces = std::make_shared<CBlendingSpaces>(root.get());
+        chain->append(ICustomTransform::create(root, spaces));
+        renderer->setRenderNodeCallback(components == 4 ? needsPictureInInks : needsPictureInGray, spaces.get());
+    }
+    chain->append(renderer);
     // The later standards keep their colours, and have rules of their own for them.
     if (!isLaterStandard(options.version))
         chain->append(createColorConverter(root, options));

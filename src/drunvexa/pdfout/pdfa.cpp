@@ -160,20 +160,22 @@ void CPDFARules::cleanXmpPackets(CPDFDocumentStorage& storage) const {
 void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
     if (isLaterStandard(m_version))
         cleanXmpPackets(storage);
-    const auto checkAction = [&](IPDFDictionary& holder, const char* key) {
+    const auto isForbidden = [&](const IPDFDictionary& holder, const char* key) {
         const auto action = storage.get<IPDFDictionary>(holder, key);
-        if (action && !isPDFAActionAllowed(storage, action))
-            holder.remove(key);
+        return action && !isPDFAActionAllowed(storage, action);
     };
     for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage)) {
         annotation->remove("AA");
         if (isNamed(storage.get<IPDFName>(*annotation, "Subtype"), {"Widget"}))
             annotation->remove("A");
-        checkAction(*annotation, "A");
+        if (isForbidden(*annotation, "A"))
+            removeAction(storage, *annotation);
     }
     for (const shared_ptr<IPDFDictionary>& item : listOutlineItems(storage))
-        checkAction(*item, "A");
-    checkAction(*storage.getCatalog(), "OpenAction");
+        if (isForbidden(*item, "A"))
+            removeAction(storage, *item);
+    if (isForbidden(*storage.getCatalog(), "OpenAction"))
+        storage.getCatalog()->remove("OpenAction");
     applyCommonStorageRules(storage);
 }
 

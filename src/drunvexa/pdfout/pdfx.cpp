@@ -68,16 +68,6 @@ bool mayStay(IAnnotation& annotation, const IDOMFixedPage& content) {
     }
 }
 
-// PDF/X forbids actions, but a place can be named without one.
-void removeAction(const CPDFDocumentStorage& storage, IPDFDictionary& holder) {
-    const auto action = storage.get<IPDFDictionary>(holder, "A");
-    const auto type = action ? storage.get<IPDFName>(*action, "S") : nullptr;
-    const shared_ptr<IPDFObject> place = type && type->getValue() == "GoTo" ? action->get("D") : nullptr;
-    if (place && !holder.get("Dest"))
-        holder.put("Dest", place);
-    holder.remove("A");
-}
-
 class CPDFXRules : public CStandardRules {
 public:
     using CStandardRules::CStandardRules;
@@ -131,11 +121,7 @@ public:
     void applyStorageRules(CPDFDocumentStorage& storage) override {
         for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage)) {
             annotation->remove("AA");
-            const auto type = storage.get<IPDFName>(*annotation, "Subtype");
-            if (type && type->getValue() == "Link")
-                removeAction(storage, *annotation);
-            else
-                annotation->remove("A");
+            removeAction(storage, *annotation);
         }
         for (const shared_ptr<IPDFDictionary>& item : listOutlineItems(storage))
             removeAction(storage, *item);

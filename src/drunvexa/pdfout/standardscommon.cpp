@@ -244,6 +244,16 @@ void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const
     storage.setCatalogEntry("Version", nullptr);
 }
 
+void CStandardRules::removeAction(const CPDFDocumentStorage& storage, IPDFDictionary& holder) {
+    const auto action = storage.get<IPDFDictionary>(holder, "A");
+    holder.remove("A");
+    const auto type = action ? storage.get<IPDFName>(*action, "S") : nullptr;
+    const auto subtype = storage.get<IPDFName>(holder, "Subtype"); // Bookmarks have none.
+    const bool mayLead = !subtype || subtype->getValue() == "Link";
+    if (mayLead && type && type->getValue() == "GoTo" && action->get("D") && !holder.get("Dest"))
+        holder.put("Dest", action->get("D"));
+}
+
 std::vector<shared_ptr<IPDFDictionary>> CStandardRules::listAnnotations(const CPDFDocumentStorage& storage) {
     std::vector<shared_ptr<IPDFDictionary>> annotations;
     for (const CPDFReference& page : storage.getPageList()) {

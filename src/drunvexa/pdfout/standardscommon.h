@@ -37,6 +37,9 @@ protected:
     // Embedded files stay only if the options keep them.
     void applyCommonStorageRules(DIZ::CPDFDocumentStorage& storage) const;
 
+    // Links and bookmarks can still lead to the place of a jump, as they can name it without an action.
+    static void removeAction(const DIZ::CPDFDocumentStorage& storage, IPDFDictionary& holder);
+
     static std::vector<shared_ptr<IPDFDictionary>> listAnnotations(const DIZ::CPDFDocumentStorage& storage);
     static std::vector<shared_ptr<IPDFDictionary>> listOutlineItems(DIZ::CPDFDocumentStorage& storage);
 

@@ -17,6 +17,7 @@
 #include <cstring>
 #include <new>
 #include <string>
+#include <unordered_set>
 #include <utility>
 
 namespace rip {
@@ -64,7 +65,6 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
     doc->ways_to_pages.~array();
-    doc->counted_nodes.~unordered_set();
     doc->pages_below.~unordered_map();
     doc->inherited_places.~vector();
     doc->fonts.~unordered_map();

@@ -14,7 +14,6 @@
 #include <span>
 #include <string_view>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -73,6 +72,11 @@ enum pdf_document_flags : uint32_t {
     pdf_xref_stream = 0x8, // The newest section is a stream.
 };
 
+struct pdf_page_count {
+    int64_t pages = 0;
+    bool includes_lost = false; // The kids that can't be read are pages, and keep their numbers.
+};
+
 struct pdf_document : ps_object { // type_pdf_file
     uint32_t serial;              // No other document of this process has it.
     float version;
@@ -84,14 +88,13 @@ struct pdf_document : ps_object { // type_pdf_file
     // These lead from the root to the pages that were looked for last, so that a long list of kids isn't walked from
     // its start for each page. There are two, as one thread may look ahead while another draws the pages.
     struct tree_place {
-        ps_dict* node; // The page tree keeps it alive.
-        int64_t first; // the number of the node's first page
+        int32_t node; // The node's object number. A restore may have taken its dictionary away.
+        int64_t end;  // the number behind that of the node's last page
+        bool includes_lost;
         uint32_t kid;
         int64_t page; // the number of the kid's first page
     };
     std::array<std::vector<tree_place>, 2> ways_to_pages;
-    // The nodes of the page tree whose numbers of pages have been checked. The tree keeps them alive.
-    std::unordered_set<const ps_dict*> counted_nodes;
     // Where the last walks up the page tree have found inherited entries: a walk that comes to `from` ends in `in`, or
     // nowhere if that is 0. Both are object numbers. In a tree as deep as it has pages, each page saves the whole way.
     struct inherited_place {
@@ -100,9 +103,10 @@ struct pdf_document : ps_object { // type_pdf_file
     };
     std::vector<inherited_place> inherited_places;
     // How many pages lie below the nodes that have been counted, by object number.
-    std::unordered_map<int32_t, int64_t> pages_below;
+    std::unordered_map<int32_t, pdf_page_count> pages_below;
     // This is the catalog's /Pages. The document holds references to it and to all values below.
     ps_value pages;
+    int32_t pages_number; // This is its object number. Without one it is -1, also in the cache.
     // The object cache is a table of dictionaries keyed by object number; the number's low bits choose one.
     std::array<ps_value, 1024> objects;
     // This dictionary maps page numbers to their inherited resources.
@@ -215,7 +219,7 @@ private:
 // Returns a new reference to the page's dictionary. Pages are numbered from 1.
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page);
 // Counts the pages below a node of the page tree, whatever the node says. `number` is its object number, or 0.
-int64_t pdf_pages_below(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number);
+pdf_page_count pdf_pages_below(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number);
 // Returns the entry of the page or, if it has none, that of its nearest ancestor.
 ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, ps_value key);
 rip_status pdf_page_box(rip_context* ctx, pdf_document* doc, int32_t page, float (&box)[4], ps_value key);

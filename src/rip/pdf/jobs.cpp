@@ -198,9 +198,10 @@ private:
         doc.pages = get(doc, root.get(), "Pages"_n);
         if (!ps_is_dict(doc.pages))
             return rip_status::ioerror;
-        if (const ps_value given = ps_dict_get(root.get().as<ps_dict>(), "Pages"_n); pdf_is_ref(given))
-            if (status = pdf_cache_store(ctx, &doc, pdf_ref_number(given), doc.pages); failed(status))
-                return status;
+        const ps_value given = ps_dict_get(root.get().as<ps_dict>(), "Pages"_n);
+        doc.pages_number = pdf_is_ref(given) ? pdf_ref_number(given) : -1;
+        if (status = pdf_cache_store(ctx, &doc, doc.pages_number, doc.pages); failed(status))
+            return status;
         return read_optional_content(doc, root.get());
     }
 

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_set>
 #include <utility>
 
 namespace rip {
@@ -37,33 +36,38 @@ public:
     page_counter(const page_counter&) = delete;
     page_counter& operator=(const page_counter&) = delete;
 
-    // The root's object number may be 0.
-    int64_t count(ps_dict* root, int32_t number) {
-        int64_t pages = enter(root, number);
+    // The object number of the first node may be 0.
+    pdf_page_count count(ps_dict* root, int32_t number) {
+        pdf_page_count found = enter(root, number);
         while (!open.empty()) {
             const size_t at = open.size() - 1;
             const auto* kids = open[at].kids.as<ps_array>();
             if (open[at].next < kids->length) {
-                const int64_t found = pages_of(kids->items[open[at].next++]);
-                open[at].pages += found;
+                const int64_t pages = pages_of(kids->items[open[at].next++]);
+                open[at].pages += pages;
                 continue;
             }
-            pages = std::min(open[at].pages, int64_t{INT32_MAX}); // More can't be numbered.
+            // Where the node is right about its pages if each lost kid is one, they are pages.
+            found.includes_lost = open[at].lost && open[at].told == open[at].pages + open[at].lost;
+            found.pages = found.includes_lost ? open[at].told : open[at].pages;
+            found.pages = std::min(found.pages, int64_t{INT32_MAX}); // More can't be numbered.
             if (open[at].number)
-                doc->pages_below[open[at].number] = pages;
+                doc->pages_below[open[at].number] = found;
             close();
             if (at > 0)
-                open[at - 1].pages += pages;
+                open[at - 1].pages += found.pages;
         }
-        return pages;
+        return found;
     }
 
 private:
     struct open_node {
-        ps_value dict, kids; // counted
-        int32_t number;      // The node's object number. It is 0 for nodes without one.
-        uint32_t next = 0;   // the next kid
-        int64_t pages = 0;   // below the kids before that
+        ps_value kids;     // counted
+        int32_t number;    // The node's object number. It is 0 for nodes without one.
+        uint32_t next = 0; // the next kid
+        int64_t told = -1; // The node tells this number of pages, or none.
+        int64_t pages = 0; // below the kids before `next`
+        int64_t lost = 0;  // how many of those kids can't be read
     };
 
     // Pages that are listed twice count twice, as they do for those who look a page up. The pages of a node that isn't
@@ -71,41 +75,44 @@ private:
     int64_t pages_of(ps_value kid) {
         const int32_t number = pdf_is_ref(kid) ? pdf_ref_number(kid) : 0;
         if (const auto known = doc->pages_below.find(number); known != doc->pages_below.end())
-            return known->second;
+            return known->second.pages;
         const ps_holder object(ctx, pdf_resolve(ctx, doc, kid));
-        if (!ps_is_dict(object.get()))
+        if (!ps_is_dict(object.get())) {
+            ++open.back().lost;
             return 0;
+        }
         auto* dict = object.get().as<ps_dict>();
         if (!is_tree_node(dict))
             return 1;
-        const bool is_open = dict == open[0].dict.object() ||
-                             (!number && std::ranges::find(open, object.get(), &open_node::dict) != open.end());
-        return is_open ? 0 : enter(dict, number);
+        return enter(dict, number).pages;
     }
 
-    // A node that tells as many pages as it has kids is believed: those are pages, and needn't be read.
-    int64_t enter(ps_dict* node, int32_t number) {
+    // A node that tells as many pages as it has kids is believed if the outer ones are pages: the others needn't be
+    // read.
+    pdf_page_count enter(ps_dict* node, int32_t number) {
         ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, node, "Kids"_n));
         if (!ps_is_array(kids.get()))
-            return 0;
+            return {};
         const auto* array = kids.get().as<ps_array>();
-        const ps_holder told(ctx, pdf_dict_get_resolved(ctx, doc, node, "Count"_n));
-        const ps_holder first(ctx, array->length ? pdf_resolve(ctx, doc, array->items[0]) : ps_no_value);
-        int64_t count;
-        if (ps_get_integer(told.get(), &count) && count == array->length &&
-            !(ps_is_dict(first.get()) && is_tree_node(first.get().as<ps_dict>()))) {
-            if (number)
-                doc->pages_below[number] = count;
-            return count;
-        }
+        const ps_holder given(ctx, pdf_dict_get_resolved(ctx, doc, node, "Count"_n));
+        int64_t told;
+        if (!ps_get_integer(given.get(), &told))
+            told = -1;
+        const auto is_page = [&](uint32_t kid) {
+            const ps_holder object(ctx, pdf_resolve(ctx, doc, array->items[kid]));
+            return ps_is_dict(object.get()) && !is_tree_node(object.get().as<ps_dict>());
+        };
+        pdf_page_count found;
+        if (array->length && told == array->length && is_page(0) && (told == 1 || is_page(array->length - 1)))
+            found = {told, true};
         if (number)
-            doc->pages_below[number] = 0;
-        open.push_back({ps_ref(ps_value(node)), kids.release(), number});
-        return 0;
+            doc->pages_below[number] = found;
+        if (!found.pages)
+            open.push_back({kids.release(), number, 0, told});
+        return found;
     }
 
     void close() {
-        ps_unref(ctx, open.back().dict);
         ps_unref(ctx, open.back().kids);
         open.pop_back();
     }
@@ -117,23 +124,21 @@ private:
 
 } // namespace
 
-int64_t pdf_pages_below(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number) {
+pdf_page_count pdf_pages_below(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number) {
     const auto known = doc->pages_below.find(number);
     return known != doc->pages_below.end() ? known->second : page_counter(ctx, doc).count(node, number);
 }
 
-// What a node tells is checked once: a wrong number would hide pages. `number` is the node's object number, or 0.
-static int64_t node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number = 0) {
-    int64_t count;
+// What a node tells is checked, as a wrong number would hide pages.
+static pdf_page_count node_count(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number) {
+    int64_t told;
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, node, "Count"_n);
-    const bool tells = ps_get_integer(given, &count) && count >= 0 && count <= INT32_MAX;
-    if (tells && (!ctx->params.repair_broken_pdf || !doc->counted_nodes.insert(node).second))
-        return count;
-    int64_t found = pdf_pages_below(ctx, doc, node, number);
-    if (tells && node == doc->pages.as<ps_dict>()) // Pages that the file should have are told of when they are missing.
-        found = std::max(found, count);
-    if (!tells || found != count)
-        static_cast<void>(ps_dict_put(ctx, node, "Count"_n, ps_value::of_int(found)));
+    const bool tells = ps_get_integer(given, &told) && told >= 0 && told <= INT32_MAX;
+    if (tells && !ctx->params.repair_broken_pdf)
+        return {told};
+    pdf_page_count found = pdf_pages_below(ctx, doc, node, number);
+    if (tells && number == doc->pages_number) // Pages that the file should have are told of when they are missing.
+        found.pages = std::max(found.pages, told);
     return found;
 }
 
@@ -144,55 +149,77 @@ static bool root_is_page(const rip_context* ctx, const pdf_document* doc) {
            (ps_dict_get(root, "Type"_n) == "Page"_n || ps_dict_get(root, "Contents"_n) != ps_no_value);
 }
 
+// Returns a new reference to a kid of a node, and keeps the kid in the cache.
+static ps_value read_kid(rip_context* ctx, pdf_document* doc, const ps_array* kids, uint32_t index) {
+    const ps_value given = kids->items[index];
+    if (!pdf_is_ref(given))
+        return ps_ref(given);
+    if (const ps_value cached = pdf_cache_find(doc, pdf_ref_number(given)); cached != ps_no_value)
+        return ps_ref(cached);
+    const vm_mode_guard mode(ctx, kids->attributes & attr_global);
+    ps_holder kid(ctx, pdf_resolve(ctx, doc, given));
+    if (ps_is_dict(kid.get()))
+        if (const rip_status status = pdf_cache_store(ctx, doc, pdf_ref_number(given), kid.get()); failed(status))
+            return status;
+    return kid.release();
+}
+
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
     if (root_is_page(ctx, doc))
         return page == 1 ? ps_ref(doc->pages) : ps_value(rip_status::rangecheck);
     // The next page usually lies below a node that has the last one. A way that has passed it comes last.
+    using tree_place = pdf_document::tree_place;
     auto& path = *std::ranges::min_element(doc->ways_to_pages, {}, [page](const auto& way) {
         return static_cast<uint64_t>(page - (way.empty() ? 0 : way.back().page));
     });
-    while (!path.empty() &&
-           (page < path.back().page || page >= path.back().first + node_count(ctx, doc, path.back().node)))
+    const auto is_of_use = [&](const tree_place& place) {
+        return page >= place.page && page < place.end && ps_is_dict(pdf_cache_find(doc, place.node));
+    };
+    while (!path.empty() && !is_of_use(path.back()))
         path.pop_back();
-    if (path.empty())
-        path.push_back({doc->pages.as<ps_dict>(), 1, 0, 1}); // Nodes hold each other once they are resolved in place.
-    for (bool descends = true; descends;) {
-        descends = false;
-        pdf_document::tree_place at = path.back();
-        const ps_value kids = pdf_dict_resolve_in_place(ctx, doc, at.node, "Kids"_n);
+    ps_value node = path.empty() ? doc->pages : pdf_cache_find(doc, path.back().node);
+    if (path.empty()) {
+        const pdf_page_count count = node_count(ctx, doc, node.as<ps_dict>(), doc->pages_number);
+        path.push_back({doc->pages_number, 1 + count.pages, count.includes_lost, 0, 1});
+    }
+    ps_ref(node);
+    while (node != ps_no_value) {
+        const ps_holder held(ctx, std::exchange(node, ps_no_value));
+        const ps_value kids = pdf_dict_resolve_in_place(ctx, doc, held.get().as<ps_dict>(), "Kids"_n);
         if (!ps_is_array(kids))
             return rip_status::typecheck;
-        auto* array = kids.as<ps_array>();
-        for (; at.kid < array->length && !descends; ++at.kid) {
-            const ps_value reference = ps_ref(array->items[at.kid]);
-            const ps_holder held(ctx, reference);
-            const ps_value kid = pdf_array_resolve_in_place(ctx, doc, array, at.kid);
-            if (!ps_is_dict(kid)) {
-                const rip_status fault = kid.is_error() ? kid.status() : rip_status::typecheck;
+        const auto* array = kids.as<ps_array>();
+        tree_place at = path.back();
+        for (; at.kid < array->length && node == ps_no_value; ++at.kid) {
+            ps_holder kid(ctx, read_kid(ctx, doc, array, at.kid));
+            if (!ps_is_dict(kid.get())) {
+                const rip_status fault = kid.get().is_error() ? kid.get().status() : rip_status::typecheck;
                 if (!pdf_is_tolerated(ctx, fault))
                     return fault;
                 // This page is lost, but not those behind it. They keep their numbers where its own was counted.
-                if (node_count(ctx, doc, at.node) == array->length && at.page++ == page)
+                if (at.includes_lost && at.page++ == page)
                     return rip_status::rangecheck;
                 continue;
             }
-            if (pdf_is_ref(reference))
-                RETURN_IF_FAILED(pdf_cache_store(ctx, doc, pdf_ref_number(reference), kid));
-            auto* dict = kid.as<ps_dict>();
-            if (is_tree_node(dict)) {
-                if (std::ranges::find(path, dict, &pdf_document::tree_place::node) != path.end())
-                    continue; // A node that lies below itself has no further pages there.
-                const int64_t count = node_count(ctx, doc, dict, pdf_is_ref(reference) ? pdf_ref_number(reference) : 0);
-                descends = page < at.page + count;
-                if (!descends) {
-                    at.page += count;
-                    continue;
+            auto* dict = kid.get().as<ps_dict>();
+            if (!is_tree_node(dict)) {
+                if (at.page == page) {
+                    path.back() = at;
+                    return kid.release();
                 }
+                ++at.page;
+                continue;
+            }
+            const int32_t number = pdf_is_ref(array->items[at.kid]) ? pdf_ref_number(array->items[at.kid]) : 0;
+            if (number && std::ranges::find(path, number, &tree_place::node) != path.end())
+                continue; // A node that lies below itself has no further pages there.
+            const pdf_page_count count = node_count(ctx, doc, dict, number);
+            if (page < at.page + count.pages) {
                 path.back() = at;
-                path.push_back({dict, at.page, 0, at.page});
-            } else if (at.page++ == page) {
-                path.back() = {at.node, at.first, at.kid, page};
-                return ps_ref(kid);
+                path.push_back({number, at.page + count.pages, count.includes_lost, 0, at.page});
+                node = kid.release();
+            } else {
+                at.page += count.pages;
             }
         }
     }
@@ -326,7 +353,8 @@ rip_status op_page_count(rip_context* ctx, ps_object*) {
     if (!ctx->op->is_object(type_pdf_file))
         return rip_status::typecheck;
     auto* doc = static_cast<pdf_document*>(ctx->op->object());
-    const int64_t count = root_is_page(ctx, doc) ? 1 : node_count(ctx, doc, doc->pages.as<ps_dict>());
+    const int64_t count =
+        root_is_page(ctx, doc) ? 1 : node_count(ctx, doc, doc->pages.as<ps_dict>(), doc->pages_number).pages;
     ps_replace(ctx, *ctx->op, ps_value::of_int(count));
     return rip_status::ok;
 }

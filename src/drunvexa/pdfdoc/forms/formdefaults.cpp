@@ -94,14 +94,14 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
-// Returns the default appearance of the nearest field above the widget that has one. No form lists these fields.
-CEDLString getUnlistedAppearance(IWidgetAnnotation& widget) {
+// Returns what the widget says, or else the nearest field above it that does. No form lists these fields.
+shared_ptr<IPDFObject> getUnlistedEntry(IWidgetAnnotation& widget, const char* key) {
     constexpr int deepestField = 100; // A damaged field may lie above itself.
     const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
     shared_ptr<IPDFDictionary> field = asDictionary(store->getRoot());
-    for (int depth = 0; field && !field->get("DA") && depth < deepestField; ++depth)
+    for (int depth = 0; field && !field->get(key) && depth < deepestField; ++depth)
         field = asDictionary(resolveIn(*store, field->get("Parent")));
-    return field ? readText(resolveIn(*store, field->get("DA"))) : CEDLString();
+    return field ? resolveIn(*store, field->get(key)) : nullptr;
 }
 
 // Fields go on being calculated in their order. The list names widgets and fields.
@@ -236,14 +236,15 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
             continue;
         CEDLString before = hasEntry(form, widget, &IFieldEntries::getDefaultAppearance)
                                 ? form.getDefaultAppearance(widget)
-                                : getUnlistedAppearance(*widget);
+                                : readText(getUnlistedEntry(*widget, "DA"));
         const bool hasAppearance = !before.empty();
         if (!hasAppearance)
             before = appearance;
         const CEDLString renamed = renameDefaultAppearanceFont(before, fontNames);
         if (renamed != before || (looksDifferent && !hasAppearance))
             widget->setDefaultAppearance(renamed);
-        if (alignsDifferently && !hasEntry(form, widget, &IFieldEntries::getQuadding))
+        if (alignsDifferently && !hasEntry(form, widget, &IFieldEntries::getQuadding) &&
+            !getUnlistedEntry(*widget, "Q"))
             widget->setQuadding(getDefaultQuadding(source));
     }
 }

@@ -405,17 +405,20 @@ void CMetadataPacker::completeUnlistedWidget(IPDFDictionary& dictionary, const C
     const auto form = isForeign(page) ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
     if (form == m_forms.end())
         return;
-    constexpr int deepestField = 100; // A damaged field may lie above itself.
-    const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
-    CEDLString appearance = readText(resolveIn(*store, asDictionary(store->getRoot())->get("DA")));
-    shared_ptr<IPDFObject> own = m_storage->get(dictionary, "DA");
-    auto field = m_storage->get<IPDFDictionary>(dictionary, "Parent");
-    for (int depth = 0; !own && field && depth < deepestField; ++depth) {
-        own = m_storage->get(*field, "DA");
-        field = m_storage->get<IPDFDictionary>(*field, "Parent");
-    }
-    if (own)
-        appearance = readText(own);
+    const auto inherit = [&](const char* key) {
+        constexpr int deepestField = 100; // A damaged field may lie above itself.
+        shared_ptr<IPDFObject> value = m_storage->get(dictionary, key);
+        auto field = m_storage->get<IPDFDictionary>(dictionary, "Parent");
+        for (int depth = 0; !value && field && depth < deepestField; ++depth) {
+            value = m_storage->get(*field, key);
+            field = m_storage->get<IPDFDictionary>(*field, "Parent");
+        }
+        const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
+        return value ? value : resolveIn(*store, asDictionary(store->getRoot())->get(key));
+    };
+    const shared_ptr<IPDFObject> quadding = inherit("Q");
+    dictionary.put("Q", quadding ? quadding : IPDFInteger::create(0));
+    CEDLString appearance = readText(inherit("DA"));
     if (const auto names = m_fontNames.find(form->get()); names != m_fontNames.end())
         appearance = renameDefaultAppearanceFont(appearance, names->second);
     if (!appearance.empty())

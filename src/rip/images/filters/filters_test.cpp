@@ -140,6 +140,25 @@ TEST_F(Filters, lzwPacksRunsOfAnyLength) {
     ps_unref(ctx, filter);
 }
 
+TEST_F(Filters, predictedRowsComeBack) {
+    std::mt19937 random(5);
+    const bytes plain = mixed_data(20000, random);
+    for (const int32_t colors : {1, 3, 4, 5})
+        for (int32_t predictor = 10; predictor <= 14; ++predictor) {
+            ps_dict* params = ps_dict_new(ctx, 4, 0);
+            ASSERT_EQ(ps_dict_put(ctx, params, "Predictor"_n, ps_value::of_int(predictor)), rip_status::ok);
+            ASSERT_EQ(ps_dict_put(ctx, params, "Colors"_n, ps_value::of_int(colors)), rip_status::ok);
+            ASSERT_EQ(ps_dict_put(ctx, params, "Columns"_n, ps_value::of_int(77)), rip_status::ok);
+            ps_value filter = filter_over("LZWDecode"_n, encode("LZWEncode"_n, plain, params), params);
+            ASSERT_TRUE(ps_is_file(filter));
+            bytes out;
+            (void)read_all(filter, out, random);
+            EXPECT_TRUE(out == plain) << colors << ' ' << predictor;
+            ps_unref(ctx, filter);
+            ps_unref(ctx, params);
+        }
+}
+
 // Whatever is in the data, decoders end, stay within their memory and give at most what their format can pack.
 TEST_F(Filters, damagedDataEnds) {
     std::mt19937 random(3);

@@ -1,4 +1,5 @@
 // Predictors: rows of samples stored as differences, around the LZW and Flate filters.
+#include "platform/vectorclones.h"
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/losses.h"
@@ -25,6 +26,21 @@ uint8_t paeth(int left, int up, int upper_left) {
     int a = std::abs(up - upper_left), b = std::abs(left - upper_left), c = std::abs(left + up - 2 * upper_left);
     const int nearer_above = b <= c ? up : upper_left;
     return static_cast<uint8_t>(a <= b && a <= c ? left : nearer_above);
+}
+
+// Writes what a row's bytes differ from their Paeth guesses. There is a pixel in front of both rows. Without branches
+// and in 16 bits, so that the compiler does many bytes at once.
+VEXA_VECTOR_CLONES void subtract_paeth(const uint8_t* row, const uint8_t* up, size_t pixel, size_t count,
+                                       uint8_t* __restrict out) {
+    const uint8_t *const left = row - pixel, *const upper_left = up - pixel;
+    for (size_t i = 0; i < count; ++i) {
+        const auto a = static_cast<int16_t>(std::abs(up[i] - upper_left[i]));
+        const auto b = static_cast<int16_t>(std::abs(left[i] - upper_left[i]));
+        const auto c = static_cast<int16_t>(std::abs(left[i] + up[i] - 2 * upper_left[i]));
+        const int16_t nearer_above = b <= c ? up[i] : upper_left[i];
+        const int16_t guess = (a <= b) & (a <= c) ? left[i] : nearer_above;
+        out[i] = static_cast<uint8_t>(row[i] - guess);
+    }
 }
 
 // ----- decoding, in place
@@ -204,12 +220,20 @@ private:
         out.resize(at + 1 + row.size());
         out[at++] = static_cast<uint8_t>(tag);
         const bool takes_upper = tag == 2 || tag == 4;
-        for (size_t i = takes_upper && row == prior ? row.size() : 0; i < row.size(); ++i) {
-            int left = i < bpp ? 0 : row[i - bpp], up = prior[i], upper_left = i < bpp ? 0 : prior[i - bpp];
-            const int guesses[] = {0, left, up, (left + up) / 2};
-            const int guess = tag < 4 ? guesses[tag] : paeth(left, up, upper_left);
-            out[at + i] = static_cast<uint8_t>(row[i] - guess);
+        if (takes_upper && row == prior) {
+            row.clear(); // and all differences are 0
+            return;
         }
+        // The first pixel has none to its left, and its Paeth guess is the one above.
+        const size_t first = std::min(bpp, row.size());
+        for (size_t i = 0; i < (tag == 4 ? first : row.size()); ++i) {
+            const int left = i < bpp ? 0 : row[i - bpp], up = prior[i];
+            const int guesses[] = {0, left, up, (left + up) / 2, up};
+            out[at + i] = static_cast<uint8_t>(row[i] - guesses[tag]);
+        }
+        if (tag == 4)
+            subtract_paeth(row.data() + first, prior.data() + first, first, row.size() - first,
+                           out.data() + at + first);
         std::copy(row.begin(), row.end(), prior.begin());
         row.clear();
     }

@@ -42,7 +42,9 @@ protected:
         EXPECT_EQ(ps_file_write(ctx, ps_as_file(encoder), samples.data(), static_cast<int64_t>(samples.size())),
                   rip_status::ok);
         EXPECT_EQ(ps_file_close(ctx, ps_as_file(encoder), false), rip_status::ok);
-        const file_body* written = ps_as_file(ps_as_file(encoder)->body->underlying)->body;
+        const file_body* written = ps_as_file(encoder)->body;
+        while (ps_is_file(written->underlying)) // A predictor has the filter beneath it.
+            written = ps_as_file(written->underlying)->body;
         std::vector<uint8_t> packed(written->base, written->ptr);
         ps_unref(ctx, encoder);
         ps_unref(ctx, target);
