@@ -1851,18 +1851,24 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
     EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
-// These groups are few enough, but each covers the whole page.
-TEST_F(PdfPages, largeGroupsThatAreShownAgainAndAgainEnd) {
+// Each pattern shows a fair number of marks, but there are many patterns.
+TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
+    Objects patterns, forms;
+    std::string content = "/Pattern cs";
+    for (char name = 'A'; name < 'U'; ++name) {
+        patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "
+                                  "/Resources << /XObject << /X 26 0 R >> >>",
+                                  "/X Do"));
+        content += std::string(" /") + name + " scn 0 0 80 10 re f";
+    }
     const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
-    Objects groups;
-    for (int next = 7; next < 20; ++next)
-        groups.push_back(stream(box + "/Group << /S /Transparency /I true /K true >> /Resources << /XObject << /X " +
-                                    std::to_string(next) + " 0 R >> >>",
-                                "/X Do /X Do"));
-    groups.push_back(stream(box, "0 0 80 10 re f"));
-    Objects page = onePage("/A Do", {groups[0]});
-    page.insert(page.end(), groups.begin() + 1, groups.end());
-    EXPECT_EQ(cellsOf(render(page)), "KKKKKKKK");
+    for (int next = 27; next < 43; ++next)
+        forms.push_back(
+            stream(box + "/Resources << /XObject << /X " + std::to_string(next) + " 0 R >> >>", "/X Do /X Do"));
+    forms.push_back(stream(box, "0 0 10 10 re f"));
+    Objects page = onePage(content, patterns);
+    page.insert(page.end(), forms.begin(), forms.end());
+    EXPECT_EQ(cellsOf(render(page)), "K.......");
     EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 

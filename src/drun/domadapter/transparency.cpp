@@ -11,6 +11,7 @@
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/page.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace DIZ::domadapter {
@@ -48,13 +49,14 @@ void CPainter::countPixels(const Rect& bounds, bool areComposited) {
     const page_params* device = state().page_device;
     if (m_page.output || !device)
         return;
-    constexpr double opaquePage = 1000, compositedPage = 20'000; // the work for a whole page at 150 dpi
+    constexpr double opaque = 1.0 / 2000, composited = 1.0 / 200; // the work for a pixel
     const Rect area = visibleArea(bounds);
+    // The cells of patterns may be far larger than the page. In this order the result is a number, even if the bounds
+    // are not.
     const pixel_box& paper = device->device_box;
-    const double pixels = std::max((double(paper.x1) - paper.x0) * (double(paper.y1) - paper.y0), 1.0);
-    // In this order the results are numbers, even if the bounds are not.
-    const double share = std::min(1.0, std::max(0.0, area.width) * std::max(0.0, area.height) / pixels);
-    countWork(share * (areComposited ? compositedPage : opaquePage));
+    const double most = (double{paper.x1} - paper.x0) * (double{paper.y1} - paper.y0);
+    const double pixels = std::min(most, std::max(0.0, area.width) * std::max(0.0, area.height));
+    countWork(pixels * (areComposited ? composited : opaque));
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
