@@ -3,6 +3,7 @@
 #include "psinstance.h"
 
 #include "platform/testhost.h"
+#include "rip/displaylist/list.h"
 
 #include <gtest/gtest.h>
 
@@ -197,6 +198,37 @@ TEST_F(BandPages, ImagesWithMasksOfTheirOwnSize) {
              {"144 208 scale", "3 2 translate 31 47 scale", "150 0 translate 90 rotate 211 150 scale",
               "30 -60 translate 20 rotate 400 600 scale"})
             expectSame("0 0 20 20 rectfill " + place + image);
+    }
+}
+
+// Bands read only the rows that they show, of the samples as of the mask.
+TEST_F(BandPages, ImagesWithFinerAndCoarserMasks) {
+    struct {
+        int columns, rows, mask_columns, mask_rows;
+    } sizes[] = {{1, 1, 64, 200}, {8, 12, 32, 96}, {16, 40, 24, 60},
+                 {32, 96, 8, 12}, {30, 90, 16, 1}, {24, 60, 40, 41}};
+    std::mt19937 random(3);
+    const auto makeData = [&random](int bytes) {
+        std::string data;
+        for (int digit = 0; digit < 2 * bytes; ++digit)
+            data += "0123456789abcdef"[random() % 16];
+        return data;
+    };
+    const std::string smooth = "/Interpolate true ";
+    for (const auto& [columns, rows, mask_columns, mask_rows] : sizes) {
+        const std::string samples = makeData(columns * rows), bits = makeData((mask_columns + 7) / 8 * mask_rows);
+        const std::string wide = std::to_string(mask_columns), high = std::to_string(mask_rows);
+        for (int smoothed = 0; smoothed < 4; ++smoothed) {
+            const std::string image = " << /ImageType 3 /InterleaveType 3 /DataDict" +
+                                      grayImage(columns, rows, samples, smoothed & 1 ? smooth : "") +
+                                      "/MaskDict << /ImageType 1 /BitsPerComponent 1 /Decode [0 1] /Width " + wide +
+                                      " /Height " + high + " /ImageMatrix [" + wide + " 0 0 " + high + " 0 0] " +
+                                      (smoothed & 2 ? smooth : "") + "/DataSource <" + bits + "> >> >> image ";
+            for (const std::string place :
+                 {"144 208 scale", "3 200 translate 131 -187 scale", "150 0 translate 90 rotate 211 150 scale",
+                  "30 -60 translate 20 rotate 400 600 scale"})
+                expectSame("gsave " + place + image + "grestore 0 0 20 20 rectfill");
+        }
     }
 }
 
@@ -701,6 +733,26 @@ TEST_F(BandPages, PatternsInPatternsTakeLittleTime) {
     EXPECT_TRUE(page("filepage", "", nested("matrix")) == expected);
     EXPECT_TRUE(page("fileband", ";bandsize=1600", nested("matrix")) == expected);
     expectSame(nested("20 matrix rotate"));
+}
+
+// Each list may grow to its own limit, but not all of them together: every thread that renders has as many.
+TEST_F(BandPages, PatternsInPatternsTakeLittleMemory) {
+    const std::string geometry = "/TilingType 1 /BBox [0 0 150 150] /XStep 900 /YStep 900";
+    const std::string marks = "0 setgray 0 1 4999 { dup 70 mod 2 mul exch 70 idiv 2 mul 1 1 rectfill } for ";
+    constexpr int levels = 20, limit = 1'000'000;
+    std::string program = "<< /DispListSpillBytes " + std::to_string(limit) + " >> setuserparams ", cell;
+    for (int level = 0; level < levels; ++level) {
+        const std::string name = "/P" + std::to_string(level); // It keeps the pattern, and so its list.
+        program += tiling(geometry, cell + marks) + "currentcolor " + name + " exch def ";
+        cell = "/Pattern setcolorspace " + name + " load setcolor 0 0 100 100 rectfill ";
+    }
+    page("fileband", "", ""); // The next page has the same device.
+    instance.feed(program + cell + "\n");
+    EXPECT_EQ(instance.takeOutput(), "");
+    const int64_t bytes = rip::dl_total_bytes(instance.context);
+    EXPECT_GT(bytes, 2 * limit);
+    EXPECT_LT(bytes, levels * limit / 2);
+    instance.runJob("");
 }
 
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.

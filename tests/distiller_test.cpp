@@ -144,8 +144,9 @@ TEST(DistillerPages, severalShareASheetAndKeepToTheirCells) {
     const PDFFile file = distil(smallPage + R"(
         << /PageSize [2 2] /Signature true
            /SignatureDetails << /Type 99 /MediaSize [4 2] /Matrices [[1 0 0 1 2 0] matrix] >> >> setpagedevice
-        save red 0 0 9 9 rectfill showpage restore save blue 0 0 9 9 rectfill showpage restore)");
-    EXPECT_EQ(file.picture(), "BBRR/BBRR");
+        save red 0 0 9 9 rectfill showpage restore
+        save 0 0 9 9 rectfill 0 0 1 9 rectclip erasepage blue 0 0 9 9 rectfill showpage restore)");
+    EXPECT_EQ(file.picture(), "B.RR/B.RR");
 }
 
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {

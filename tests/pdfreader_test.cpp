@@ -443,6 +443,34 @@ TEST_F(PdfReader, coloursDoWithoutTheirProfile) {
             << c.space << c.profile;
 }
 
+// The amount of data, or of entries in the palette, tells how many components the colours have.
+TEST_F(PdfReader, imagesDoWithoutTheirProfile) {
+    const std::string gray("\xFF\0", 2), rgb("\xFF\xFF\xFF\0\0\0", 6), cmyk("\0\0\0\0\0\0\0\xFF", 8);
+    const std::string indices("\0\1", 2), blank = blankRows + "........\n";
+    const struct {
+        const char* space;
+        std::string data;
+        bool isDrawn;
+    } cases[] = {
+        {"[/ICCBased 9 0 R]", gray, true},
+        {"[/ICCBased 9 0 R]", rgb, true},
+        {"[/ICCBased 9 0 R]", cmyk, true},
+        {"9 0 R", rgb, true},
+        {"[/ICCBased 9 0 R]", cmyk + rgb, false},
+        {"[/Indexed [/ICCBased 9 0 R] 1 <FF00>]", indices, true},
+        {"[/Indexed [/ICCBased 9 0 R] 1 <FFFFFF000000>]", indices, true},
+        {"[/Indexed 9 0 R 1 <0000000000000099>]", indices, true},
+    };
+    for (const auto& c : cases) {
+        const std::string image = stream(
+            "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace " + std::string(c.space), c.data);
+        const std::string drawn =
+            draw(PdfText(onePage("8 0 0 4 0 0 cm /X Do", "/XObject << /X 5 0 R >>", "", {image})).withTable());
+        EXPECT_EQ(drawn.substr(drawn.size() - 36), c.isDrawn ? "....####\n....####\n....####\n....####\n" : blank)
+            << c.space << c.data.size() << drawn;
+    }
+}
+
 TEST_F(PdfReader, contentGoesOnBehindStrayDelimiters) {
     for (const std::string damage : {"} { ", "/P << /MCID 0 BDC ", "[(a) 1 (b) TJ ", "<1x> "})
         EXPECT_TRUE(draw(PdfText(onePage(damage + square)).withTable()).ends_with(squarePicture)) << damage;

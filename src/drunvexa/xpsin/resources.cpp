@@ -37,7 +37,7 @@ shared_ptr<IRCObject> CXPSResources::getCached(std::string_view use, const CEDLS
     const uint64_t hash = std::hash<CEDLString>()(key);
     if (const Entry entry = m_cache.get(hash); entry.key == key)
         return entry.object;
-    const CXPSInputPart part = m_provider.getPart(partName);
+    const CXPSInputPart part = m_provider.getResourcePart(m_factory, partName);
     if (!part)
         return nullptr;
     shared_ptr<IRCObject> object = read(part);

@@ -180,6 +180,8 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
 
 // The directory is the last thing in a file, and many writers add the content types just before it.
 TEST_F(XPSInput, aFileThatWasCutOffShowsThePagesThatHaveArrived) {
+    package.relate("/", xpsrelationship::coreProperties, "core.xml"); // The extension doesn't tell what this is.
+    package.parts["/core.xml"] = "<coreProperties/>";
     Members members(package.parts.begin(), package.parts.end());
     std::ranges::stable_partition(members, [](const auto& member) { return member.first != xpsContentTypesPartName; });
     const CEDLString whole = pack(members), bytes = whole.substr(0, whole.find(xpsContentTypesPartName + 1));
@@ -189,6 +191,18 @@ TEST_F(XPSInput, aFileThatWasCutOffShowsThePagesThatHaveArrived) {
     EXPECT_EQ(losses.describe(),
               std::vector<std::string>{"The file is damaged; it was repaired, but parts of it may be missing"});
     EXPECT_EQ(pagesOf(input()->open(sequential(bytes))), "12||34|");
+}
+
+TEST_F(XPSInput, whatADamagedPackageHasLostCostsNoMoreThanItself) {
+    package.parts["/1/1.fpage"] = package.page(
+        numbered(1) + "<Path Data='M0,0 L9,0 9,9z'><Path.Fill><ImageBrush ImageSource='/lost.png' Viewbox='0,0,9,9' "
+                      "Viewport='0,0,9,9' ViewboxUnits='Absolute' ViewportUnits='Absolute'/></Path.Fill></Path>"
+                      "<Glyphs FontUri='/lost.otf' FontRenderingEmSize='9' OriginX='0' OriginY='9' UnicodeString='a' "
+                      "Fill='#000000'/>");
+    const CEDLString whole = pack(package), lacking = whole.substr(0, whole.find("PK\1\2"));
+    EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(whole)))), "(1005)2||34|");
+    EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(lacking)))), "12||34|");
+    EXPECT_EQ(pagesOf(input()->open(sequential(lacking))), "12||34|");
 }
 
 TEST_F(XPSInput, theAbortSignalStopsReading) {

@@ -34,8 +34,21 @@ CXPSInputPart IXPSDocProvider::getPart(const CEDLString& name) {
         return part;
     part.contentType = findContentType(name);
     part.type = xpsPartTypeOf(part.contentType);
-    if (part.type == ePartUntyped)
+    if (part.type == ePartUntyped && !m_inputError)
         throwError(errContentType, name);
+    if (part.type == ePartUntyped) // A damaged package may have lost what tells the kind of the part.
+        part.stream = nullptr;
+    return part;
+}
+
+CXPSInputPart IXPSDocProvider::getResourcePart(IEDLClassFactory* factory, const CEDLString& name) {
+    CXPSInputPart part = getPart(name);
+    if (part || !m_inputError)
+        return part;
+    part.contentType = findContentType(name);
+    part.type = xpsPartTypeOf(part.contentType);
+    if (part.type == ePartFont || part.type == ePartImage || part.type == ePartColorProfile)
+        part.stream = IInputStream::createFromMemory(factory, "", 1, true, false);
     return part;
 }
 

@@ -33,8 +33,11 @@ public:
 
     virtual eProviderType getProviderType() const = 0;
 
-    // Throws errContentType for a part that has no content type.
+    // Throws errContentType for a part that has no content type. In a damaged package it counts as missing.
     CXPSInputPart getPart(const CEDLString& name);
+    // Does the same for what pages refer to. A font, image or profile that a damaged package has lost is there, but
+    // empty, so that it costs the page no more than any other damaged one.
+    CXPSInputPart getResourcePart(IEDLClassFactory* factory, const CEDLString& name);
     // Consults only the content types, so the part needn't exist.
     eXPSPartType getPartType(const CEDLString& name) { return xpsPartTypeOf(findContentType(name)); }
     // Gives the reader the next piece of a part, or all of it. Returns false if the package has no such part or piece.

@@ -411,7 +411,7 @@ rip_status image_player::begin() {
             path_make_rect(ctx, image_matrix_from(image.matrix, image.placed_origin()), 0, 0, w, h, outline));
     }
     choose_rows();
-    if (first >= last)
+    if (shows_nothing)
         return rip_status::handled;
     // Slanted edges go through pixels, and only those count whose centres lie inside.
     if (image.orientation == image_orientation::general && outline->flags & path_region_first && !outline->region)
@@ -421,8 +421,7 @@ rip_status image_player::begin() {
 }
 
 void image_player::choose_rows() {
-    // A mask of another resolution needs all its rows, as one of them may hold for several rows of samples.
-    if (!(player.culls || player.tiles) || all_rows || (rows && mask_rows && rows != mask_rows))
+    if (!(player.culls || player.tiles) || all_rows)
         return;
     const gstate* gs = player.ctx->gs;
     path_stroke_outline(player.ctx, gs->clip);
@@ -432,7 +431,7 @@ void image_player::choose_rows() {
     float y0 = std::max({clip.y0, whole.y0, static_cast<float>(player.y0)}) - 1;
     float y1 = std::min({clip.y1, whole.y1, static_cast<float>(player.y1)}) + 1;
     if (x0 >= x1 || y0 >= y1) {
-        last = 0;
+        shows_nothing = true;
         return;
     }
     const rip_matrix m = image_matrix_from(image.matrix, image.placed_origin());
@@ -442,10 +441,22 @@ void image_player::choose_rows() {
     mtx_invert(inverse, m);
     if (!mtx_transform_rect(inverse, x0, y0, x1, y1))
         return;
-    const float margin = image.interpolate || image.mask_interpolate ? 2 : 1;
-    const auto limit = static_cast<float>(std::max(rows, mask_rows));
-    first = static_cast<int32_t>(std::clamp(std::floor(y0) - margin, 0.0F, limit));
-    last = static_cast<int32_t>(std::clamp(std::ceil(y1) + margin, 0.0F, limit));
+    const int32_t margin = image.interpolate || image.mask_interpolate ? 2 : 1;
+    const int32_t finer = std::max(rows, mask_rows);
+    const double per_placed_row = static_cast<double>(finer) / (rows ? rows : mask_rows);
+    const auto bounded = [finer](double y) { return static_cast<int32_t>(std::clamp<double>(y, 0, finer)); };
+    const row_range needed{bounded(std::floor(y0 * per_placed_row) - margin),
+                           bounded(std::ceil(y1 * per_placed_row) + margin)};
+    // Each row of a coarser image or mask holds for several rows of the other.
+    const auto range_of = [&](int64_t count) {
+        if (count == finer)
+            return needed;
+        return row_range{static_cast<int32_t>(std::max<int64_t>(needed.first * count / finer - margin, 0)),
+                         static_cast<int32_t>(std::min((needed.last * count + finer - 1) / finer + margin, count))};
+    };
+    visible = range_of(rows);
+    visible_of_mask = range_of(mask_rows);
+    shows_nothing = needed.first >= needed.last;
 }
 
 rip_status image_player::next_row() {
@@ -475,20 +486,23 @@ rip_status image_player::next_row() {
     if (!samples && !mask)
         return rip_status::ok;
 
-    const int32_t decisive = rows ? row : mask_at;
-    const bool needed = decisive >= first && decisive < last;
-    if (!needed && player.node->flags & dev_skips_rows)
-        return rip_status::ok;
+    const bool row_shows = visible.contains(row), mask_row_shows = visible_of_mask.contains(mask_at);
+    if (player.node->flags & dev_skips_rows) {
+        samples &= row_shows;
+        mask &= mask_row_shows;
+        if (!samples && !mask)
+            return rip_status::ok;
+    }
     rip_status error = rip_status::ok;
     image.has_row = samples;
     image.has_mask_row = mask;
     image.width = image.width0;
     image.mask_width = image.mask_width0;
-    if (!needed)
+    if ((samples && !row_shows) || (mask && !mask_row_shows))
         blank.resize(std::max(row_bytes, mask_bytes) * static_cast<size_t>(copies) + 8);
     if (samples) {
         image.row = image.row_count = row;
-        if (!needed)
+        if (!row_shows)
             image.row_data = blank.data();
         else if (dots)
             image.row_data = row_of_dots(row, false, &error);
@@ -501,7 +515,7 @@ rip_status image_player::next_row() {
     }
     if (mask) {
         image.mask_row = image.mask_row_count = mask_at;
-        if (!needed)
+        if (!mask_row_shows)
             image.mask_row_data = blank.data();
         else if (dots)
             image.mask_row_data = row_of_dots(mask_at, true, &error);

@@ -58,8 +58,13 @@ private:
     // These rows were delivered last. `ahead` is the error term that keeps an image and a mask of different heights in
     // step, as in Bresenham's line algorithm.
     int32_t row = -1, mask_at = -1, ahead = 0;
-    int32_t first = 0, last = INT32_MAX; // Only the rows from `first` up to `last` can be seen.
-    bool all_rows = false;               // This is set where only visible rows were made in the first place.
+    struct row_range {
+        int32_t first = 0, last = INT32_MAX; // from `first` up to, but without, `last`
+        bool contains(int32_t number) const { return number >= first && number < last; }
+    };
+    row_range visible, visible_of_mask; // Only these rows can be seen, or are needed for those that can.
+    bool shows_nothing = false;
+    bool all_rows = false; // This is set where only visible rows were made in the first place.
 
     // `strip` holds 128 rows of a turned image and `turned` one of them. `blank` stands in for rows that can't be seen.
     // The last two hold a row with all its copies.

@@ -489,11 +489,21 @@ bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& i
 // The ways to paint the cells that depend on how many marks there are.
 enum class tiling_way : uint8_t { usual, joined, left_out };
 
-void note_cells_in_list(dev_node* node) {
+// Patterns that lie in one another may each fill a list, and every thread has its own lists. So these lists share a
+// limit.
+void note_cells_in_list(rip_context* ctx, dev_node* node) {
+    constexpr uint64_t full_lists = 4;
     while (node && !(node->dev.flags & dev_recorder))
         node = node->next;
-    if (node && list_of(node))
-        list_of(node)->flags |= dl_has_cells;
+    display_list* const list = node ? list_of(node) : nullptr;
+    if (!list || list->flags & dl_has_cells)
+        return;
+    list->flags |= dl_has_cells;
+    if (list->store->is_page)
+        return;
+    dl_budget &own = list->store->budget, &shared = ctx->lists->with_cells;
+    shared.limit = std::max(shared.limit, full_lists * own.limit);
+    own.move_to(shared);
 }
 
 double area_of(const device_box& box) { return (double{box.x1} - box.x0) * (double{box.y1} - box.y0); }
@@ -745,7 +755,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
         ps_pop_frame(ctx);
         return rip_status::handled;
     }
-    note_cells_in_list(node);
+    note_cells_in_list(ctx, node);
     if (way == tiling_way::joined) {
         frame->joined = frame->tiles.joined = new dl_joined_pixels;
         frame->repeated.at = repeated_column::step::none;

@@ -324,8 +324,25 @@ rip_status dev_open_chain(rip_context* ctx) {
     return status == rip_status::ok ? restored : status;
 }
 
+// What has been written down stays, so white goes over it.
+static rip_status paint_cell_white(rip_context* ctx) {
+    gsave_guard saved(ctx);
+    float white = 1;
+    rip_status status = saved.status();
+    if (status == rip_status::ok)
+        status = pd_initclip(ctx);
+    if (status == rip_status::ok)
+        status = colour_set_device(ctx, {&white, 1});
+    if (status == rip_status::ok)
+        status = fill_whole(ctx, ctx->gs->page_device->imaging_clip);
+    const rip_status restored = saved.finish();
+    return status == rip_status::ok ? restored : status;
+}
+
 rip_status dev_erase_page(rip_context* ctx) {
     gstate* gs = ctx->gs;
+    if (gs->device_flags & dev_keeps_geometry && gs->page_device)
+        return paint_cell_white(ctx);
     rip_status status;
     {
         erase_colour eraser(gs);

@@ -232,19 +232,21 @@ const std::vector<int32_t>* pdf_object_stream_numbers(rip_context* ctx, pdf_docu
     return failed(stream_find(ctx, doc, number)) ? nullptr : &doc->streams.entries.front().numbers;
 }
 
+std::string_view pdf_stream_cache::entry::text_of(size_t index) const {
+    const auto start = static_cast<size_t>(starts[index]);
+    size_t end = index + 1 < starts.size() ? static_cast<size_t>(starts[index + 1]) : data.size();
+    if (end < start) // The objects lie in another order.
+        end = data.size();
+    return {reinterpret_cast<const char*>(data.data()) + start, end - start};
+}
+
 static ps_value compressed_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t index) {
     if (rip_status status = stream_find(ctx, doc, number); failed(status))
         return status;
     const pdf_stream_cache::entry& entry = doc->streams.entries.front();
     if (index < 0 || static_cast<size_t>(index) >= entry.starts.size())
         return rip_status::ioerror;
-    const auto at = static_cast<size_t>(index);
-    const auto start = static_cast<size_t>(entry.starts[at]);
-    size_t end = at + 1 < entry.starts.size() ? static_cast<size_t>(entry.starts[at + 1]) : entry.data.size();
-    if (end < start) // The objects lie in another order.
-        end = entry.data.size();
-    ps_string* text =
-        ps_string_from(ctx, {reinterpret_cast<const char*>(entry.data.data()) + start, end - start}, ctx->vm_mode);
+    ps_string* text = ps_string_from(ctx, entry.text_of(static_cast<size_t>(index)), ctx->vm_mode);
     if (!text)
         return rip_status::VMerror;
     ps_value file = file_from_data_source(ctx, text, false);

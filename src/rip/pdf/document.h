@@ -59,8 +59,11 @@ struct pdf_stream_cache {
         std::vector<uint8_t> data;
         std::vector<int64_t> starts; // The objects begin at these offsets in `data`.
         std::vector<int32_t> numbers;
+
+        // Returns what lies between the beginnings of an object and of the next one.
+        std::string_view text_of(size_t index) const;
     };
-    std::list<entry> entries;
+    std::list<entry> entries; // The one that was used last comes first.
     std::vector<int32_t> loading; // These streams are being read; asking for one again is a loop.
     int64_t bytes = 0, limit = 0;
 };

@@ -379,12 +379,22 @@ private:
     }
 
     ps_value read_object(pdf_document* doc, int32_t number) {
-        constexpr int64_t least_work = 1024; // bytes
         const xref_entry entry = doc->xref[static_cast<size_t>(number)];
         const ps_value object = read([&] { return pdf_object_read(ctx, doc, number, entry.generation); });
-        const int64_t bytes = entry.type == xref_type::offset ? ps_file_tell(file) - entry.offset : 0;
-        work += std::max(bytes, least_work);
+        if (entry.type == xref_type::compressed)
+            work += 64 + compressed_length(doc, entry);
+        else
+            work += 1024 + (entry.type == xref_type::offset ? ps_file_tell(file) - entry.offset : 0);
         return object;
+    }
+    // Returns how much text has just been read for a compressed object. A damaged one may take up all of its stream.
+    static int64_t compressed_length(const pdf_document* doc, const xref_entry& entry) {
+        const auto& streams = doc->streams.entries;
+        const auto index = static_cast<size_t>(entry.generation);
+        const bool is_read = !streams.empty() && streams.front().number == entry.offset;
+        return is_read && index < streams.front().starts.size()
+                   ? static_cast<int64_t>(streams.front().text_of(index).size())
+                   : 0;
     }
     // Many nodes may refer to one object, whose length then counts each time.
     ps_value resolve(pdf_document* doc, ps_value value) {
@@ -617,7 +627,10 @@ private:
                 add(number);
         std::sort(places.begin(), places.end());
         places.erase(std::unique(places.begin(), places.end()), places.end());
+        work = 0;
         std::erase_if(places, [this, doc](const auto& place) {
+            if (work >= most_work())
+                return true;
             const ps_holder object(ctx, read_object(doc, static_cast<int32_t>(place[2])));
             return !(kind_of_node(object.get()) == "Page"_n);
         });

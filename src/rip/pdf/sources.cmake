@@ -18,6 +18,7 @@ rip_folder(pdf
     images.cpp
     inlinedata.cpp
     jobs.cpp
+    lostprofile.cpp
     marked.cpp
     matte.cpp
     objects.cpp

@@ -501,6 +501,8 @@ struct do_frame {
         }
         case paint: {
             next = end_content;
+            if (is_image())
+                RETURN_IF_FAILED(pdf_replace_lost_profile(ctx, state->document, stream));
             const rip_status answer = pdf_op_notify(ctx, *state, "Do"_n, stream);
             if (answer == rip_status::handled) {
                 ps_pop(ctx);

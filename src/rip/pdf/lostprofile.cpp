@@ -1,0 +1,126 @@
+// Images whose colour profile is missing, as it often is from a file that was cut off. The amount of data tells how
+// many components their colours have, and the device's space of so many stands in.
+#include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+#include "rip/pdf/operators.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace rip {
+namespace {
+
+class lost_profile {
+public:
+    lost_profile(rip_context* ctx, pdf_document* doc, pdf_stream* image)
+        : ctx(ctx), doc(doc), image(image), dict(image->dictionary) {}
+
+    rip_status replace() {
+        const ps_holder space(ctx, entry("ColorSpace"_n));
+        const ps_array* array = ps_is_array(space.get()) ? space.get().as<ps_array>() : nullptr;
+        if (array && array->length == 4 && array->items[0] == "Indexed"_n)
+            return is_lost(ps_holder(ctx, pdf_resolve(ctx, doc, array->items[1])).get()) ? replace_base(*array)
+                                                                                         : rip_status::ok;
+        if (!is_lost(space.get()) || ps_holder(ctx, entry("ImageMask"_n)).get().is_true())
+            return rip_status::ok;
+        if (is_jpeg2000()) { // Its data have a space of their own.
+            ps_dict_remove(ctx, dict, "ColorSpace"_n);
+            return rip_status::ok;
+        }
+        const ps_value known = space_of_data();
+        return known == ps_no_value ? rip_status::ok : ps_dict_give(ctx, dict, "ColorSpace"_n, known);
+    }
+
+private:
+    ps_value entry(ps_value key) const { return pdf_dict_get_resolved(ctx, doc, dict, key); }
+
+    bool is_lost(ps_value space) const {
+        const auto is_missing = [](ps_value value) { return value == ps_no_value || value.is_null(); };
+        if (!ps_is_array(space))
+            return is_missing(space);
+        const auto* array = space.as<ps_array>();
+        return array->length == 2 && array->items[0] == "ICCBased"_n &&
+               is_missing(ps_holder(ctx, pdf_resolve(ctx, doc, array->items[1])).get());
+    }
+
+    bool is_jpeg2000() const {
+        const ps_holder filter(ctx, entry("Filter"_n));
+        if (!ps_is_array(filter.get()) || !filter.get().as<ps_array>()->length)
+            return filter.get() == "JPXDecode"_n;
+        const auto* array = filter.get().as<ps_array>();
+        return ps_holder(ctx, pdf_resolve(ctx, doc, array->items[array->length - 1])).get() == "JPXDecode"_n;
+    }
+
+    static ps_value space_of(int64_t components) {
+        switch (components) {
+        case 1:
+            return "DeviceGray"_n;
+        case 3:
+            return "DeviceRGB"_n;
+        case 4:
+            return "DeviceCMYK"_n;
+        default:
+            return ps_no_value;
+        }
+    }
+
+    // Returns ps_no_value if the amount of data fits no space.
+    ps_value space_of_data() {
+        const auto number = [this](ps_value key, int32_t otherwise) {
+            int32_t value;
+            return ps_get_int(ps_holder(ctx, entry(key)).get(), &value) && value > 0 ? value : otherwise;
+        };
+        const int64_t width = number("Width"_n, 0), height = number("Height"_n, 0);
+        const int64_t bits = std::min(number("BitsPerComponent"_n, 8), 16); // JPEG data have 8.
+        const auto size = [&](int64_t components) { return (width * components * bits + 7) / 8 * height; };
+        const ps_holder data(ctx, pdf_stream_open_decoded(ctx, doc, image));
+        if (!ps_is_file(data.get()) || size(1) == 0)
+            return ps_no_value;
+        std::array<char, 16384> part;
+        constexpr int64_t line_end = 2; // Some writers count it among the data.
+        int64_t length = 0, count = 1;
+        for (; count > 0 && length <= size(4) + line_end; length += std::max<int64_t>(count, 0))
+            count = ps_file_read_some(ctx, ps_as_file(data.get()), part.data(), part.size());
+        for (const int64_t components : {4, 3, 1})
+            if (length >= size(components))
+                return length <= size(components) + line_end ? space_of(components) : ps_no_value;
+        return ps_no_value;
+    }
+
+    // The palette has as many bytes for each of its colours.
+    rip_status replace_base(const ps_array& indexed) {
+        const ps_holder highest(ctx, pdf_resolve(ctx, doc, indexed.items[2]));
+        const ps_holder lookup(ctx, pdf_resolve(ctx, doc, indexed.items[3]));
+        const ps_holder palette(ctx, pdf_is_stream(lookup.get())
+                                         ? pdf_stream_read_all(ctx, doc, lookup.get().as<pdf_stream>(), 0, 0)
+                                         : ps_ref(lookup.get()));
+        int32_t hival = 0;
+        if (!ps_is_string(palette.get()) || !ps_get_int(highest.get(), &hival) || hival < 0 || hival > 255)
+            return rip_status::ok;
+        const ps_value base = space_of(palette.get().as<ps_string>()->length / (hival + 1));
+        if (base == ps_no_value)
+            return rip_status::ok;
+        const vm_mode_guard mode(ctx, dict->attributes & attr_global);
+        ps_array* whole = ps_array_new(ctx, 4, ctx->vm_mode);
+        if (!whole)
+            return rip_status::VMerror;
+        for (uint32_t i = 0; i < 4; ++i)
+            whole->items[i] = i == 1 ? base : ps_ref(indexed.items[i]);
+        return ps_dict_give(ctx, dict, "ColorSpace"_n, whole);
+    }
+
+    rip_context* ctx;
+    pdf_document* doc;
+    pdf_stream* image;
+    ps_dict* dict;
+};
+
+} // namespace
+
+rip_status pdf_replace_lost_profile(rip_context* ctx, pdf_document* doc, pdf_stream* image) {
+    return ctx->params.repair_broken_pdf ? lost_profile(ctx, doc, image).replace() : rip_status::ok;
+}
+
+} // namespace rip
