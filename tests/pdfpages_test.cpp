@@ -1746,6 +1746,14 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(1, 1, gray + "/SMask 7 0 R", "00"), ""},
          "KKKKKKKK",
          "1 image lacks its mask"},
+        {"an image without its profile",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 99 0 R]", "FF0000")},
+         "RRRRRRRR"},
+        {"an image whose palette has lost its profile",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed [/ICCBased 99 0 R] 0 <FF0000>]", "00")},
+         "RRRRRRRR"},
         {"a glyph without its procedure",
          "BT /A 10 Tf (a) Tj ET" + then,
          {drawnFont(99)},
@@ -1763,6 +1771,12 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "K.K.....",
          "A form, pattern"},
     });
+}
+
+TEST_F(PdfPages, anImageShowsWhatHasArrivedOfAFileThatWasCutOff) {
+    const std::string whole =
+        PdfText(onePage("q" + overPage + "/A Do Q", {image(8, 1, gray, "00FF00FF00FF00FF")})).text;
+    EXPECT_EQ(cellsOf(render(*open(whole.substr(0, whole.rfind(">\nendstream")))->getPage(0))), "K.K.K.K.") << told;
 }
 
 // Each glyph draws a cell and shows the next one twice, the first ones in the next cell.
