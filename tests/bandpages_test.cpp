@@ -3,6 +3,7 @@
 #include "psinstance.h"
 
 #include "platform/testhost.h"
+#include "rip/displaylist/list.h"
 
 #include <gtest/gtest.h>
 
@@ -732,6 +733,26 @@ TEST_F(BandPages, PatternsInPatternsTakeLittleTime) {
     EXPECT_TRUE(page("filepage", "", nested("matrix")) == expected);
     EXPECT_TRUE(page("fileband", ";bandsize=1600", nested("matrix")) == expected);
     expectSame(nested("20 matrix rotate"));
+}
+
+// Each list may grow to its own limit, but not all of them together: every thread that renders has as many.
+TEST_F(BandPages, PatternsInPatternsTakeLittleMemory) {
+    const std::string geometry = "/TilingType 1 /BBox [0 0 150 150] /XStep 900 /YStep 900";
+    const std::string marks = "0 setgray 0 1 4999 { dup 70 mod 2 mul exch 70 idiv 2 mul 1 1 rectfill } for ";
+    constexpr int levels = 20, limit = 1'000'000;
+    std::string program = "<< /DispListSpillBytes " + std::to_string(limit) + " >> setuserparams ", cell;
+    for (int level = 0; level < levels; ++level) {
+        const std::string name = "/P" + std::to_string(level); // It keeps the pattern, and so its list.
+        program += tiling(geometry, cell + marks) + "currentcolor " + name + " exch def ";
+        cell = "/Pattern setcolorspace " + name + " load setcolor 0 0 100 100 rectfill ";
+    }
+    page("fileband", "", ""); // The next page has the same device.
+    instance.feed(program + cell + "\n");
+    EXPECT_EQ(instance.takeOutput(), "");
+    const int64_t bytes = rip::dl_total_bytes(instance.context);
+    EXPECT_GT(bytes, 2 * limit);
+    EXPECT_LT(bytes, levels * limit / 2);
+    instance.runJob("");
 }
 
 // Taken literally, each of these patterns has many millions of cells. It looks like a harmless one.

@@ -1746,6 +1746,14 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(1, 1, gray + "/SMask 7 0 R", "00"), ""},
          "KKKKKKKK",
          "1 image lacks its mask"},
+        {"an image without its profile",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 99 0 R]", "FF0000")},
+         "RRRRRRRR"},
+        {"an image whose palette has lost its profile",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed [/ICCBased 99 0 R] 0 <FF0000>]", "00")},
+         "RRRRRRRR"},
         {"a glyph without its procedure",
          "BT /A 10 Tf (a) Tj ET" + then,
          {drawnFont(99)},
@@ -1763,6 +1771,12 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "K.K.....",
          "A form, pattern"},
     });
+}
+
+TEST_F(PdfPages, anImageShowsWhatHasArrivedOfAFileThatWasCutOff) {
+    const std::string whole =
+        PdfText(onePage("q" + overPage + "/A Do Q", {image(8, 1, gray, "00FF00FF00FF00FF")})).text;
+    EXPECT_EQ(cellsOf(render(*open(whole.substr(0, whole.rfind(">\nendstream")))->getPage(0))), "K.K.K.K.") << told;
 }
 
 // Each glyph draws a cell and shows the next one twice, the first ones in the next cell.
@@ -1831,7 +1845,7 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
-    EXPECT_EQ(told, "Forms or masks within others draw too many marks; some were left out\n");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 // Each shows the next one twice in each of its cells.
@@ -1848,7 +1862,28 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
     Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f", {patterns[0]});
     page.insert(page.end(), patterns.begin() + 1, patterns.end());
     render(page);
-    EXPECT_EQ(told, "Patterns within others draw too many marks; some were left out\n");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+}
+
+// Each pattern shows a fair number of marks, but there are many patterns.
+TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
+    Objects patterns, forms;
+    std::string content = "/Pattern cs";
+    for (char name = 'A'; name < 'U'; ++name) {
+        patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "
+                                  "/Resources << /XObject << /X 26 0 R >> >>",
+                                  "/X Do"));
+        content += std::string(" /") + name + " scn 0 0 80 10 re f";
+    }
+    const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
+    for (int next = 27; next < 43; ++next)
+        forms.push_back(
+            stream(box + "/Resources << /XObject << /X " + std::to_string(next) + " 0 R >> >>", "/X Do /X Do"));
+    forms.push_back(stream(box, "0 0 10 10 re f"));
+    Objects page = onePage(content, patterns);
+    page.insert(page.end(), forms.begin(), forms.end());
+    EXPECT_EQ(cellsOf(render(page)), "K.......");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {

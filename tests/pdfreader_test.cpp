@@ -360,6 +360,19 @@ TEST_F(PdfReader, showsThePagesOfAFileWithoutAPageTree) {
     }
 }
 
+// Each object here goes on to the end of its stream. To read them all would take an hour.
+TEST_F(PdfReader, theSearchForPagesEnds) {
+    constexpr int objects = 20'000;
+    std::string places;
+    for (int i = 0; i < objects; ++i)
+        places += std::to_string(100 + i) + ' ' + std::to_string(objects - i) + ' ';
+    std::string data = places + std::string(objects + 1, '[');
+    for (int i = 0; i < 1'000'000; ++i)
+        data += "1 ";
+    const std::string keys = "/Type /ObjStm /N " + std::to_string(objects) + " /First " + std::to_string(places.size());
+    EXPECT_NE(run(PdfText({stream(keys, data)}).text, "pdf PDFpagecount ==").find("Error"), std::string::npos);
+}
+
 // A document whose objects are gone would only bewilder the program.
 TEST_F(PdfReader, documentsDoNotOutliveTheirMemory) {
     EXPECT_EQ(run(PdfText(onePage(square)).withTable(),

@@ -433,8 +433,8 @@ TEST_F(PDFStandards, privateDataOfArchivesHasADate) {
 
 TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     const Source source{
-        .content = "/X Do",
-        .resources = "/XObject << /X 9 0 R >>",
+        .content = "/AF /Files BDC /X Do EMC",
+        .resources = "/XObject << /X 9 0 R >> /Properties << /Files [6 0 R] >>",
         .page = "/AF [6 0 R]",
         .catalog = "/Names << /EmbeddedFiles << /Names [(a) 6 0 R (b) 7 0 R] >> >>",
         .objects = {"<< /Type /Filespec /F (a) /EF << /F 8 0 R >> >>",
@@ -459,6 +459,7 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     // The file that nothing names becomes the document's.
     const PDFFile kept = write(source, {{"preset", "PDF/A-3b"}});
     EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
+    EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
     EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
     EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
 }

@@ -288,6 +288,20 @@ TEST(Translator, clippedImagesHaveNoWhiteFringe) {
     expectAlike(drawnByUs(fine), drawnByUs(red + "showpage"), "fine mask");
 }
 
+// JPEG data would blur the dots of a halftone, and take many times the room.
+TEST(Translator, grayPicturesOfTwoLevelsBecomeBits) {
+    const std::string start =
+        R"(/data 40000 string def 0 1 39999 { dup 7 mod 3 lt { data exch 200 put } { pop } ifelse } for
+        100 100 scale )";
+    const std::string picture = "200 200 8 [200 0 0 200 0 0] data image showpage";
+    for (const std::string options : {"level2;dct;ccitt_m", "level3;dct;ccitt_m"}) {
+        const std::string bits = translate(options, start + picture);
+        EXPECT_TRUE(has(bits, "/CCITTFaxDecode")) << options;
+        EXPECT_EQ(drawnByUs(bits), drawnByUs(start + picture)) << options;
+        EXPECT_TRUE(has(translate(options, start + "data 39999 100 put " + picture), "/DCTDecode")) << options;
+    }
+}
+
 // Damaged files may claim any number of rows, which must not all be written.
 TEST(Translator, anImageThatEndsEarlyLeavesTheRestOfItsPlaceAsItWas) {
     const std::string data = " 8 [2 0 0 4 0 0] (zzaa) 0 () /SubFileDecode filter image showpage";

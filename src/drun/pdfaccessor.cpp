@@ -291,7 +291,14 @@ shared_ptr<IInputStream> CPdfObjectAccessor::openInFile(pdf_stream* stream) cons
         if (!ps_get_integer(given.get(), &length) || length < 0)
             length = 0; // up to its end mark
     }
-    return IRAInputStream::createPDFSubfile(m_factory, m_input, stream->offset, length);
+    const shared_ptr<IRAInputStream> view =
+        IRAInputStream::createPDFSubfile(m_factory, m_input, stream->offset, length);
+    if (document().flags & rip::pdf_repaired) {
+        if (!view->tryOpen()) // The file was cut off within the stream.
+            return nullptr;
+        view->close();
+    }
+    return view;
 }
 
 shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value) const {

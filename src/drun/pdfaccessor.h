@@ -138,7 +138,7 @@ private:
                         int depth);
     rip::pdf_document& document() const; // It throws errUndefined when there is none.
     shared_ptr<IPDFName> readName(rip::ps_value name);
-    shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // An encrypted file gives null.
+    shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // Null if the engine has to read it.
     shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
     bool isTreeNode(const rip::ps_dict* dictionary) const;
     void enterNode(const CDrunPtr& node, int32_t number, uint64_t firstPage);

@@ -331,16 +331,16 @@ CParentTreeReader& CDomDevice::getParentTree() {
     return *m_parentTree;
 }
 
-shared_ptr<IPDFDictionary> CDomDevice::getPropertyList(rip::ps_value properties) {
+shared_ptr<IPDFObject> CDomDevice::getPropertyList(rip::ps_value properties) {
     if (!rip::pdf_is_ref(properties))
-        return rip::ps_is_dict(properties)
-                   ? getPdfObjectAccessor().readDictionary(properties.as<rip::ps_dict>(), getHost().objectStoreId)
+        return rip::ps_is_dict(properties) || rip::ps_is_array(properties)
+                   ? getPdfObjectAccessor().readObject(properties, getHost().objectStoreId)
                    : nullptr;
     const auto number = uint64_t(properties.as<rip::pdf_reference>()->number);
-    shared_ptr<IPDFDictionary> list;
+    shared_ptr<IPDFObject> list;
     if (!m_propertyLists.contains(number, list)) {
         const CDrunPtr resolved = getPdfObjectAccessor().resolve(properties);
-        if (rip::ps_is_dict(resolved.get()))
+        if (!rip::pdf_is_ref(resolved.get()))
             list = getPropertyList(resolved.get());
         m_propertyLists.insert(number, list);
     }

@@ -149,9 +149,9 @@ public:
     // ----- the document's objects that travel with the page. References in them become far references.
     CPDFFarReference getIdentity(const CPDFReference& reference) const;
     CParentTreeReader& getParentTree();
-    // Converts the property list of marked content, or returns null if it is no dictionary. The result may be shared,
-    // so it must never be changed.
-    shared_ptr<IPDFDictionary> getPropertyList(rip::ps_value properties);
+    // Converts the property list of marked content, or returns null if it is neither a dictionary nor an array, as
+    // associated files have. The result may be shared, so it must never be changed.
+    shared_ptr<IPDFObject> getPropertyList(rip::ps_value properties);
     // Returns the entries of an image or a form that aren't in the list, or null if there are none.
     shared_ptr<IPDFDictionary> collectExtraKeys(const rip::ps_dict& dictionary,
                                                 std::span<const std::string_view> modelled);
@@ -249,7 +249,7 @@ private:
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
     std::unique_ptr<CParentTreeReader> m_parentTree;
-    DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_propertyLists{100}; // The key is the object number.
+    DIZ::CEDLCache<shared_ptr<IPDFObject>> m_propertyLists{100}; // The key is the object number.
 
     static constexpr uint64_t mostFonts = 500;
     // The key is a hash of the bytes.

@@ -66,9 +66,11 @@ shared_ptr<IMarkedContentDetails> CDomDvMarks::makeDetails(rip::ps_value tag, ri
     const CEDLString name(rip::ps_name_chars(m_device.getEngineContext(), tag));
     if (name.empty())
         return nullptr;
-    const shared_ptr<IPDFDictionary> list = m_device.getPropertyList(findProperties(properties));
+    const shared_ptr<IPDFObject> list = m_device.getPropertyList(findProperties(properties));
+    const auto dictionary = dynamicCast<IPDFDictionary>(list);
     int32_t mcid = -1;
-    if (const shared_ptr<IPDFObject> id = list ? list->get("MCID") : nullptr; id && id->getType() == ePDFInteger)
+    if (const shared_ptr<IPDFObject> id = dictionary ? dictionary->get("MCID") : nullptr;
+        id && id->getType() == ePDFInteger)
         id->getInt(mcid);
     if (const shared_ptr<IStructureElementReference> owner = mcid >= 0 ? findOwner(mcid) : nullptr)
         return IMarkedContentStructureDetails::create(factory, name, list, point, owner);

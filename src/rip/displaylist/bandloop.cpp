@@ -346,6 +346,7 @@ namespace {
 rip_status create(rip_context* ctx) {
     ctx->lists = new display_list_globals;
     ctx->lists->memory.limit = mem_reserved(ctx) / 2;
+    ctx->lists->with_cells.whole = &ctx->lists->memory;
     return rip_status::ok;
 }
 

@@ -209,6 +209,7 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     case control::pattern_list_end:
         *static_cast<display_list**>(data) = list; // with the node's reference
         node->data = nullptr;
+        s.records.end_writing(ctx);
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
         return rip_status::ok;
     case control::pattern_colour:

@@ -73,6 +73,8 @@ dl_player::~dl_player() {
     for (const group_clip& c : group_clips)
         ps_unref(ctx, c.clip);
     ctx->graphics->pattern_base = pattern_base;
+    if (!store.is_page) // which is read again for the next band
+        store.records.end_reading(ctx);
     ps_unref(ctx, list);
 }
 

@@ -22,8 +22,9 @@ struct image_recording;
 // The lists of a context share this record, which is ctx->lists.
 struct display_list_globals {
     display_list* newest = nullptr;
-    dl_budget memory;       // All lists together may take half of the instance's memory. The rest is for jobs.
-    uint32_t store_ids = 0; // Bit i is set while a store has the number i.
+    dl_budget memory;        // All lists together may take half of the instance's memory. The rest is for jobs.
+    dl_budget with_cells{0}; // Lists of forms and cells that hold the cells of patterns may take this much of it.
+    uint32_t store_ids = 0;  // Bit i is set while a store has the number i.
     uint32_t unnumbered = 0;
     size_t mark_pixel_bytes = 0; // This is what all lists keep in dl_store::mark_pixels.
     size_t ramp_bytes = 0;       // This is what the shadings keep in shading_record::ramp.

@@ -83,6 +83,24 @@ uint8_t* dl_stream::append(rip_context* ctx, size_t size, dl_position& at, rip_s
     return bytes;
 }
 
+void dl_stream::end_writing(rip_context* ctx) {
+    if (blocks.empty() || !blocks.back().memory || blocks.back().size <= budget.largest_block || budget.has_room(0))
+        return;
+    part& last = blocks.back();
+    if (spill(ctx, last) != rip_status::ok)
+        return; // It stays in memory.
+    mem_free(ctx, std::exchange(last.memory, nullptr));
+    budget.give_back(last.size);
+}
+
+void dl_stream::end_reading(rip_context* ctx) {
+    for (window& w : open_windows)
+        if (w.size > budget.largest_block) {
+            mem_free(ctx, w.memory);
+            w = {};
+        }
+}
+
 const uint8_t* dl_stream::block(rip_context* ctx, uint32_t index, rip_status* error) {
     const part& wanted = blocks[index];
     if (wanted.memory)

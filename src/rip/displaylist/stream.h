@@ -38,6 +38,11 @@ struct dl_budget {
         if (whole)
             whole->give_back(size);
     }
+    // Makes this a part of another part of the same whole.
+    void move_to(dl_budget& part) {
+        part.used += used;
+        whole = &part;
+    }
 };
 
 class dl_stream {
@@ -52,6 +57,11 @@ public:
     uint8_t* append(rip_context* ctx, size_t size, dl_position& at, rip_status* error);
     // True if the next piece will be the first of its block.
     bool starts_block(size_t size) const { return !has_room(size) || blocks.back().used == 0; }
+
+    // Call this after the last piece. If there is no room for a long record, its memory is freed.
+    void end_writing(rip_context* ctx);
+    // Frees what holds long records that were read back from the file. Shorter ones stay for the next reader.
+    void end_reading(rip_context* ctx);
 
     // Returns the bytes of a block. They stay valid while fewer than `windows` other blocks are asked for. On failure
     // it returns null and sets *error.

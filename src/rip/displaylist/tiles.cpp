@@ -489,11 +489,21 @@ bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& i
 // The ways to paint the cells that depend on how many marks there are.
 enum class tiling_way : uint8_t { usual, joined, left_out };
 
-void note_cells_in_list(dev_node* node) {
+// Patterns that lie in one another may each fill a list, and every thread has its own lists. So these lists share a
+// limit.
+void note_cells_in_list(rip_context* ctx, dev_node* node) {
+    constexpr uint64_t full_lists = 4;
     while (node && !(node->dev.flags & dev_recorder))
         node = node->next;
-    if (node && list_of(node))
-        list_of(node)->flags |= dl_has_cells;
+    display_list* const list = node ? list_of(node) : nullptr;
+    if (!list || list->flags & dl_has_cells)
+        return;
+    list->flags |= dl_has_cells;
+    if (list->store->is_page)
+        return;
+    dl_budget &own = list->store->budget, &shared = ctx->lists->with_cells;
+    shared.limit = std::max(shared.limit, full_lists * own.limit);
+    own.move_to(shared);
 }
 
 double area_of(const device_box& box) { return (double{box.x1} - box.x0) * (double{box.y1} - box.y0); }
@@ -501,7 +511,7 @@ double area_of(const device_box& box) { return (double{box.x1} - box.x0) * (doub
 // Patterns in patterns can make any number of marks out of a few bytes. So where there are many, each is filled once
 // for all cells. The edges of turned cells may then share pixels, so usual patterns are left as they are. Where that
 // can't be done, or the cells lie in one that is far larger than the page, there is a limit. All bands of a page agree.
-tiling_way choose_way(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid, bool may_join,
+tiling_way choose_way(rip_context* ctx, const tile_frame& frame, const tile_grid& grid, bool may_join,
                       bool plays_once) {
     const bool is_recorded = ctx->gs->device_flags & dev_recorder;
     const display_list& cell = *frame.pattern->tiling->cell;
@@ -522,6 +532,9 @@ tiling_way choose_way(const rip_context* ctx, const tile_frame& frame, const til
     const double marks = cells * static_cast<double>(cell.store->marks);
     const bool is_beyond_page = is_recorded && page && area_of(tiles.area) > large * area_of(page_area);
     if (is_beyond_page && marks > (tiles.is_upright() ? most_beyond_page : join_from))
+        return tiling_way::left_out;
+    // Each may be few enough, and yet there may be many such patterns.
+    if (is_recorded && !rip_may_repeat(ctx, marks))
         return tiling_way::left_out;
     if (marks > join_from && may_join)
         return tiling_way::joined;
@@ -738,13 +751,11 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
     const tiling_way way = choose_way(ctx, *frame, grid, may_join, plays_once);
     if (way == tiling_way::left_out) {
-        // Each band tells of it again, so they aren't counted.
-        constexpr rip_loss loss{"Patterns within others draw too many marks; some were left out", nullptr};
-        rip_report_loss(ctx, loss);
+        rip_report_loss(ctx, loss_nesting);
         ps_pop_frame(ctx);
         return rip_status::handled;
     }
-    note_cells_in_list(node);
+    note_cells_in_list(ctx, node);
     if (way == tiling_way::joined) {
         frame->joined = frame->tiles.joined = new dl_joined_pixels;
         frame->repeated.at = repeated_column::step::none;

@@ -260,6 +260,13 @@ struct two_levels {
             second = row[other - bits.begin()];
         return bits.data();
     }
+    // Tells whether the row that became the bits has no third value.
+    bool is_exact_for(const uint8_t* row) const {
+        for (size_t i = 0; i < bits.size(); ++i)
+            if (bits[i] && row[i] != *second)
+                return false;
+        return true;
+    }
 };
 
 enum class mask_treatment : uint8_t { none, in_rows, own_data, clip };
@@ -338,6 +345,8 @@ private:
         std::unique_ptr<xlat_samples> samples{}; // null: the image only clears its place
         // The same rows packed in another way, until one of both is clearly smaller.
         std::unique_ptr<xlat_samples> rival{};
+        // The same rows as bits, until one has a third value.
+        std::unique_ptr<xlat_samples> bilevel{};
         std::optional<pixel_converter> convert{};
         std::optional<two_levels> levels{};
     };
@@ -455,6 +464,11 @@ private:
         if (plate || conversion.changes() || is_level1_spot())
             stream.convert.emplace(grid.width, decode.size() * (has_wide_indices ? 2 : 1), format.components,
                                    [this, plate](const uint8_t* in, uint8_t* out) { convert_pixel(plate, in, out); });
+        if (options.level > 1 && !keeps_palette && !mask && format.components == 1 && format.bits == 8) {
+            format.bits = 1;
+            stream.bilevel = std::make_unique<xlat_samples>(
+                job, format, xlat_choose_filter(job, format, options.mono.compression, options.mono, false));
+        }
         if (format.bits == 1 && !keeps_palette)
             stream.levels.emplace();
     }
@@ -534,8 +548,17 @@ private:
             if (!stream.samples)
                 continue;
             const uint8_t* samples = stream.convert ? (*stream.convert)(row) : row;
-            if (stream.levels)
-                samples = (*stream.levels)(samples, static_cast<size_t>(grid.width));
+            if (stream.levels) {
+                const uint8_t* const bits = (*stream.levels)(samples, static_cast<size_t>(grid.width));
+                if (!stream.bilevel) {
+                    samples = bits;
+                } else if (stream.levels->is_exact_for(samples)) {
+                    stream.bilevel->add_row(bits, nullptr);
+                } else {
+                    stream.bilevel.reset();
+                    stream.levels.reset();
+                }
+            }
             const uint8_t* const mask_row = treatment == mask_treatment::in_rows ? mask->row(rows_written) : nullptr;
             stream.samples->add_row(samples, mask_row);
             if (stream.rival) {
@@ -552,6 +575,15 @@ private:
             stream.samples.swap(stream.rival);
         if (stream.rival->data.size() - stream.samples->data.size() >= least_difference)
             stream.rival.reset();
+    }
+
+    // Bits keep the dots of a halftone sharp, which JPEG data don't. But the fax codes suit fine dots badly, and these
+    // may take less room as bytes.
+    static void choose_depth(plate_stream& stream) {
+        if (stream.samples->filter.name == "DCT" || stream.bilevel->data.size() <= stream.samples->data.size())
+            stream.samples = std::move(stream.bilevel);
+        else
+            stream.levels.reset();
     }
 
     // The last row that came may be a part of a downsampled one. JPEG data must have all rows.
@@ -627,14 +659,18 @@ private:
 
     rip_status write_call(plate_stream& stream) {
         xlat_writer& writer = stream.writer;
-        xlat_image_call call{stream.samples.get(), nullptr, false, placed.interpolate, placed.mask_interpolate, {}, {}};
+        xlat_image_call call{nullptr, nullptr, false, placed.interpolate, placed.mask_interpolate, {}, {}};
         if (stream.samples) {
             RETURN_IF_FAILED(stream.samples->finish());
             if (stream.rival) {
                 RETURN_IF_FAILED(stream.rival->finish());
                 drop_larger(stream, 0);
-                call.samples = stream.samples.get();
             }
+            if (stream.bilevel) {
+                RETURN_IF_FAILED(stream.bilevel->finish());
+                choose_depth(stream);
+            }
+            call.samples = stream.samples.get();
             call.decode = written_decode(stream);
         }
         const bool is_whole = rows_taken >= source.height;
