@@ -47,7 +47,8 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
 
 void CPainter::countPixels(const Rect& bounds, bool areComposited) {
     const page_params* device = state().page_device;
-    if (m_page.output || !device)
+    // Large marks that show once make no room for others: they take long enough.
+    if (!m_page.repeats || m_page.output || !device)
         return;
     constexpr double opaque = 1.0 / 2000, composited = 1.0 / 200; // the work for a pixel
     const Rect area = visibleArea(bounds);
