@@ -1873,7 +1873,7 @@ TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
         patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "
                                   "/Resources << /XObject << /X 26 0 R >> >>",
                                   "/X Do"));
-        content += std::string(" /") + name + " scn 0 0 80 10 re f";
+        content.append(" /").append(1, name).append(" scn 0 0 80 10 re f");
     }
     const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
     for (int next = 27; next < 43; ++next)

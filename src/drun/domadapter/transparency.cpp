@@ -55,7 +55,7 @@ void CPainter::countPixels(const Rect& bounds, bool areComposited) {
     // The cells of patterns may be far larger than the page. In this order the result is a number, even if the bounds
     // are not.
     const pixel_box& paper = device->device_box;
-    const double most = (double{paper.x1} - paper.x0) * (double{paper.y1} - paper.y0);
+    const double most = static_cast<double>(paper.x1 - paper.x0) * (paper.y1 - paper.y0);
     const double pixels = std::min(most, std::max(0.0, area.width) * std::max(0.0, area.height));
     countWork(pixels * (areComposited ? composited : opaque));
 }
