@@ -377,8 +377,9 @@ TEST_F(PDFOutputPaint, formsWithinFormsDrawAFairNumberOfMarks) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(write(open(source), {}).messages, "") << content;
-        EXPECT_EQ(losses.describe(), std::vector<std::string>{"Forms or masks within others draw too many marks; some "
-                                                              "were left out"})
+        EXPECT_EQ(losses.describe(),
+                  std::vector<std::string>{"Forms, masks or patterns within others draw too many marks; some "
+                                           "were left out"})
             << content;
     }
 }

@@ -1845,7 +1845,7 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
-    EXPECT_EQ(told, "Forms or masks within others draw too many marks; some were left out\n");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 // Each shows the next one twice in each of its cells.
@@ -1862,7 +1862,28 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
     Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f", {patterns[0]});
     page.insert(page.end(), patterns.begin() + 1, patterns.end());
     render(page);
-    EXPECT_EQ(told, "Patterns within others draw too many marks; some were left out\n");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+}
+
+// Each pattern shows a fair number of marks, but there are many patterns.
+TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
+    Objects patterns, forms;
+    std::string content = "/Pattern cs";
+    for (char name = 'A'; name < 'U'; ++name) {
+        patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "
+                                  "/Resources << /XObject << /X 26 0 R >> >>",
+                                  "/X Do"));
+        content.append(" /").append(1, name).append(" scn 0 0 80 10 re f");
+    }
+    const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
+    for (int next = 27; next < 43; ++next)
+        forms.push_back(
+            stream(box + "/Resources << /XObject << /X " + std::to_string(next) + " 0 R >> >>", "/X Do /X Do"));
+    forms.push_back(stream(box, "0 0 10 10 re f"));
+    Objects page = onePage(content, patterns);
+    page.insert(page.end(), forms.begin(), forms.end());
+    EXPECT_EQ(cellsOf(render(page)), "K.......");
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {

@@ -256,6 +256,7 @@ void CPainter::setBoldPen(double emSize) {
 // A glyph without colours takes the text's.
 CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
     const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !glyph.isColored());
+    const CShownContent shown(m_page, &glyph);
     co_await paintNodes(glyph.firstChild());
     m_keepsColor = keeps;
 }
@@ -289,6 +290,8 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const rip_matrix before = state().user_ctm;
     const tr_params ofText = m_page.transparency;
     for (const CPlaced& placed : glyphs) {
+        if (!countWork(1))
+            break;
         if (eachGrouped)
             beginGroup({-1, -1, 0});
         check(gs_push(m_ctx));

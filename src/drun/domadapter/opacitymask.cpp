@@ -22,6 +22,7 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/engineterms.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
 
@@ -208,9 +209,10 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
 // Names the mask in the transparency parameters, which the caller puts back.
 CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
-    if (!mask)
+    const bool isMade = !mask;
+    if (isMade)
         mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr);
-    return m_page.output ? writeSoftMask(mask, area) : drawSoftMask(mask, area);
+    return m_page.output ? writeSoftMask(mask, area) : drawSoftMask(mask, area, isMade);
 }
 
 bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {
@@ -225,7 +227,7 @@ bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {
            hardEdges == other.hardEdges && isInTranslucentGroup == other.isInTranslucentGroup;
 }
 
-CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
+CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade) {
     CDrawnMask wanted{mask->getTransparencyGroup(),
                       mask->getTransferFunction(),
                       mask->getBackdropColor(),
@@ -252,7 +254,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
     if (isSame && needed && m_drawnMask.area && encloses(*m_drawnMask.area, *needed)) {
         m_page.transparency.soft_mask = m_drawnMask.id;
     } else {
-        co_await drawMaskGroup(*mask, area);
+        co_await drawMaskGroup(*mask, area, isMade);
         wanted.id = m_page.transparency.soft_mask;
         if (clipIsRect)
             wanted.area = needed;
@@ -264,8 +266,10 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area)
     sendTransparency();
 }
 
-CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
+CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade) {
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
+    const CShownContent shown(m_page, isMade ? nullptr : group.get());
+    countPixels(area, true);
     const bool luminosity = mask.getMaskType() == IDOMSoftMaskBrush::eLuminosity;
     const tr_params outside = m_page.transparency;
     const bool outerKnockout = std::exchange(m_page.knockout, group->getKnockout());

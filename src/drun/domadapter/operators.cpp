@@ -112,6 +112,9 @@ template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& s
 }
 
 rip_status op_page(rip_context* ctx, ps_object*) {
+    ctx->repeated_work = 0;
+    if (CPageContext* page = getPageContext(ctx))
+        page->shownContents.clear();
     return paint<IDOMFixedPage>(ctx, true, [ctx](CPainter& painter, IDOMFixedPage& page) {
         return getPageContext(ctx)->output ? painter.writePage(page) : painter.paintPage(page);
     });

@@ -15,6 +15,7 @@
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -80,6 +81,9 @@ struct CPageContext : rip::dom_globals {
     rip::tr_params transparency, sentTransparency;
     int32_t softMaskDepth = 0, lastSoftMask = 0;
     std::set<const IDOMForm*> openForms; // These forms are being painted, each within the one before.
+    // The page has shown the content of these forms, masks, patterns and glyphs.
+    std::unordered_set<const IDOMNode*> shownContents;
+    int32_t repeats = 0; // It counts the contents around the current node that the page shows once more.
     // True in a knockout group and in the groups within it: there even clear marks take away what lies beneath.
     bool knockout = false;
     // True within a canvas whose marks are drawn with hard edges.
@@ -132,6 +136,24 @@ public:
 private:
     std::set<const IDOMForm*>& m_forms;
     const std::pair<std::set<const IDOMForm*>::iterator, bool> m_place;
+};
+
+// While it lives, the content of a form, mask, pattern or glyph is painted. What the page has shown before counts as
+// repeated: see rip_may_repeat.
+class CShownContent {
+public:
+    // Null stands for content that was made for one mark.
+    CShownContent(CPageContext& page, const IDOMNode* content)
+        : m_page(page), m_repeats(page.repeats + (content && !page.shownContents.insert(content).second)) {
+        std::swap(m_page.repeats, m_repeats);
+    }
+    CShownContent(const CShownContent&) = delete;
+    CShownContent& operator=(const CShownContent&) = delete;
+    ~CShownContent() { m_page.repeats = m_repeats; }
+
+private:
+    CPageContext& m_page;
+    int32_t m_repeats; // those around the content
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }

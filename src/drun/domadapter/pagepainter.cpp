@@ -13,6 +13,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
 #include "rip/graphics/page.h"
+#include "rip/kernel/losses.h"
 #include "dom/nodes/contentdetails.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
@@ -143,6 +144,12 @@ CPaintTask CPainter::paintNodes(IDOMNode* first) {
     return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first) : paintRun(first, nullptr);
 }
 
+bool CPainter::countWork(double work) {
+    // Large maps repeat their symbols, and sheets their labels, so what stands in the document makes room.
+    constexpr double room = 5;
+    return rip_may_repeat(m_ctx, m_page.repeats ? work : -room * work) || !m_page.repeats;
+}
+
 struct CPainter::CNodeState {
     const gstate* saved;
     int operands;
@@ -223,6 +230,8 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
 
 CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
     for (; node != end; node = node->nextSibling()) {
+        if (!countWork(1))
+            co_return;
         if (m_page.output) { // A written file is whole, or there is none.
             co_await paintNode(*node);
             continue;
@@ -368,6 +377,7 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
         reportMissing("a form that places itself");
         co_return;
     }
+    const CShownContent shown(m_page, form.get());
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
     const CPlace outer = enter(instance.getRenderTransform(), nullptr);
     const bool composited =

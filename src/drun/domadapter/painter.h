@@ -2,7 +2,10 @@
 #pragma once
 
 #include "controller/values/geometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/painttask.h"
 #include "rip/graphics/gstate.h"
@@ -58,6 +61,9 @@ private:
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
     CPaintTask paintNode(IDOMNode& node);
     CPaintTask paintMark(IDOMNode& node); // Paints a path or a run of glyphs.
+    // Counts what is about to be painted, in marks. Returns false if it has to be left out, because the page has drawn
+    // too much again and again.
+    bool countWork(double work);
     // What a node changes while it is painted, and has to be put back when it fails.
     struct CNodeState;
     CPaintTask abandonNode(const CNodeState& before);
@@ -128,6 +134,8 @@ private:
     // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They
     // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text.
     bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
+    // Counts the pixels of a mark or group as work. The bounds are in user space, and unknown if they are empty.
+    void countPixels(const Rect& bounds, bool areComposited);
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
@@ -139,8 +147,9 @@ private:
 
     // ----- opacity masks (opacitymask.cpp)
     CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
-    CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
-    CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area);
+    // `isMade` tells masks that were made for this mark from those of the document.
+    CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade);
+    CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade);
 
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
     bool isClipToPaper(const rip_path& rectangle) const;
@@ -278,8 +287,8 @@ private:
         bool isSame(const CDrawnMask& other) const;
 
         int32_t id = 0;
-        std::optional<Rect> area; // The mask is complete here, in device space.
-        int timesDrawn = 0;       // Each time it was for a mark elsewhere.
+        std::optional<Rect> area = {}; // The mask is complete here, in device space.
+        int timesDrawn = 0;            // Each time it was for a mark elsewhere.
     };
     CDrawnMask m_drawnMask;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.

@@ -368,6 +368,7 @@ std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& 
 // The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
 CPaintTask CPainter::paintCell(IDOMNode& cell) {
     const eBlackPointCompensation before = m_page.blackPointCompensation;
+    const CShownContent shown(m_page, &cell);
     co_await paintNodes(&cell);
     if (!m_page.output && before != eBPCNone)
         setRenderingIntent({eIntentNone, before}, nullptr);
@@ -638,6 +639,7 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
             sendTransparency();
             beginGroup({-1, -1, 0}, from);
         }
+        const CShownContent shown(m_page, visual.get());
         co_await paintNodes(visual.get());
         if (grouped)
             co_await endGroup();

@@ -9,7 +9,9 @@
 #include "dom/domproperties.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/graphics/page.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace DIZ::domadapter {
@@ -39,7 +41,23 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
     m_page.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
     m_page.transparency.fill_alpha *= opacity;
     m_page.transparency.stroke_alpha *= opacity;
+    countPixels(area, isComposited());
     sendTransparency();
+}
+
+void CPainter::countPixels(const Rect& bounds, bool areComposited) {
+    const page_params* device = state().page_device;
+    // Large marks that show once make no room for others: they take long enough.
+    if (!m_page.repeats || m_page.output || !device)
+        return;
+    constexpr double opaque = 1.0 / 2000, composited = 1.0 / 200; // the work for a pixel
+    const Rect area = visibleArea(bounds);
+    // The cells of patterns may be far larger than the page. In this order the result is a number, even if the bounds
+    // are not.
+    const pixel_box& paper = device->device_box;
+    const double most = static_cast<double>(paper.x1 - paper.x0) * (paper.y1 - paper.y0);
+    const double pixels = std::min(most, std::max(0.0, area.width) * std::max(0.0, area.height));
+    countWork(pixels * (areComposited ? composited : opaque));
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {

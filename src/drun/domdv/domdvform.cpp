@@ -12,6 +12,7 @@
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/losses.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/objects.h"
 #include "rip/pdf/resources.h"

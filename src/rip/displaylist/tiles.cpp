@@ -511,7 +511,7 @@ double area_of(const device_box& box) { return (double{box.x1} - box.x0) * (doub
 // Patterns in patterns can make any number of marks out of a few bytes. So where there are many, each is filled once
 // for all cells. The edges of turned cells may then share pixels, so usual patterns are left as they are. Where that
 // can't be done, or the cells lie in one that is far larger than the page, there is a limit. All bands of a page agree.
-tiling_way choose_way(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid, bool may_join,
+tiling_way choose_way(rip_context* ctx, const tile_frame& frame, const tile_grid& grid, bool may_join,
                       bool plays_once) {
     const bool is_recorded = ctx->gs->device_flags & dev_recorder;
     const display_list& cell = *frame.pattern->tiling->cell;
@@ -532,6 +532,9 @@ tiling_way choose_way(const rip_context* ctx, const tile_frame& frame, const til
     const double marks = cells * static_cast<double>(cell.store->marks);
     const bool is_beyond_page = is_recorded && page && area_of(tiles.area) > large * area_of(page_area);
     if (is_beyond_page && marks > (tiles.is_upright() ? most_beyond_page : join_from))
+        return tiling_way::left_out;
+    // Each may be few enough, and yet there may be many such patterns.
+    if (is_recorded && !rip_may_repeat(ctx, marks))
         return tiling_way::left_out;
     if (marks > join_from && may_join)
         return tiling_way::joined;
@@ -748,9 +751,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
     const tiling_way way = choose_way(ctx, *frame, grid, may_join, plays_once);
     if (way == tiling_way::left_out) {
-        // Each band tells of it again, so they aren't counted.
-        constexpr rip_loss loss{"Patterns within others draw too many marks; some were left out", nullptr};
-        rip_report_loss(ctx, loss);
+        rip_report_loss(ctx, loss_nesting);
         ps_pop_frame(ctx);
         return rip_status::handled;
     }

@@ -653,6 +653,7 @@ struct page_frame {
         }
         case output_over:
             at = erase;
+            ctx->repeated_work = 0;
             return passed(output_done(ctx, page, mode != copypage));
         case erase:
             at = next_place;

@@ -109,6 +109,8 @@ struct rip_context : ps_object {
     mem_state* mem;
     uint64_t raster_memory; // This is the host's budget for rasters, in bytes.
 
+    double repeated_work; // The current page has drawn so much again: see rip_may_repeat.
+
     // ----- clock and random numbers
     int64_t clock_base; // The clock counts milliseconds from here.
     uint32_t user_ms_start, user_ms_before;

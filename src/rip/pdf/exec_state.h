@@ -233,8 +233,6 @@ struct pdf_globals {
     void count_anew() { cycles = glyphs_within_others = nested_contents = nested_masks = 0; }
     pdf_operator_index* operators = nullptr;
 };
-// Devices that keep forms report it, too.
-inline constexpr rip_loss loss_nesting{"Forms or masks within others draw too many marks; some were left out", nullptr};
 
 inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pdf ? ctx->pdf->current : nullptr; }
 // Returns the document whose content is running, or null.

@@ -3,6 +3,7 @@
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/pagelabels.h"
 
 #include "controller/edlclassfactory.h"
