@@ -80,6 +80,15 @@ protected:
         IInputStream::readAllToString(file->createReader(false), bytes);
         return PDFFile(bytes);
     }
+    // Pages from elsewhere come with their whole document or one by one.
+    PDFFile writeMerged(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IDocument>& other,
+                        bool isWhole) const {
+        if (isWhole)
+            assembly->appendDocument(other);
+        else
+            assembly->getDocument(0)->appendPage(other->getPage(0), other);
+        return write(assembly);
+    }
     static std::string page(const std::string& entries) {
         return "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 6 4] /Resources << >> " + entries + " >>";
     }
@@ -280,11 +289,7 @@ TEST_P(PDFEditing, bookmarksKeepWhatElseTheyDo) {
             openWithBookmark("Near", "/GoTo /D (place) /Next << /S /JavaScript /JS (beep) "
                                      "/Next << /S /ResetForm /Fields [(name)] >> >>")
                 ->getDocument(0);
-        if (isWhole)
-            assembly->appendDocument(other);
-        else
-            assembly->getDocument(0)->appendPage(other->getPage(0), other);
-        const PDFFile file = write(assembly);
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
@@ -412,11 +417,7 @@ TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
     for (const bool isWhole : {false, true}) {
         const shared_ptr<IDocumentAssembly> assembly = openForm("Ann");
         const shared_ptr<IDocument> other = openForm("Bob")->getDocument(0);
-        if (isWhole)
-            assembly->appendDocument(other);
-        else
-            assembly->getDocument(0)->appendPage(other->getPage(0), other);
-        const PDFFile file = write(assembly);
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
@@ -500,11 +501,7 @@ TEST_P(PDFEditing, fieldsThatNoFormListsBringAlongHowTheyLook) {
     for (const bool isWhole : {false, true}) {
         const shared_ptr<IDocumentAssembly> assembly = openForm("Courier", 0);
         const shared_ptr<IDocument> other = openForm("Helvetica", 2)->getDocument(0);
-        if (isWhole)
-            assembly->appendDocument(other);
-        else
-            assembly->getDocument(0)->appendPage(other->getPage(0), other);
-        const PDFFile file = write(assembly);
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 file = json.load(sys.stdin)
