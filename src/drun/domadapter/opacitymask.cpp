@@ -237,17 +237,18 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
                       m_page.hardEdges,
                       m_isInTranslucentGroup};
     const rip_path* const clip = state().clip;
-    const bool clipIsRect = clip && (clip->region ? clip->region->single_rect : path_is_rect(clip));
     std::optional<Rect> needed;
     if (clip && clip->flags & path_box_valid) {
         const device_box& box = clip->box;
         needed = Rect{box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
     }
+    // Within another clip than a rectangle, a mask has holes that the next mark may need.
+    const bool isWhole = needed && (clip->region ? clip->region->single_rect : path_is_rect(clip));
     const bool isSame = m_drawnMask.id == m_page.lastSoftMask && m_drawnMask.isSame(wanted);
     // A mask that many marks need, each in another place, is drawn for all of them.
     constexpr int mostDrawnInParts = 8;
     const int timesDrawn = isSame ? m_drawnMask.timesDrawn : 0;
-    if (needed && timesDrawn >= mostDrawnInParts)
+    if (isWhole && timesDrawn >= mostDrawnInParts)
         area = emptyRect;
     if (needed && !area.isEmpty())
         intersectRect(*needed, areaAround(area));
@@ -256,7 +257,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
     } else {
         co_await drawMaskGroup(*mask, area, isMade);
         wanted.id = m_page.transparency.soft_mask;
-        if (clipIsRect)
+        if (isWhole)
             wanted.area = needed;
         wanted.timesDrawn = timesDrawn + 1;
         m_drawnMask = wanted;
