@@ -16,11 +16,11 @@ jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
     bits.assign(stride * static_cast<size_t>(h), black ? uint8_t(0xff) : uint8_t(0));
 }
 
-void jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op) {
+int64_t jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op) {
     const int64_t left = std::max<int64_t>(x, 0), right = std::min<int64_t>(x + source.width, width);
     const int64_t top = std::max<int64_t>(y, 0), bottom = std::min<int64_t>(y + source.height, height);
-    if (left >= right)
-        return;
+    if (left >= right || top >= bottom)
+        return 0;
     for (int64_t to_y = top; to_y < bottom; ++to_y) {
         uint8_t* to = row(static_cast<int32_t>(to_y));
         const uint8_t* from = source.row(static_cast<int32_t>(to_y - y));
@@ -59,6 +59,7 @@ void jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbi
             to[byte] = static_cast<uint8_t>((old & ~mask) | (made & mask));
         }
     }
+    return (right - left) * (bottom - top);
 }
 
 jbig2_bitmap jbig2_bitmap::part(int32_t x, int32_t y, int32_t w, int32_t h) const {
@@ -329,7 +330,12 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         throw jbig2_trouble{"Bad region segment"};
     if (!started)
         throw jbig2_trouble{message_without_page(type)};
+    // White regions of any size need almost no data, but time. Few pages have more than a handful as large as they are.
+    constexpr int64_t most_pages = 4, most_more = int64_t{1} << 28;
+    if (region_pixels > most_pages * bitmap.width * bitmap.height + most_more)
+        throw jbig2_trouble{"Regions are too large"};
     jbig2_bitmap region(width, height);
+    region_pixels += int64_t{width} * height;
     const auto show = [&] {
         grow(int64_t{y} + region.height);
         if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others draw nothing.

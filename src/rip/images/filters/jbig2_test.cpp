@@ -618,6 +618,32 @@ TEST(JBIG2, aRegionWithoutWidthIsRefused) {
     }
 }
 
+TEST(JBIG2, hugeRegionsOnASmallPageEnd) {
+    bytes file = page_segment(64, 40), data = region_start(1 << 15, 1 << 14);
+    append(data, {1, 0, 0x10, 0x01}); // facsimile data without a row
+    for (uint32_t number = 2; number < 4; ++number)
+        append(file, segment(number, 38, {}, data));
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_STREQ(decoder.damage(), "Regions are too large");
+}
+
+TEST(JBIG2, halftonesThatPileUpTheirPatternsEnd) {
+    const bytes no_rows{0, 0x10, 0x01}; // facsimile data
+    bytes patterns{1, 255, 255, 0, 0, 0, 0}, data = region_start(1024, 1024);
+    append(patterns, no_rows);
+    data.push_back(1);
+    for (const uint32_t value : {8192, 8192, 0, 0, 0}) // All of the grid's cells lie in one place.
+        put(data, value, 4);
+    append(data, no_rows);
+    bytes file = segment(0, 16, {}, patterns);
+    append(file, page_segment(64, 40));
+    append(file, segment(3, 22, {0}, data));
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_STREQ(decoder.damage(), "Too many marks in a region");
+}
+
 TEST(JBIG2, halftones) {
     constexpr int size = 4, count = 6, across = 24, down = 11;
     for (int shape = 0; shape < 4; ++shape) {

@@ -180,6 +180,21 @@ void expect_data(mq_decoder& in, int64_t pixels) {
         throw jbig2_trouble{"Data end too early"};
 }
 
+// The symbols or patterns of a region may overlap, but a few bytes could pile up huge ones for hours.
+class mark_limit {
+public:
+    explicit mark_limit(const jbig2_bitmap& region)
+        : pixels_left(most_layers * region.width * region.height + most_more) {}
+    void count(int64_t pixels) {
+        if ((pixels_left -= pixels) < 0)
+            throw jbig2_trouble{"Too many marks in a region"};
+    }
+
+private:
+    static constexpr int64_t most_layers = 8, most_more = int64_t{1} << 28;
+    int64_t pixels_left;
+};
+
 int32_t checked(int64_t value) {
     if (value < -(1 << 30) || value > 1 << 30)
         throw jbig2_trouble{"Bad number"};
@@ -524,6 +539,8 @@ struct text_params {
 // region, strips run downwards. Each symbol's `s` is coded as its distance from the end of the one before.
 void decode_text(text_coding& in, const text_params& params, std::span<const jbig2_symbol> symbols,
                  jbig2_contexts& refinement_contexts, jbig2_bitmap& region) {
+    constexpr int64_t refinement_cost = 8; // A refined pixel takes at least so much longer than one that is copied.
+    mark_limit limit(region);
     const int32_t strips = 1 << params.log_strips;
     int64_t strip = -int64_t{in.read_value(in.dt)} * strips, first = 0;
     for (uint32_t done = 0; done < params.instances;) {
@@ -553,6 +570,7 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                 const int32_t rdw = in.read_value(in.rdw), rdh = in.read_value(in.rdh);
                 const int32_t rdx = in.read_value(in.rdx), rdy = in.read_value(in.rdy);
                 refined = jbig2_bitmap(int64_t{symbol->width} + rdw, int64_t{symbol->height} + rdh);
+                limit.count(refinement_cost * refined.width * refined.height);
                 const int32_t dx = (rdw >> 1) + rdx, dy = (rdh >> 1) + rdy;
                 if (in.huffman) {
                     const int32_t size = in.read_value(in.rsize);
@@ -570,13 +588,13 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
             if (params.transposed) {
                 if (bottom)
                     s += height;
-                region.compose(*symbol, right ? t - width : t, bottom ? s - height : s, params.op);
+                limit.count(region.compose(*symbol, right ? t - width : t, bottom ? s - height : s, params.op));
                 if (!bottom)
                     s += height;
             } else {
                 if (right)
                     s += width;
-                region.compose(*symbol, right ? s - width : s, bottom ? t - height : t, params.op);
+                limit.count(region.compose(*symbol, right ? s - width : s, bottom ? t - height : t, params.op));
                 if (!right)
                     s += width;
             }
@@ -782,11 +800,15 @@ private:
             read_collective_bitmap(widths, height);
     }
 
-    jbig2_bitmap read_symbol(int64_t width, int64_t height) {
-        area += width * height;
-        if (height < 0 || area > 1 << 28)
+    jbig2_bitmap new_bitmap(int64_t width, int64_t height) {
+        constexpr int64_t most_pixels = 1 << 28;
+        if (width > most_pixels || height < 0 || height > most_pixels || (area += width * height) > most_pixels)
             throw jbig2_trouble{"Symbols are too large"};
-        jbig2_bitmap bitmap(width, height);
+        return {width, height};
+    }
+
+    jbig2_bitmap read_symbol(int64_t width, int64_t height) {
+        jbig2_bitmap bitmap = new_bitmap(width, height);
         if (!aggregates) {
             jbig2_decode_generic(decoder, result.generic, generic, bitmap);
             return bitmap;
@@ -816,7 +838,7 @@ private:
     void read_collective_bitmap(const std::vector<int32_t>& widths, int64_t height) {
         const int32_t size = text.read_value(bitmap_size);
         text.bits.align();
-        jbig2_bitmap all(std::accumulate(widths.begin(), widths.end(), int64_t{0}), height);
+        jbig2_bitmap all = new_bitmap(std::accumulate(widths.begin(), widths.end(), int64_t{0}), height);
         if (size == 0)
             std::ranges::copy(text.bits.take(all.bits.size()), all.bits.begin());
         else
@@ -856,7 +878,7 @@ private:
     text_coding text;
     text_coding::number height_delta, width_delta, bitmap_size, instance_count, export_run;
     std::vector<jbig2_symbol> symbols;
-    int64_t area = 0; // of the symbols that were decoded one by one
+    int64_t area = 0; // of the new symbols
     jbig2_symbol_dictionary result;
 };
 
@@ -938,6 +960,7 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     const uint32_t op = flags >> 4 & 7;
     if (op > static_cast<uint32_t>(jbig2_operator::replace))
         return; // These operators draw nothing.
+    mark_limit limit(region);
     for (int32_t m = 0; m < skip.height; ++m)
         for (int32_t n = 0; n < skip.width; ++n) {
             if (!place(m, n, x, y))
@@ -945,7 +968,8 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
             size_t value = 0;
             for (const jbig2_bitmap& plane : gray)
                 value = value << 1 | static_cast<size_t>(plane.get(n, m));
-            region.compose(patterns[std::min(value, patterns.size() - 1)], x, y, static_cast<jbig2_operator>(op));
+            const jbig2_bitmap& pattern = patterns[std::min(value, patterns.size() - 1)];
+            limit.count(region.compose(pattern, x, y, static_cast<jbig2_operator>(op)));
         }
 }
 
