@@ -564,6 +564,33 @@ for name in sorted(fonts):
     }
 }
 
+TEST_P(PDFEditing, mergedFieldsKeepTheirCalculationsAndFontsWithOddNames) {
+    const auto openForm = [&](const std::string& font) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /CO 5 0 R /DR << /Font << /My#20Font "
+            "<< /BaseFont /" +
+                font + " >> >> >> >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) /DA (/My#20Font 9 Tf) >>",
+            "[4 0 R]",
+        });
+    };
+    for (const bool isWhole : {false, true}) {
+        const PDFFile file = writeMerged(openForm("Courier"), openForm("Helvetica")->getDocument(0), isWhole);
+        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+for field in get(get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])["/CO"]):
+    print(get(field)["/DA"])
+')"),
+                  "u:/My#20Font 9 Tf\nu:/My#20Font_2 9 Tf\n")
+            << isWhole;
+    }
+}
+
 TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {
     const auto storeOf = [&](std::string_view text) {
         const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());
