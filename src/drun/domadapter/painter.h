@@ -257,6 +257,7 @@ private:
     bool clipIsEmpty() const;
     Rect areaAround(const Rect& bounds) const;    // Returns some pixels more than a box in user space, in device space.
     void clipAround(const Rect& bounds);          // Clips to that area.
+    void clipTo(const Rect& area);                // The area is in device space.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
     bool isBesidePaper(const Rect& bounds) const; // This is for fills and clips, in user space.
     Rect clipBounds() const;                      // The answer is in user space, too.

@@ -51,13 +51,16 @@ void CPainter::countPixels(const Rect& bounds, bool areComposited) {
     if (!m_page.repeats || m_page.output || !device)
         return;
     constexpr double opaque = 1.0 / 2000, composited = 1.0 / 200; // the work for a pixel
+    // Sheets of labels show each of them many times, and must be whole in the finest pixels, too. So a mark over the
+    // whole page is never more than a fortieth of what may repeat.
+    constexpr double wholePage = 75'000;
     const Rect area = visibleArea(bounds);
     // The cells of patterns may be far larger than the page. In this order the result is a number, even if the bounds
     // are not.
     const pixel_box& paper = device->device_box;
     const double most = static_cast<double>(paper.x1 - paper.x0) * (paper.y1 - paper.y0);
     const double pixels = std::min(most, std::max(0.0, area.width) * std::max(0.0, area.height));
-    countWork(pixels * (areComposited ? composited : opaque));
+    countWork(pixels * std::min(areComposited ? composited : opaque, wholePage / std::max(most, 1.0)));
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {

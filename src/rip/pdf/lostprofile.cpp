@@ -26,6 +26,7 @@ public:
         if (!is_lost(space.get()) || ps_holder(ctx, entry("ImageMask"_n)).get().is_true())
             return rip_status::ok;
         if (is_jpeg2000()) { // Its data have a space of their own.
+            RETURN_IF_FAILED(vm_dict_prepare_write(ctx, dict));
             ps_dict_remove(ctx, dict, "ColorSpace"_n);
             return rip_status::ok;
         }

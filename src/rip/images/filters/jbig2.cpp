@@ -268,13 +268,20 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
 
 jbig2_decoder::segment jbig2_decoder::decode_segment(int type, jbig2_reader data, const jbig2_referred& referred,
                                                      uint32_t most_rows) {
+    constexpr int64_t most_kept_pixels = int64_t{1}
+                                         << 31; // White symbols and patterns need memory, but almost no data.
+    if (kept_pixels > most_kept_pixels && (type == symbol_dictionary_segment || type == pattern_dictionary_segment))
+        throw jbig2_trouble{"Dictionaries are too large"};
     segment result;
     switch (type) {
     case symbol_dictionary_segment:
         result.symbols = std::make_unique<jbig2_symbol_dictionary>(jbig2_read_symbol_dictionary(data, referred));
+        kept_pixels += result.symbols->new_pixels;
         break;
     case pattern_dictionary_segment:
         result.patterns = std::make_unique<jbig2_pattern_dictionary>(jbig2_read_pattern_dictionary(data));
+        for (const jbig2_bitmap& pattern : result.patterns->patterns)
+            kept_pixels += int64_t{pattern.width} * pattern.height;
         break;
     case page_information_segment:
         start_page(data);

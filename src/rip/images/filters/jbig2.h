@@ -110,6 +110,7 @@ void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbi
 struct jbig2_symbol_dictionary {
     std::vector<jbig2_symbol> symbols;
     jbig2_contexts generic, refinement; // A later dictionary may go on with these contexts.
+    int64_t new_pixels = 0;             // in the symbols that no earlier dictionary has
 };
 struct jbig2_pattern_dictionary {
     std::vector<jbig2_bitmap> patterns;
@@ -169,6 +170,7 @@ private:
     bool started = false, ended = false, black = false;
     bool grows = false;        // The page's height becomes known only with its stripes.
     int64_t region_pixels = 0; // in all regions so far
+    int64_t kept_pixels = 0;   // in all dictionaries so far
     const char* first_damage = nullptr;
     int damaged_segments = 0;
 };

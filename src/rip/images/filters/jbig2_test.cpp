@@ -628,12 +628,24 @@ TEST(JBIG2, hugeRegionsOnASmallPageEnd) {
     EXPECT_STREQ(decoder.damage(), "Regions are too large");
 }
 
+TEST(JBIG2, fewBytesDoNotFillTheMemoryWithEmptySymbolsOrPatterns) {
+    bytes symbols{0, 1}, patterns{1, 1, 1}; // Both have facsimile data.
+    put(symbols, 1 << 27, 4);
+    put(symbols, 1 << 27, 4);
+    put(patterns, 1 << 27, 4);
+    jbig2_decoder first, second;
+    first.read(segment(0, 0, {}, symbols));
+    second.read(segment(0, 16, {}, patterns));
+    EXPECT_STREQ(first.damage(), "Too many symbols");
+    EXPECT_STREQ(second.damage(), "Too many patterns");
+}
+
 TEST(JBIG2, halftonesThatPileUpTheirPatternsEnd) {
     const bytes no_rows{0, 0x10, 0x01}; // facsimile data
     bytes patterns{1, 255, 255, 0, 0, 0, 0}, data = region_start(1024, 1024);
     append(patterns, no_rows);
     data.push_back(1);
-    for (const uint32_t value : {8192, 8192, 0, 0, 0}) // All of the grid's cells lie in one place.
+    for (const uint32_t value : {2048, 1024, 0, 0, 0}) // All of the grid's cells lie in one place.
         put(data, value, 4);
     append(data, no_rows);
     bytes file = segment(0, 16, {}, patterns);

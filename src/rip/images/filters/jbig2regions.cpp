@@ -186,12 +186,13 @@ public:
     explicit mark_limit(const jbig2_bitmap& region)
         : pixels_left(most_layers * region.width * region.height + most_more) {}
     void count(int64_t pixels) {
-        if ((pixels_left -= pixels) < 0)
+        constexpr int64_t each = 4; // Marks take time even where they lie outside.
+        if ((pixels_left -= pixels + each) < 0)
             throw jbig2_trouble{"Too many marks in a region"};
     }
 
 private:
-    static constexpr int64_t most_layers = 8, most_more = int64_t{1} << 28;
+    static constexpr int64_t most_layers = 8, most_more = 1 << 24;
     int64_t pixels_left;
 };
 
@@ -727,7 +728,7 @@ public:
 
         take_inputs(flags & 0x100);
         total = symbols.size() + added;
-        if (total > size_t{1} << 28)
+        if (total > size_t{1} << 20) // Empty ones need no data.
             throw jbig2_trouble{"Too many symbols"};
         text.bits = in;
         if (!text.huffman) {
@@ -750,6 +751,7 @@ public:
             result.generic.clear();
             result.refinement.clear();
         }
+        result.new_pixels = area;
         return std::move(result);
     }
 
@@ -894,6 +896,9 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
     const uint32_t flags = in.number(1);
     const int32_t width = static_cast<int32_t>(in.number(1)), height = static_cast<int32_t>(in.number(1));
     const int64_t count = int64_t{in.number(4)} + 1;
+    constexpr int64_t most_patterns = 65536;
+    if (count > most_patterns)
+        throw jbig2_trouble{"Too many patterns"};
     jbig2_bitmap all(count * width, height);
     if (flags & 1) {
         jbig2_decode_mmr(in.data, all, in.has_wrong_bits);
@@ -922,7 +927,8 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     if (flags & 0x80)
         std::fill(region.bits.begin(), region.bits.end(), uint8_t(0xff));
 
-    if (uint64_t{grid_width} * grid_height > 1 << 26)
+    const int64_t cells_at_most = int64_t{4} * region.width * region.height + 65536; // A turned grid has idle corners.
+    if (uint64_t{grid_width} * grid_height > static_cast<uint64_t>(std::min<int64_t>(cells_at_most, 1 << 26)))
         throw jbig2_trouble{"Bad halftone region segment"};
     jbig2_bitmap skip(grid_width, grid_height);
     const auto place = [&](int64_t m, int64_t n, int64_t& x, int64_t& y) {
