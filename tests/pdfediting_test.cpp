@@ -567,13 +567,15 @@ for name in sorted(fonts):
 TEST_P(PDFEditing, mergedFieldsKeepTheirCalculationsAndFontsWithOddNames) {
     const auto openForm = [&](const std::string& font) {
         return open({
-            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /CO 5 0 R /DR << /Font << /My#20Font "
-            "<< /BaseFont /" +
-                font + " >> >> >> >> >>",
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm 8 0 R >>",
             "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
             page("/Annots [4 0 R]"),
-            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) /DA (/My#20Font 9 Tf) >>",
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) /DA (/My#20Font 9 Tf) "
+            "/AP << /N 7 0 R >> >>",
             "[4 0 R]",
+            "<< /Type /Font /Subtype /Type1 /BaseFont /" + font + " >>",
+            "<< /Subtype /Form /BBox [0 0 1 1] /Resources << /Font << /F 6 0 R >> >> /Length 0 >> stream\n\nendstream",
+            "<< /CO 5 0 R /DR << /Font << /My#20Font 6 0 R >> >> /Fields [4 0 R] >>",
         });
     };
     for (const bool isWhole : {false, true}) {
@@ -583,10 +585,13 @@ import json, sys
 objects = json.load(sys.stdin)["qpdf"][1]
 def get(value):
     return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
-for field in get(get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])["/CO"]):
+form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+for field in get(form["/CO"]):
     print(get(field)["/DA"])
+for name, font in get(get(form["/DR"])["/Font"]).items():
+    print(name, get(font)["/BaseFont"])
 ')"),
-                  "u:/My#20Font 9 Tf\nu:/My#20Font_2 9 Tf\n")
+                  "u:/My#20Font 9 Tf\nu:/My#20Font_2 9 Tf\n/My Font /Courier\n/My Font_2 /Helvetica\n")
             << isWhole;
     }
 }

@@ -1900,6 +1900,16 @@ TEST_F(PdfPages, manyLargeMarksShareAMask) {
     EXPECT_EQ(pixels[scale * (scale * height / 2 * width + width - 20)], 0);
 }
 
+// Printers put a drawing on a sheet twice. Its lines go far, but cover little of it.
+TEST_F(PdfPages, aDrawingOfManyLongLinesShowsTwice) {
+    std::string lines = ".01 w";
+    for (int i = 0; i < 6000; ++i)
+        lines += " 0 0 m 80 10 l S";
+    const Objects page = onePage("/A Do /A Do", {form(lines)});
+    render(*open(PdfText(page).withTable())->getPage(0), 10);
+    EXPECT_EQ(told, "");
+}
+
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {
     const std::string mesh = "/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 "
                              "/BitsPerFlag 8 /Decode [0 9 0 9 0 1] ";

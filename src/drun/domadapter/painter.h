@@ -136,6 +136,9 @@ private:
     bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
     // Counts the pixels of a mark or group as work. The bounds are in user space, and unknown if they are empty.
     void countPixels(const Rect& bounds, bool areComposited);
+    void countPixels(double pixels, bool areComposited);
+    // Counts those that the outline of a path covers. The pen's width is in pixels, and 0 for a fill.
+    void countOutline(const rip_path& outline, double penWidth, const IDOMBrush& brush);
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();

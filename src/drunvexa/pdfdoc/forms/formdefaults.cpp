@@ -201,6 +201,8 @@ std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, c
     for (uint32_t i = 0; first.byName && second.byName && i < second.byName->getLength(); ++i) {
         const CEDLString name = second.byName->getKeyAt(i)->getValue();
         const uint64_t font = hashFieldFont(second.byName->getValueAt(i), second.resolve);
+        if (!font) // A damaged file may lack it. Another font of its name is better than none.
+            continue;
         const auto isFree = [&](const CEDLString& candidate) {
             const shared_ptr<IPDFObject> known = first.byName->get(candidate);
             return known ? hashFieldFont(known, first.resolve) == font

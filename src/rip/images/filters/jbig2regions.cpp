@@ -29,17 +29,20 @@ jbig2_huffman_table::jbig2_huffman_table(std::vector<line> given) : lines(std::m
 int64_t jbig2_huffman_table::decode(jbig2_reader& in) const {
     uint32_t code = 0;
     int length = 0;
-    for (const line& l : lines) {
-        if (l.prefix_length > length) {
-            code = (length ? code << (l.prefix_length - length) : 0) | in.read_bits(l.prefix_length - length);
-            length = l.prefix_length;
+    for (auto first = lines.begin(); first != lines.end();) {
+        const int more = first->prefix_length - length;
+        code = (length ? code << more : 0) | in.read_bits(more);
+        length = first->prefix_length;
+        const auto next = std::ranges::upper_bound(first, lines.end(), length, {}, &line::prefix_length);
+        const uint32_t index = code - first->code; // The codes of one length follow one another.
+        if (index < static_cast<size_t>(next - first)) {
+            const line& found = first[index];
+            if (found.kind == line::oob)
+                return out_of_band;
+            const int64_t distance = in.read_bits(found.range_length);
+            return found.kind == line::lower ? found.low - distance : found.low + distance;
         }
-        if (code != l.code)
-            continue;
-        if (l.kind == line::oob)
-            return out_of_band;
-        const int64_t more = in.read_bits(l.range_length);
-        return l.kind == line::lower ? l.low - more : l.low + more;
+        first = next;
     }
     throw jbig2_trouble{"Bad Huffman code"};
 }
@@ -192,7 +195,7 @@ public:
     }
 
 private:
-    static constexpr int64_t most_layers = 8, most_more = 1 << 24;
+    static constexpr int64_t most_layers = 16, most_more = 1 << 24;
     int64_t pixels_left;
 };
 
