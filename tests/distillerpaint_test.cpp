@@ -108,8 +108,8 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          {"/Lab"}},
         {flate,
          "[/CIEBasedA << /WhitePoint [0.9505 1 1.089] /MatrixA [0.9505 1 1.089] /RangeLMN [0 2 0 2 0 2] "
-         "/DecodeA { 1 exch sub 2.2 exp } >>] setcolorspace 4 1 8 [0 1] <00FF3000> row",
-         ".#..",
+         "/DecodeA { 1 exch sub 2.2 exp } >>] setcolorspace 4 1 8 [0 1] <38383838> row",
+         "....",
          {"/Lab"}},
         {flate,
          "/PSDuotoneList [(Black) (Red)] def /inks [/DeviceN PSDuotoneList /DeviceRGB { 0 }] def "
