@@ -282,8 +282,7 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
         state.clip_saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));
     }
-    // A band's replay may begin with rows of the mask that belong to an image row outside the band.
-    if (!given.has_mask_row || !state.row_waits)
+    if (!given.has_mask_row)
         return rip_status::ok;
     const int32_t row = given.mask_origin.row + given.mask_row;
     if (state.first_mask_row == state.next_mask_row)
