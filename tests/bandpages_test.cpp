@@ -21,6 +21,13 @@ namespace {
 
 using Pixels = std::vector<uint8_t>;
 
+std::string randomHex(std::mt19937& random, int bytes) {
+    std::string data;
+    for (int digit = 0; digit < 2 * bytes; ++digit)
+        data += "0123456789abcdef"[random() % 16];
+    return data;
+}
+
 struct BandPages : testing::Test {
     static constexpr int width = 150, height = 211;
     PsInstance instance{PS_LIBRARY};
@@ -181,18 +188,12 @@ TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
 TEST_F(BandPages, ImagesWithMasksOfTheirOwnSize) {
     constexpr int columns = 64, rows = 96;
     std::mt19937 random(2);
-    const auto makeData = [&random](int bytes) {
-        std::string data;
-        for (int digit = 0; digit < 2 * bytes; ++digit)
-            data += "0123456789abcdef"[random() % 16];
-        return data;
-    };
     for (const std::string more : {"", "/Interpolate true"}) {
         const std::string image = " << /ImageType 3 /InterleaveType 3 /DataDict" +
-                                  grayImage(columns, rows, makeData(columns * rows), more) +
+                                  grayImage(columns, rows, randomHex(random, columns * rows), more) +
                                   "/MaskDict << /ImageType 1 /Width 64 /Height 96 /BitsPerComponent 1 /Decode [0 1] "
                                   "/ImageMatrix [64 0 0 96 0 0] /DataSource <" +
-                                  makeData(columns * rows / 8) + "> >> >> image ";
+                                  randomHex(random, columns * rows / 8) + "> >> >> image ";
         // Its samples are larger or smaller than the device's pixels, or it lies on its side.
         for (const std::string place :
              {"144 208 scale", "3 2 translate 31 47 scale", "150 0 translate 90 rotate 211 150 scale",
@@ -208,15 +209,10 @@ TEST_F(BandPages, ImagesWithFinerAndCoarserMasks) {
     } sizes[] = {{1, 1, 64, 200}, {8, 12, 32, 96}, {16, 40, 24, 60},
                  {32, 96, 8, 12}, {30, 90, 16, 1}, {24, 60, 40, 41}};
     std::mt19937 random(3);
-    const auto makeData = [&random](int bytes) {
-        std::string data;
-        for (int digit = 0; digit < 2 * bytes; ++digit)
-            data += "0123456789abcdef"[random() % 16];
-        return data;
-    };
     const std::string smooth = "/Interpolate true ";
     for (const auto& [columns, rows, mask_columns, mask_rows] : sizes) {
-        const std::string samples = makeData(columns * rows), bits = makeData((mask_columns + 7) / 8 * mask_rows);
+        const std::string samples = randomHex(random, columns * rows),
+                          bits = randomHex(random, (mask_columns + 7) / 8 * mask_rows);
         const std::string wide = std::to_string(mask_columns), high = std::to_string(mask_rows);
         for (int smoothed = 0; smoothed < 4; ++smoothed) {
             const std::string image = " << /ImageType 3 /InterleaveType 3 /DataDict" +

@@ -80,6 +80,15 @@ protected:
         IInputStream::readAllToString(file->createReader(false), bytes);
         return PDFFile(bytes);
     }
+    // Pages from elsewhere come with their whole document or one by one.
+    PDFFile writeMerged(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IDocument>& other,
+                        bool isWhole) const {
+        if (isWhole)
+            assembly->appendDocument(other);
+        else
+            assembly->getDocument(0)->appendPage(other->getPage(0), other);
+        return write(assembly);
+    }
     static std::string page(const std::string& entries) {
         return "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 6 4] /Resources << >> " + entries + " >>";
     }
@@ -280,11 +289,7 @@ TEST_P(PDFEditing, bookmarksKeepWhatElseTheyDo) {
             openWithBookmark("Near", "/GoTo /D (place) /Next << /S /JavaScript /JS (beep) "
                                      "/Next << /S /ResetForm /Fields [(name)] >> >>")
                 ->getDocument(0);
-        if (isWhole)
-            assembly->appendDocument(other);
-        else
-            assembly->getDocument(0)->appendPage(other->getPage(0), other);
-        const PDFFile file = write(assembly);
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
@@ -412,11 +417,7 @@ TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
     for (const bool isWhole : {false, true}) {
         const shared_ptr<IDocumentAssembly> assembly = openForm("Ann");
         const shared_ptr<IDocument> other = openForm("Bob")->getDocument(0);
-        if (isWhole)
-            assembly->appendDocument(other);
-        else
-            assembly->getDocument(0)->appendPage(other->getPage(0), other);
-        const PDFFile file = write(assembly);
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
@@ -500,11 +501,7 @@ TEST_P(PDFEditing, fieldsThatNoFormListsBringAlongHowTheyLook) {
     for (const bool isWhole : {false, true}) {
         const shared_ptr<IDocumentAssembly> assembly = openForm("Courier", 0);
         const shared_ptr<IDocument> other = openForm("Helvetica", 2)->getDocument(0);
-        if (isWhole)
-            assembly->appendDocument(other);
-        else
-            assembly->getDocument(0)->appendPage(other->getPage(0), other);
-        const PDFFile file = write(assembly);
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 file = json.load(sys.stdin)
@@ -564,6 +561,38 @@ for name in sorted(fonts):
             const PDFFile file = write(assembly);
             EXPECT_EQ(file.complaints() + file.run(listDefaults), expected) << way;
         }
+    }
+}
+
+TEST_P(PDFEditing, mergedFieldsKeepTheirCalculationsAndFontsWithOddNames) {
+    const auto openForm = [&](const std::string& font) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm 8 0 R >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) /DA (/My#20Font 9 Tf) "
+            "/AP << /N 7 0 R >> >>",
+            "[4 0 R]",
+            "<< /Type /Font /Subtype /Type1 /BaseFont /" + font + " >>",
+            "<< /Subtype /Form /BBox [0 0 1 1] /Resources << /Font << /F 6 0 R >> >> /Length 0 >> stream\n\nendstream",
+            "<< /CO 5 0 R /DR << /Font << /My#20Font 6 0 R >> >> /Fields [4 0 R] >>",
+        });
+    };
+    for (const bool isWhole : {false, true}) {
+        const PDFFile file = writeMerged(openForm("Courier"), openForm("Helvetica")->getDocument(0), isWhole);
+        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+for field in get(form["/CO"]):
+    print(get(field)["/DA"])
+for name, font in get(get(form["/DR"])["/Font"]).items():
+    print(name, get(font)["/BaseFont"])
+')"),
+                  "u:/My#20Font 9 Tf\nu:/My#20Font_2 9 Tf\n/My Font /Courier\n/My Font_2 /Helvetica\n")
+            << isWhole;
     }
 }
 

@@ -99,17 +99,18 @@ protected:
     static constexpr uint32_t width = 320, height = 40, planeSize = width * height;
 
     // Red, green and blue, one plane after another.
-    std::vector<uint8_t> render(IPage& page) {
+    std::vector<uint8_t> render(IPage& page, uint32_t scale = 1) {
         CLossReport losses;
         const CLossScope scope(&losses);
         CRenderParameters parameters;
         parameters.colorSpace = IDOMColorSpaceDeviceRGB::create(root.get());
-        parameters.width = width;
-        parameters.height = height;
-        std::vector<uint8_t> pixels(3 * planeSize);
+        parameters.width = width * scale;
+        parameters.height = height * scale;
+        const size_t size = size_t{planeSize} * scale * scale;
+        std::vector<uint8_t> pixels(3 * size);
         std::vector<CFrameBufferInfo> planes(3);
         for (size_t i = 0; i < planes.size(); ++i)
-            planes[i] = {pixels.data() + i * planeSize, 0, int32_t(width), 0};
+            planes[i] = {pixels.data() + i * size, 0, int32_t(parameters.width), 0};
         renderer->renderToFrameBuffers(page.getContent(), parameters, planes);
         told.clear();
         for (const std::string& line : losses.describe())
@@ -1890,6 +1891,29 @@ TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
     page.insert(page.end(), forms.begin(), forms.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
     EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+}
+
+// One mask lies over all marks, so it is no repetition, even where their clip is no rectangle.
+TEST_F(PdfPages, manyLargeMarksShareAMask) {
+    constexpr uint32_t scale = 10;
+    std::string content = "0 0 m 80 0 l 80 10 l 5 10 l W n /A gs";
+    for (int i = 0; i < 600; ++i)
+        content += cells(0, 7);
+    content += cells(7);
+    const Objects page = onePage(content, {maskOf(7), group("1 g" + cells(0, 8), "/CS /DeviceGray")});
+    const std::vector<uint8_t> pixels = render(*open(PdfText(page).withTable())->getPage(0), scale);
+    EXPECT_EQ(told, "");
+    EXPECT_EQ(pixels[scale * (scale * height / 2 * width + width - 20)], 0);
+}
+
+// Printers put a drawing on a sheet twice. Its lines go far, but cover little of it.
+TEST_F(PdfPages, aDrawingOfManyLongLinesShowsTwice) {
+    std::string lines = ".01 w";
+    for (int i = 0; i < 6000; ++i)
+        lines += " 0 0 m 80 10 l S";
+    const Objects page = onePage("/A Do /A Do", {form(lines)});
+    render(*open(PdfText(page).withTable())->getPage(0), 10);
+    EXPECT_EQ(told, "");
 }
 
 TEST_F(PdfPages, aMeshWithoutDataIsNoDamage) {

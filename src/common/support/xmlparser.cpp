@@ -24,16 +24,20 @@ bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
     return attribute.namespaceUri == xmlNamespace() && (attribute.localName == space || attribute.localName == lang);
 }
 
-// Reads a whole block, or less at the end of the stream.
-int32_t readBlock(IInputStream& stream, char* buffer, int32_t size) {
+// Reads a whole block, or less at the end of the stream or before an error.
+int32_t readBlock(IInputStream& stream, char* buffer, int32_t size, std::exception_ptr& error) {
     int32_t filled = 0;
-    while (filled < size) {
-        const int32_t count = stream.read(buffer + filled, size - filled);
-        if (count < 0)
-            throwExplained(errRead, "DIZ::DizXMLParser::parse_stream", "xps_in: error reading xps stream!");
-        if (count == 0)
-            break;
-        filled += count;
+    try {
+        while (filled < size) {
+            const int32_t count = stream.read(buffer + filled, size - filled);
+            if (count < 0)
+                throwExplained(errRead, "DIZ::DizXMLParser::parse_stream", "xps_in: error reading xps stream!");
+            if (count == 0)
+                break;
+            filled += count;
+        }
+    } catch (const IEDLError&) {
+        error = std::current_exception();
     }
     return filled;
 }
@@ -141,7 +145,14 @@ void DizXMLParser::parse_stream(const shared_ptr<IInputStream>& stream, const CE
         auto* buffer = static_cast<char*>(XML_GetBuffer(m_parser, blockSize));
         if (!buffer)
             throwError(errOutOfMemory);
-        const int32_t count = readBlock(*stream, buffer, blockSize);
+        std::exception_ptr error; // What came before it is parsed first.
+        const int32_t count = readBlock(*stream, buffer, blockSize, error);
+        if (error) {
+            parseBlock(count, false, name);
+            if (m_stopped)
+                return;
+            std::rethrow_exception(error);
+        }
         if (first && count == 0)
             return;
         m_hadEvent = false;

@@ -44,6 +44,8 @@ class CXPSPackageParser {
 public:
     void parsePiece(const shared_ptr<IInputStream>& stream, bool last);
     bool isComplete() const { return m_complete; }
+    // The rest of the part is lost. What has been read counts as all.
+    void endEarly() { m_complete = true; }
     // Returns how many pieces have been parsed, which is the number of the next one.
     uint32_t getPieceCount() const { return m_pieceCount; }
 

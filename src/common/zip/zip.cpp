@@ -210,7 +210,8 @@ private:
         ZipEntryInfo& entry = m_entries.emplace_back(header.entry);
         entry.headerOffset = at;
         entry.name = m_file.read(names, header.nameLength);
-        applyZip64Field(m_file.read(names + header.nameLength, header.extraLength), entry);
+        m_isZip64 = applyZip64Field(m_file.read(names + header.nameLength, header.extraLength), entry) ||
+                    header.versionNeeded == zip64Version;
         const uint64_t end = m_data + entry.storedSize;
         const bool tellsSize = entry.storedSize > 0 || !(entry.flags & zipHasDescriptor);
         m_isInEntry = !tellsSize || !m_file.holds(m_data, entry.storedSize) ||
@@ -218,33 +219,24 @@ private:
         m_next = m_isInEntry ? m_data : end;
     }
 
-    // A descriptor behind an entry's data repeats their length. Its signature may also occur within them.
+    // Some writers choose the other form than their headers announce.
     void readDescriptor(uint64_t at) {
-        constexpr int32_t size = 16, size64 = 24;
-        for (const int32_t length : {size, size64}) {
-            if (!m_isInEntry || !m_file.holds(at, uint64_t(length)))
-                return;
-            const CEDLString bytes = m_file.read(at, length);
-            ZipFieldReader fields(bytes);
-            fields.take(4);
-            const uint32_t crc = fields.u32();
-            const uint64_t storedSize = length == size ? fields.u32() : fields.u64();
-            if (storedSize != at - m_data)
-                continue;
-            ZipEntryInfo& entry = m_entries.back();
-            entry.crc = crc;
-            entry.storedSize = storedSize;
-            entry.size = length == size ? fields.u32() : fields.u64();
-            m_isInEntry = false;
+        for (const bool zip64 : {m_isZip64, !m_isZip64}) {
+            const int32_t size = zip64 ? zip64DescriptorSize : zipDescriptorSize;
+            if (m_isInEntry && m_file.holds(at, uint64_t(size)))
+                m_isInEntry = !readZipDescriptor(m_file.read(at, size), zip64, at - m_data, m_entries.back());
         }
     }
 
-    // The data of a damaged entry end where the next record begins.
+    // The data of a damaged entry end where the next record begins. If what follows is damaged, they end as stated.
     void endEntry(uint64_t at) {
         if (!std::exchange(m_isInEntry, false))
             return;
         ZipEntryInfo& entry = m_entries.back();
-        entry.storedSize = entry.size = at - m_data;
+        const uint64_t length = at - m_data;
+        if (entry.storedSize > 0 && entry.storedSize <= length)
+            return;
+        entry.storedSize = entry.size = length;
         entry.crc = std::max(entry.crc, 1U); // With 0, deflated data would be taken for empty ones.
     }
 
@@ -254,6 +246,7 @@ private:
     uint64_t m_next = 0;      // The search goes on here.
     uint64_t m_data = 0;      // The data of the last entry begin here.
     bool m_isInEntry = false; // Their end is still to be found.
+    bool m_isZip64 = false;   // Its sizes have 64 bits.
 };
 
 } // namespace

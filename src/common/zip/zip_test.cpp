@@ -193,20 +193,33 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
     const Members members{{"/a", text}, {"folder/b", "content"}, {"c", text}};
     for (const bool compress : {false, true}) {
         const CEDLString good = pack(members, compress);
-        CEDLString described = good; // The sizes stand behind the data, as in archives that are written to a pipe.
-        for (size_t at = described.rfind("PK\3\4"); at != described.npos;
-             at = at ? described.rfind("PK\3\4", at - 1) : at - 1) {
-            const CEDLString sums = described.substr(at + 14, 12);
-            const size_t end = std::min(described.find("PK\3\4", at + 4), described.find("PK\1\2", at + 4));
-            described.insert(end, "PK\7\b" + sums);
-            described.replace(at + 14, 12, 12, '\0');
-            described[at + 6] |= 8;
-        }
-        for (const CEDLString& bytes : {good, described}) {
+        // The sizes stand behind the data, as in archives that are written to a pipe.
+        const auto describe = [&good](bool zip64) {
+            CEDLString described = good;
+            for (size_t at = described.rfind("PK\3\4"); at != described.npos;
+                 at = at ? described.rfind("PK\3\4", at - 1) : at - 1) {
+                CEDLString sums = described.substr(at + 14, 12);
+                if (zip64) {
+                    sums.insert(8, 4, '\0');
+                    sums.append(4, '\0');
+                    described[at + 4] = 45;
+                }
+                const size_t end = std::min(described.find("PK\3\4", at + 4), described.find("PK\1\2", at + 4));
+                described.insert(end, "PK\7\b" + sums);
+                described.replace(at + 14, 12, 12, '\0');
+                described[at + 6] |= 8;
+            }
+            return described;
+        };
+        for (const CEDLString& bytes : {good, describe(false), describe(true)}) {
             const CEDLString lacking = bytes.substr(0, bytes.find("PK\1\2"));
-            const auto zip = IZip::openOrRepair(session, memory(lacking));
-            for (const auto& [name, content] : members)
-                EXPECT_EQ(contentOf(zip->getEntryStream(name)), content) << name << compress;
+            for (const CEDLString& damaged : {lacking, lacking + "no record"}) {
+                const auto zip = IZip::openOrRepair(session, memory(damaged));
+                for (const auto& [name, content] : members) {
+                    EXPECT_EQ(contentOf(zip->getEntryStream(name)), content) << name << compress;
+                    EXPECT_EQ(zip->getPartSize(name), content.size()) << name << compress;
+                }
+            }
             const auto cut = IZip::openOrRepair(session, memory(lacking.substr(0, lacking.size() - 100)));
             EXPECT_EQ(contentOf(cut->getEntryStream("a")), text);
             EXPECT_EQ(contentOf(cut->getEntryStream("folder/b")), "content");

@@ -60,6 +60,20 @@ bool applyZip64Field(std::string_view extraField, ZipEntryInfo& entry) {
     return false;
 }
 
+bool readZipDescriptor(std::string_view bytes, bool zip64, uint64_t length, ZipEntryInfo& entry) {
+    ZipFieldReader fields(bytes);
+    if (fields.u32() != zipDataDescriptor)
+        return false;
+    const uint32_t crc = fields.u32();
+    const uint64_t storedSize = zip64 ? fields.u64() : fields.u32();
+    if (storedSize != length)
+        return false;
+    entry.crc = crc;
+    entry.storedSize = storedSize;
+    entry.size = zip64 ? fields.u64() : fields.u32();
+    return true;
+}
+
 CEDLString zipKey(std::string_view name) {
     if (name.starts_with('/'))
         name.remove_prefix(1);

@@ -24,6 +24,7 @@ constexpr int32_t zipCentralHeaderSize = 46;
 constexpr int32_t zipEndRecordSize = 22;
 constexpr int32_t zip64EndRecordSize = 56;
 constexpr int32_t zip64LocatorSize = 20;
+constexpr int32_t zipDescriptorSize = 16, zip64DescriptorSize = 24;
 
 // A short field with all bits set says that its value stands in a ZIP64 record.
 constexpr uint32_t zip64Marker = 0xffffffff;
@@ -69,6 +70,9 @@ void readZipEntryFields(ZipFieldReader& fields, ZipEntryInfo& entry);
 ZipLocalHeader readZipLocalHeader(std::string_view bytes);
 // Replaces the entry's markers by the values of the ZIP64 field. Returns false if the extra field has none.
 bool applyZip64Field(std::string_view extraField, ZipEntryInfo& entry);
+// Takes the checksum and the sizes from the descriptor behind an entry's data, if it repeats their length. Its
+// signature may also occur within them.
+bool readZipDescriptor(std::string_view bytes, bool zip64, uint64_t length, ZipEntryInfo& entry);
 
 // Returns the form in which names are compared: without a leading "/", and with ASCII letters in lower case.
 CEDLString zipKey(std::string_view name);

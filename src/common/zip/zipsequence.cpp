@@ -44,21 +44,15 @@ void CZipSequence::spool(IOutputStream& target, size_t count) {
     }
 }
 
-// The data end at the first descriptor that states their length. Its signature may also occur within them.
+// The data end at the first descriptor that states their length.
 void CZipSequence::spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry, bool zip64) {
     constexpr std::string_view signature = "PK\7\b";
-    const size_t descriptorSize = zip64 ? 24 : 16;
+    const size_t descriptorSize = zip64 ? zip64DescriptorSize : zipDescriptorSize;
     for (uint64_t length = 0;;) {
         const std::string_view bytes = peek(descriptorSize);
-        if (bytes.starts_with(signature)) {
-            ZipFieldReader descriptor(bytes.substr(signature.size()));
-            entry.crc = descriptor.u32();
-            entry.storedSize = zip64 ? descriptor.u64() : descriptor.u32();
-            entry.size = zip64 ? descriptor.u64() : descriptor.u32();
-            if (entry.storedSize == length) {
-                m_next += descriptorSize;
-                return;
-            }
+        if (readZipDescriptor(bytes, zip64, length, entry)) {
+            m_next += descriptorSize;
+            return;
         }
         const size_t dataBytes = std::min(bytes.find(signature, 1), bytes.size() - (signature.size() - 1));
         spool(target, dataBytes);

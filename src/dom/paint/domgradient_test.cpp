@@ -244,6 +244,14 @@ TEST_F(GradientTest, aSuddenChangeStaysSuddenAndWhereItIs) {
         ASSERT_EQ(stops.size(), 2 * first + 2);
         EXPECT_NEAR(stops[first]->getOffset(), 0.3, 3e-4);
         EXPECT_NEAR(stops[first + 1]->getOffset(), 0.3, 3e-4);
+
+        brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
+                                   eBPCDefault);
+        CEDLVector<float> values(3);
+        for (const auto& [place, gray] : {std::pair{0.2999f, 0.0f}, {0.3001f, 1.0f}}) {
+            brush->getFunction()->evaluate({place}, values);
+            EXPECT_NEAR(values[1], gray, 0.01) << place;
+        }
     }
 }
 

@@ -172,11 +172,12 @@ public:
                const ConvertColorValues& convert)
         : m_factory(factory), m_source(source), m_target(target), m_convert(convert) {}
 
-    // `parts` is how many functions it is joined from: each needs some samples.
+    // `parts` is how many functions it is joined from: each needs some samples. Returns null if the usual number of
+    // samples isn't enough for a function of one input and `mayRefine` isn't set.
     shared_ptr<IDOMFunction> tabulate(const shared_ptr<IDOMFunction>& function, const std::vector<Interval>& shown,
-                                      uint32_t parts, const Limits& limits = {});
-    // Converts the parts and keeps the way in which they are joined. Programs write a gradient that repeats thousands
-    // of times as the same few parts again and again.
+                                      uint32_t parts, const Limits& limits = {}, bool mayRefine = true);
+    // Converts the parts and keeps the way in which they are joined, and so the places of sudden changes. Programs
+    // write a gradient that repeats thousands of times as the same few parts again and again.
     shared_ptr<IDOMFunction> convertParts(const IDOMStitchingFunction& function, const Limits& limits);
 
 private:
@@ -189,8 +190,8 @@ private:
 constexpr uint32_t usual = 256; // samples
 
 shared_ptr<IDOMFunction> CTabulator::tabulate(const shared_ptr<IDOMFunction>& function,
-                                              const std::vector<Interval>& shown, uint32_t parts,
-                                              const Limits& limits) {
+                                              const std::vector<Interval>& shown, uint32_t parts, const Limits& limits,
+                                              bool mayRefine) {
     constexpr uint32_t finerOfTwo = 4, mostOfTwo = (usual - 1) * finerOfTwo + 1;
     constexpr uint32_t samplesOfPart = 8, finestOfOne = 256;
     uint32_t finerOfOne = 16;
@@ -208,10 +209,13 @@ shared_ptr<IDOMFunction> CTabulator::tabulate(const shared_ptr<IDOMFunction>& fu
         return thinOut(own, finerOfOne).size > usual;
     };
     Samples samples = sample(usual);
-    if (inputs == 1 && (hasEdges(samples) || needsMoreOfOne()))
+    if (inputs == 1 && (hasEdges(samples) || needsMoreOfOne())) {
+        if (!mayRefine)
+            return nullptr;
         samples = thinOut(sample(mostOfOne), finerOfOne);
-    else if (inputs == 2 && hasEdges(samples))
+    } else if (inputs == 2 && hasEdges(samples)) {
         samples = sample(mostOfTwo);
+    }
 
     IDOMSampledFunction::Data data;
     data.numInputs = uint32_t(inputs);
@@ -291,8 +295,11 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     constexpr size_t fewParts = 16; // Their tables take no more room than the finest one of the whole function.
     std::set<uint64_t> distinct;
     const uint32_t parts = countParts(*function, distinct);
-    if (parts <= usual || distinct.size() > fewParts)
-        return tabulator.tabulate(function, findShownInputs(shading, *function), parts);
+    const bool hasFewParts = parts > 1 && distinct.size() <= fewParts;
+    if (!hasFewParts || parts <= usual)
+        if (const auto table =
+                tabulator.tabulate(function, findShownInputs(shading, *function), parts, {}, !hasFewParts))
+            return table;
     Limits limits;
     for (uint32_t c = 0; c < function->getNumOutputs(); ++c)
         limits.push_back(componentRangeOf(*source, c));

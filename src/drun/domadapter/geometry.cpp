@@ -172,16 +172,18 @@ Rect CPainter::areaAround(const Rect& bounds) const {
     return {x, y, edge(box.x + box.width + margin) - x, edge(box.y + box.height + margin) - y};
 }
 
-void CPainter::clipAround(const Rect& bounds) {
-    if (bounds.isEmpty())
-        return;
-    const Rect area = areaAround(bounds);
+void CPainter::clipTo(const Rect& area) {
     rip_path* path = path_seg_alloc(m_ctx, static_cast<float>(area.x), static_cast<float>(area.y),
                                     static_cast<float>(area.x + area.width), static_cast<float>(area.y + area.height));
     if (!path)
         throw CEngineFailure{rip_status::VMerror};
     const ps_holder held(m_ctx, path);
     clip(path, eFillNonZero);
+}
+
+void CPainter::clipAround(const Rect& bounds) {
+    if (!bounds.isEmpty())
+        clipTo(areaAround(bounds));
 }
 
 bool CPainter::isOutsideClip(const Rect& bounds) const {

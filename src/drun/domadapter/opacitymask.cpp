@@ -237,7 +237,6 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
                       m_page.hardEdges,
                       m_isInTranslucentGroup};
     const rip_path* const clip = state().clip;
-    const bool clipIsRect = clip && (clip->region ? clip->region->single_rect : path_is_rect(clip));
     std::optional<Rect> needed;
     if (clip && clip->flags & path_box_valid) {
         const device_box& box = clip->box;
@@ -247,18 +246,29 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
     // A mask that many marks need, each in another place, is drawn for all of them.
     constexpr int mostDrawnInParts = 8;
     const int timesDrawn = isSame ? m_drawnMask.timesDrawn : 0;
-    if (needed && timesDrawn >= mostDrawnInParts)
+    const bool isForAll = needed && timesDrawn >= mostDrawnInParts;
+    // Within another clip than a rectangle, the mask would have holes that the next mark may need.
+    const bool hasHoles = needed && !(clip->region ? clip->region->single_rect : path_is_rect(clip));
+    if (isForAll)
         area = emptyRect;
     if (needed && !area.isEmpty())
         intersectRect(*needed, areaAround(area));
     if (isSame && needed && m_drawnMask.area && encloses(*m_drawnMask.area, *needed)) {
         m_page.transparency.soft_mask = m_drawnMask.id;
     } else {
+        const bool fillsHoles = isForAll && hasHoles;
+        if (fillsHoles) {
+            check(gs_push(m_ctx));
+            check(gs_initclip(m_ctx));
+            clipTo(*needed);
+        }
         co_await drawMaskGroup(*mask, area, isMade);
+        if (fillsHoles)
+            co_await engine(gs_pop(m_ctx));
         wanted.id = m_page.transparency.soft_mask;
-        if (clipIsRect)
+        if (!hasHoles || fillsHoles)
             wanted.area = needed;
-        wanted.timesDrawn = timesDrawn + 1;
+        wanted.timesDrawn = isForAll ? 0 : timesDrawn + 1; // Marks may change between two large clips.
         m_drawnMask = wanted;
     }
     m_page.transparency.fill_alpha *= mask->getOpacity();

@@ -136,6 +136,9 @@ private:
     bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
     // Counts the pixels of a mark or group as work. The bounds are in user space, and unknown if they are empty.
     void countPixels(const Rect& bounds, bool areComposited);
+    void countPixels(double pixels, bool areComposited);
+    // Counts those that the outline of a path covers. The pen's width is in pixels, and 0 for a fill.
+    void countOutline(const rip_path& outline, double penWidth, const IDOMBrush& brush);
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
@@ -257,6 +260,7 @@ private:
     bool clipIsEmpty() const;
     Rect areaAround(const Rect& bounds) const;    // Returns some pixels more than a box in user space, in device space.
     void clipAround(const Rect& bounds);          // Clips to that area.
+    void clipTo(const Rect& area);                // The area is in device space.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
     bool isBesidePaper(const Rect& bounds) const; // This is for fills and clips, in user space.
     Rect clipBounds() const;                      // The answer is in user space, too.

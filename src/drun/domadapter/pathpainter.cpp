@@ -155,6 +155,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
+    countOutline(*outline, 0, brush);
     if (std::exchange(m_hardensShape, false) && !enclosesImage(*outline, brush)) {
         co_await fillHardShape(path, brush, outline,
                                geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero);
@@ -237,6 +238,9 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
+    const rip_matrix& ctm = state().ctm;
+    const double scale = std::sqrt(std::abs(double{ctm.a} * ctm.d - double{ctm.b} * ctm.c));
+    countOutline(*outline, byEngine ? std::max(path.getStrokeThickness() * scale, 1.0) : 0, brush);
     if (std::exchange(m_hardensShape, false)) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);

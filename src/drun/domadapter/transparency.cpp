@@ -10,9 +10,12 @@
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/page.h"
+#include "rip/graphics/path.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace DIZ::domadapter {
 
@@ -41,23 +44,71 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
     m_page.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
     m_page.transparency.fill_alpha *= opacity;
     m_page.transparency.stroke_alpha *= opacity;
-    countPixels(area, isComposited());
+    if (!node || node->getNodeType() != eNodePath) // Paths are counted by their outlines.
+        countPixels(area, isComposited());
     sendTransparency();
 }
 
 void CPainter::countPixels(const Rect& bounds, bool areComposited) {
-    const page_params* device = state().page_device;
     // Large marks that show once make no room for others: they take long enough.
-    if (!m_page.repeats || m_page.output || !device)
+    if (!m_page.repeats || m_page.output)
+        return;
+    const Rect area = visibleArea(bounds);
+    countPixels(std::max(0.0, area.width) * std::max(0.0, area.height), areComposited);
+}
+
+void CPainter::countPixels(double pixels, bool areComposited) {
+    const page_params* device = state().page_device;
+    if (!device)
         return;
     constexpr double opaque = 1.0 / 2000, composited = 1.0 / 200; // the work for a pixel
-    const Rect area = visibleArea(bounds);
-    // The cells of patterns may be far larger than the page. In this order the result is a number, even if the bounds
+    // Sheets of labels show each of them many times, and must be whole in the finest pixels, too. So a mark over the
+    // whole page is never more than a fortieth of what may repeat.
+    constexpr double wholePage = 75'000;
+    // The cells of patterns may be far larger than the page. In this order the result is a number, even if the pixels
     // are not.
     const pixel_box& paper = device->device_box;
     const double most = static_cast<double>(paper.x1 - paper.x0) * (paper.y1 - paper.y0);
-    const double pixels = std::min(most, std::max(0.0, area.width) * std::max(0.0, area.height));
-    countWork(pixels * (areComposited ? composited : opaque));
+    countWork(std::min(most, pixels) * std::min(areComposited ? composited : opaque, wholePage / std::max(most, 1.0)));
+}
+
+// Drawings have thousands of lines that go far across the page, and yet cover little of it.
+void CPainter::countOutline(const rip_path& outline, double penWidth, const IDOMBrush& brush) {
+    if (!m_page.repeats || m_page.output)
+        return;
+    double length = 0, area = 0;
+    double doubleArea = 0; // That of the current subpath, negative if it runs clockwise.
+    device_point start;
+    const auto addLine = [&](float x0, float y0, float x1, float y1) {
+        length += std::abs(x1 - x0) + std::abs(y1 - y0);
+        doubleArea += double{x0 - start.x} * (y1 - start.y) - double{x1 - start.x} * (y0 - start.y);
+    };
+    bool begins = true;
+    for (uint32_t i = 0; i < outline.count; ++i) {
+        const path_op op = outline.ops[i];
+        const path_slot& line = outline.slots[i];
+        if (std::exchange(begins, false))
+            start = {line.x0, line.y0};
+        if (op == path_op::line || op == path_op::close) {
+            addLine(line.x0, line.y0, line.x1, line.y1);
+        } else if (op == path_op::curve) {
+            const path_slot& rest = outline.slots[++i];
+            addLine(line.x0, line.y0, line.x1, line.y1);
+            addLine(line.x1, line.y1, rest.x0, rest.y0);
+            addLine(rest.x0, rest.y0, rest.x1, rest.y1);
+        }
+        if (op == path_op::move || op == path_op::close || i + 1 == outline.count) {
+            area += std::abs(std::exchange(doubleArea, 0)) / 2;
+            begins = true;
+        }
+    }
+    const device_box &box = outline.box, &clip = state().clip->box;
+    const auto extent = [](double from, double to) { return std::max(to - from, 0.0) + 1; };
+    const double all = extent(box.x0, box.x1) * extent(box.y0, box.y1);
+    const double seen = extent(std::max(box.x0, clip.x0), std::min(box.x1, clip.x1)) *
+                        extent(std::max(box.y0, clip.y0), std::min(box.y1, clip.y1));
+    const double covered = penWidth > 0 ? length * penWidth : length + area;
+    countPixels(std::min(seen, covered * seen / all), isComposited() || brush.getOpacity() < 1);
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {

@@ -13,6 +13,9 @@ constexpr eXPSPartType thePackage = ePartUntyped; // as the source of relationsh
 constexpr CLossKind lossRelationships{"list of related parts is damaged and was read in part",
                                       "lists of related parts are damaged and were read in part"};
 
+constexpr CLossKind lossReferences{"list of pages is damaged and was read in part",
+                                   "lists of pages are damaged and were read in part"};
+
 void relateOnce(CEDLString& field, const CEDLString& target, EDLErrorCode error, const CEDLString& source) {
     if (!field.empty())
         throwError(error, source);
@@ -85,13 +88,21 @@ bool CXPSJobTree::isOpenXps() {
     return m_openXps;
 }
 
-bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPackageParser& reader) {
+bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader) {
     if (reader.isComplete())
         return false;
     if (m_provider.getPartType(partName) != type && m_provider.getPart(partName))
         throwError(errContentType, partName);
-    if (!m_provider.parseNextPiece(partName, reader))
-        m_provider.throwMissing(errMissingPart, partName);
+    try {
+        if (!m_provider.parseNextPiece(partName, reader))
+            m_provider.throwMissing(errMissingPart, partName);
+    } catch (const IEDLError& error) {
+        // A file that was cut off may end within the list. The pages before that have arrived.
+        if (isFatal(error) || !m_provider.isDamaged() || reader.getReferences().empty())
+            throw;
+        reader.endEarly();
+        reportLoss(lossReferences, partName);
+    }
     return true;
 }
 

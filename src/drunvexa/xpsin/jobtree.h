@@ -59,7 +59,7 @@ private:
 
     Document* findDocument(uint32_t index);
     // Parses the part's next piece. Returns false if the part was complete already.
-    bool readMore(const CEDLString& partName, eXPSPartType type, CXPSPackageParser& reader);
+    bool readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader);
     uint32_t countPagesBefore(uint32_t document);
 
     IXPSDocProvider& m_provider;

@@ -193,6 +193,33 @@ TEST_F(XPSInput, aFileThatWasCutOffShowsThePagesThatHaveArrived) {
     EXPECT_EQ(pagesOf(input()->open(sequential(bytes))), "12||34|");
 }
 
+TEST_F(XPSInput, aFileThatEndsWithinAListShowsWhatTheListNamesUntilThere) {
+    const std::string checksum = "1 part of the package has a wrong checksum and may be damaged",
+                      list = "1 list of pages is damaged and was read in part (/3/DOC.fdoc)";
+    const struct {
+        CEDLString lastPart, end, pages;
+        std::string lastLoss;
+    } cases[] = {
+        {xpsContentTypesPartName, "</Types>", "12||34|", checksum},
+        {"/3/doc.fdoc", "</FixedDocument>", "12||34|", list},
+        {"/3/doc.fdoc", "<PageContent", "12||3|", list},
+    };
+    for (const auto& c : cases) {
+        Members members(package.parts.begin(), package.parts.end());
+        std::ranges::stable_partition(members, [&c](const auto& member) { return member.first != c.lastPart; });
+        const CEDLString whole = pack(members, false);
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const CEDLString bytes = whole.substr(0, whole.rfind(c.end));
+        EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(bytes)))), c.pages);
+        EXPECT_EQ(losses.describe().back(), c.lastLoss);
+
+        // Here the compressed list lacks its last bytes.
+        const CEDLString packed = pack(members), most = packed.substr(0, packed.find("PK\1\2") - 4);
+        EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(most)))), "12||34|");
+    }
+}
+
 TEST_F(XPSInput, whatADamagedPackageHasLostCostsNoMoreThanItself) {
     package.parts["/1/1.fpage"] = package.page(
         numbered(1) + "<Path Data='M0,0 L9,0 9,9z'><Path.Fill><ImageBrush ImageSource='/lost.png' Viewbox='0,0,9,9' "

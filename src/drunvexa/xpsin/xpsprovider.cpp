@@ -2,6 +2,7 @@
 
 #include "common/zip/zip.h"
 #include "common/zip/zipsequence.h"
+#include "controller/attempt.h"
 #include "controller/streams/tempstore.h"
 
 #include <map>
@@ -16,11 +17,12 @@ CEDLString IXPSDocProvider::findContentType(const CEDLString& name) {
         CEDLString contentType = m_contentTypes.findContentType(name);
         if (!contentType.empty() || m_contentTypes.isComplete())
             return contentType;
-        if (parseNextPiece(xpsContentTypesPartName, m_contentTypes))
+        const auto readMore = [this] { return parseNextPiece(xpsContentTypesPartName, m_contentTypes); };
+        if (m_inputError ? attempt(readMore) : readMore())
             continue;
         if (!m_inputError)
             throwMissing(errMissingPart, xpsContentTypesPartName);
-        // Many writers add them last, where a file that was cut off lacks them.
+        // Many writers add them last, where a file that was cut off lacks them, or has only their beginning.
         m_contentTypes.assumeUsualTypes();
         return m_contentTypes.findContentType(name);
     }
@@ -48,7 +50,7 @@ CXPSInputPart IXPSDocProvider::getResourcePart(IEDLClassFactory* factory, const 
     part.contentType = findContentType(name);
     part.type = xpsPartTypeOf(part.contentType);
     if (part.type == ePartFont || part.type == ePartImage || part.type == ePartColorProfile)
-        part.stream = IInputStream::createFromMemory(factory, "", 1, true, false);
+        part.stream = createBytesStream(factory, "");
     return part;
 }
 

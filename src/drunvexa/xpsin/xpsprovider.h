@@ -42,6 +42,8 @@ public:
     eXPSPartType getPartType(const CEDLString& name) { return xpsPartTypeOf(findContentType(name)); }
     // Gives the reader the next piece of a part, or all of it. Returns false if the package has no such part or piece.
     bool parseNextPiece(const CEDLString& name, CXPSPackageParser& reader);
+    // Tells whether the package has turned out to be damaged, as it is when it was cut off.
+    bool isDamaged() const { return bool(m_inputError); }
     // Throws the error for a required part that is missing: `code`, or the error that ended the input too early.
     [[noreturn]] void throwMissing(EDLErrorCode code, const CEDLString& name) const;
 

@@ -26,6 +26,7 @@ public:
         if (!is_lost(space.get()) || ps_holder(ctx, entry("ImageMask"_n)).get().is_true())
             return rip_status::ok;
         if (is_jpeg2000()) { // Its data have a space of their own.
+            RETURN_IF_FAILED(vm_dict_prepare_write(ctx, dict));
             ps_dict_remove(ctx, dict, "ColorSpace"_n);
             return rip_status::ok;
         }
@@ -73,10 +74,13 @@ private:
             return ps_get_int(ps_holder(ctx, entry(key)).get(), &value) && value > 0 ? value : otherwise;
         };
         const int64_t width = number("Width"_n, 0), height = number("Height"_n, 0);
+        constexpr int64_t most_pixels = int64_t{1} << 40; // No file has the data for more.
+        if (width * height == 0 || width * height > most_pixels)
+            return ps_no_value;
         const int64_t bits = std::min(number("BitsPerComponent"_n, 8), 16); // JPEG data have 8.
         const auto size = [&](int64_t components) { return (width * components * bits + 7) / 8 * height; };
         const ps_holder data(ctx, pdf_stream_open_decoded(ctx, doc, image));
-        if (!ps_is_file(data.get()) || size(1) == 0)
+        if (!ps_is_file(data.get()))
             return ps_no_value;
         std::array<char, 16384> part;
         constexpr int64_t line_end = 2; // Some writers count it among the data.

@@ -33,7 +33,8 @@ public:
             context = CColorRouter::getContext(outer);
         else
             context.steps = &target;
-        context.modified = context.keepsPlate = false;
+        context.modified = false;
+        context.keptPlates = 0;
         state.extra = &context;
     }
     CScope(const CScope&) = delete;
@@ -65,7 +66,7 @@ public:
         Node result = CTransform::transform(node, changed, true, scope.state);
         if (result && scope.context.modified)
             setOverprintMode(*result, false);
-        else if (result && scope.context.keepsPlate && hasOnePaint(*result))
+        else if (result && scope.context.keptPlates > 0 && scope.context.keptPlates == countPaints(*result))
             setOverprintMode(*result, true);
         return result;
     }
@@ -122,7 +123,10 @@ public:
             return brush;
         if (result && result != brush && !m_settings.keepOverprintMode && changesInks(*result)) {
             CConversionContext& context = CColorRouter::getContext(state);
-            (keepsPlate(*brush, context) ? context.keepsPlate : context.modified) = true;
+            if (keepsPlate(*brush, context))
+                ++context.keptPlates;
+            else
+                context.modified = true;
         }
         return result;
     }
@@ -262,9 +266,9 @@ private:
             static_cast<IDOMGlyphs&>(node).setOverprintMode(on);
     }
 
-    static bool hasOnePaint(const IDOMNode& node) {
+    static uint32_t countPaints(const IDOMNode& node) {
         const auto* const path = dynamic_cast<const IDOMPathNode*>(&node);
-        return !path || !path->getFill() || !path->getStroke();
+        return path && path->getFill() && path->getStroke() ? 2 : 1;
     }
 
     // An overprinted colour that names an ink of the printer, as black text often does, leaves the other inks alone. As

@@ -495,14 +495,16 @@ TEST_F(ColorConverter, aConvertedColourCostsItsOverprintModeAlsoTheSecondTime) {
 
 TEST_F(ColorConverter, overprintedBlackInkLeavesTheOthersAlone) {
     converter->setKeepOverprintMode(false);
-    const auto page = openPDF({"0 0 1 0 k 0 0 72 72 re f /G gs /C cs 1 scn 0 0 72 72 re f"},
-                              "/ExtGState<</G<</op true>>>>/ColorSpace<</C[/Separation/Black/DeviceCMYK"
-                              "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 1]>>]>>")
-                          ->getPage(0);
-    EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255}));
-    converter->transformPage(page);
-    EXPECT_EQ(findKinds(page), Kinds{eColorSpaceDeviceCMYK});
-    EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255}));
+    for (const std::string paint : {"f", "B"}) {
+        const auto page = openPDF({"0 0 1 0 k 0 0 72 72 re f /G gs /C cs 1 scn /C CS 1 SCN 0 0 72 72 re " + paint},
+                                  "/ExtGState<</G<</op true/OP true>>>>/ColorSpace<</C[/Separation/Black/DeviceCMYK"
+                                  "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 1]>>]>>")
+                              ->getPage(0);
+        EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255})) << paint;
+        converter->transformPage(page);
+        EXPECT_EQ(findKinds(page), Kinds{eColorSpaceDeviceCMYK});
+        EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255})) << paint;
+    }
 }
 
 TEST_F(ColorConverter, mergedSpotsCostAnImageItsOverprintMode) {

@@ -66,7 +66,7 @@ struct CConversionContext {
     bool strokesText = false; // The path that comes is the pen of a char path group.
     bool fillOverprint = false, strokeOverprint = false;
     bool modified = false;   // One of the node's inks has changed.
-    bool keepsPlate = false; // One was named and is now given as an amount of the same ink.
+    uint32_t keptPlates = 0; // So many were named and are now given as an amount of the same ink.
 };
 
 class CColorRouter {

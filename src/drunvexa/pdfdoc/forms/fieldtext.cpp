@@ -5,6 +5,7 @@
 #include "controller/edlerror.h"
 
 #include <charconv>
+#include <cstring>
 
 using namespace DIZ;
 
@@ -50,6 +51,31 @@ std::optional<CFontOperands> findFontOperands(std::string_view appearance) {
     return std::nullopt;
 }
 
+// Names have some characters as hexadecimal numbers, such as #20 for a space.
+CEDLString decodeFontName(std::string_view operand) {
+    CEDLString name;
+    for (size_t i = 1; i < operand.size(); ++i) {
+        uint8_t code = 0;
+        const char* const digits = operand.data() + i + 1;
+        const bool isNumber = operand[i] == '#' && i + 2 < operand.size() &&
+                              std::from_chars(digits, digits + 2, code, 16).ptr == digits + 2;
+        name += isNumber ? char(code) : operand[i];
+        i += isNumber ? 2 : 0;
+    }
+    return name;
+}
+CEDLString encodeFontName(const CEDLString& name) {
+    constexpr char digits[] = "0123456789ABCDEF";
+    CEDLString operand = "/";
+    for (const char character : name) {
+        if (character > ' ' && character < 0x7F && !std::strchr("#%()/<>[]{}", character))
+            operand += character;
+        else
+            operand += {'#', digits[uint8_t(character) >> 4], digits[character & 15]};
+    }
+    return operand;
+}
+
 void appendCharacter(CFieldLine& line, char32_t character, float advance) {
     line.text += character;
     line.width += advance;
@@ -62,7 +88,7 @@ std::optional<CDefaultAppearanceFont> parseDefaultAppearanceFont(std::string_vie
     const std::optional<CFontOperands> font = findFontOperands(appearance);
     if (!font)
         return std::nullopt;
-    return CDefaultAppearanceFont{CEDLString(font->name.substr(1)), float(*parseNumber(font->size))};
+    return CDefaultAppearanceFont{decodeFontName(font->name), float(*parseNumber(font->size))};
 }
 
 CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double factor) {
@@ -77,11 +103,12 @@ CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double facto
 
 CEDLString renameDefaultAppearanceFont(const CEDLString& appearance, const std::map<CEDLString, CEDLString>& names) {
     const std::optional<CFontOperands> font = findFontOperands(appearance);
-    const auto found = font ? names.find(CEDLString(font->name.substr(1))) : names.end();
+    const auto found = font ? names.find(decodeFontName(font->name)) : names.end();
     if (found == names.end())
         return appearance;
     CEDLString renamed = appearance;
-    return renamed.replace(size_t(font->name.data() - appearance.data()), font->name.size(), "/" + found->second);
+    return renamed.replace(size_t(font->name.data() - appearance.data()), font->name.size(),
+                           encodeFontName(found->second));
 }
 
 std::vector<double> parseDefaultAppearanceColor(std::string_view appearance) {

@@ -127,6 +127,7 @@ void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const
     for (uint32_t i = 0; list && i < list->getLength(); ++i)
         if (isReference(list, i)) // A field with widgets on several pages comes with each of them.
             present.erase(identityIn(*own, list->get(i)));
+    bool isLonger = false;
     for (uint32_t i = 0; i < order->getLength(); ++i) {
         const CPDFFarReference field = isReference(order, i) ? identityIn(*theirs, order->get(i)) : CPDFFarReference();
         if (!present.contains(field))
@@ -134,8 +135,10 @@ void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const
         if (!list)
             root->put("CO", list = IPDFArray::create(0));
         list->append(IPDFFarReference::create(field));
-        own->markRootDirty();
+        isLonger = true;
     }
+    if (isLonger)
+        own->markDirty(list);
 }
 
 // Fonts with equal hashes show a text alike. References lead to other objects in each file, so what lies behind them is
@@ -198,6 +201,8 @@ std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, c
     for (uint32_t i = 0; first.byName && second.byName && i < second.byName->getLength(); ++i) {
         const CEDLString name = second.byName->getKeyAt(i)->getValue();
         const uint64_t font = hashFieldFont(second.byName->getValueAt(i), second.resolve);
+        if (!font) // A damaged file may lack it. Another font of its name is better than none.
+            continue;
         const auto isFree = [&](const CEDLString& candidate) {
             const shared_ptr<IPDFObject> known = first.byName->get(candidate);
             return known ? hashFieldFont(known, first.resolve) == font

@@ -174,7 +174,11 @@ void CDocumentObjectUnpacker::unpackFields(const shared_ptr<IPDFDictionary>& cop
                                            const shared_ptr<IPDFDictionary>& source, const char* key,
                                            const shared_ptr<IPDFObjectStore>& store, CFormParts& parts, int depth) {
     constexpr int deepestField = 100;
-    parts.entries.push_back([=, this] { unpackOtherEntries(*copy, *source, store, {key}); });
+    parts.entries.push_back([=, this] {
+        unpackOtherEntries(*copy, *source, store, {key, "CO"});
+        // The order of calculations names widgets. Their stores would take the fonts that they share with the form.
+        attempt([&] { unpackEntry(*copy, *source, "CO", store); });
+    });
     const shared_ptr<IPDFObject> value = source->get(key);
     const auto elements = dynamicCast<IPDFArray>(m_source->resolve(value));
     if (!elements || depth > deepestField)

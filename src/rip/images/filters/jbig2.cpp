@@ -16,11 +16,11 @@ jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
     bits.assign(stride * static_cast<size_t>(h), black ? uint8_t(0xff) : uint8_t(0));
 }
 
-void jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op) {
+int64_t jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op) {
     const int64_t left = std::max<int64_t>(x, 0), right = std::min<int64_t>(x + source.width, width);
     const int64_t top = std::max<int64_t>(y, 0), bottom = std::min<int64_t>(y + source.height, height);
-    if (left >= right)
-        return;
+    if (left >= right || top >= bottom)
+        return 0;
     for (int64_t to_y = top; to_y < bottom; ++to_y) {
         uint8_t* to = row(static_cast<int32_t>(to_y));
         const uint8_t* from = source.row(static_cast<int32_t>(to_y - y));
@@ -59,6 +59,7 @@ void jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbi
             to[byte] = static_cast<uint8_t>((old & ~mask) | (made & mask));
         }
     }
+    return (right - left) * (bottom - top);
 }
 
 jbig2_bitmap jbig2_bitmap::part(int32_t x, int32_t y, int32_t w, int32_t h) const {
@@ -267,13 +268,20 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
 
 jbig2_decoder::segment jbig2_decoder::decode_segment(int type, jbig2_reader data, const jbig2_referred& referred,
                                                      uint32_t most_rows) {
+    constexpr int64_t most_kept_pixels = int64_t{1}
+                                         << 31; // White symbols and patterns need memory, but almost no data.
+    if (kept_pixels > most_kept_pixels && (type == symbol_dictionary_segment || type == pattern_dictionary_segment))
+        throw jbig2_trouble{"Dictionaries are too large"};
     segment result;
     switch (type) {
     case symbol_dictionary_segment:
         result.symbols = std::make_unique<jbig2_symbol_dictionary>(jbig2_read_symbol_dictionary(data, referred));
+        kept_pixels += result.symbols->new_pixels;
         break;
     case pattern_dictionary_segment:
         result.patterns = std::make_unique<jbig2_pattern_dictionary>(jbig2_read_pattern_dictionary(data));
+        for (const jbig2_bitmap& pattern : result.patterns->patterns)
+            kept_pixels += int64_t{pattern.width} * pattern.height;
         break;
     case page_information_segment:
         start_page(data);
@@ -329,7 +337,12 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         throw jbig2_trouble{"Bad region segment"};
     if (!started)
         throw jbig2_trouble{message_without_page(type)};
+    // White regions of any size need almost no data, but time. Few pages have more than a handful as large as they are.
+    constexpr int64_t most_pages = 4, most_more = int64_t{1} << 28;
+    if (region_pixels > most_pages * bitmap.width * bitmap.height + most_more)
+        throw jbig2_trouble{"Regions are too large"};
     jbig2_bitmap region(width, height);
+    region_pixels += int64_t{width} * height;
     const auto show = [&] {
         grow(int64_t{y} + region.height);
         if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others draw nothing.

@@ -35,8 +35,9 @@ struct jbig2_bitmap {
     }
     uint8_t* row(int32_t y) { return bits.data() + static_cast<size_t>(y) * stride; }
     const uint8_t* row(int32_t y) const { return bits.data() + static_cast<size_t>(y) * stride; }
-    // Combines the source into this bitmap with its top left corner at x, y. What lies outside is cut off.
-    void compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op);
+    // Combines the source into this bitmap with its top left corner at x, y. What lies outside is cut off. Returns the
+    // number of pixels within.
+    int64_t compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op);
     jbig2_bitmap part(int32_t x, int32_t y, int32_t width, int32_t height) const;
 };
 using jbig2_symbol = std::shared_ptr<const jbig2_bitmap>;
@@ -109,6 +110,7 @@ void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbi
 struct jbig2_symbol_dictionary {
     std::vector<jbig2_symbol> symbols;
     jbig2_contexts generic, refinement; // A later dictionary may go on with these contexts.
+    int64_t new_pixels = 0;             // in the symbols that no earlier dictionary has
 };
 struct jbig2_pattern_dictionary {
     std::vector<jbig2_bitmap> patterns;
@@ -166,7 +168,9 @@ private:
     std::map<uint32_t, segment> segments;
     jbig2_bitmap bitmap;
     bool started = false, ended = false, black = false;
-    bool grows = false; // The page's height becomes known only with its stripes.
+    bool grows = false;        // The page's height becomes known only with its stripes.
+    int64_t region_pixels = 0; // in all regions so far
+    int64_t kept_pixels = 0;   // in all dictionaries so far
     const char* first_damage = nullptr;
     int damaged_segments = 0;
 };

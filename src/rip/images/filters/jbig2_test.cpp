@@ -618,6 +618,44 @@ TEST(JBIG2, aRegionWithoutWidthIsRefused) {
     }
 }
 
+TEST(JBIG2, hugeRegionsOnASmallPageEnd) {
+    bytes file = page_segment(64, 40), data = region_start(1 << 15, 1 << 14);
+    append(data, {1, 0, 0x10, 0x01}); // facsimile data without a row
+    for (uint32_t number = 2; number < 4; ++number)
+        append(file, segment(number, 38, {}, data));
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_STREQ(decoder.damage(), "Regions are too large");
+}
+
+TEST(JBIG2, fewBytesDoNotFillTheMemoryWithEmptySymbolsOrPatterns) {
+    bytes symbols{0, 1}, patterns{1, 1, 1}; // Both have facsimile data.
+    put(symbols, 1 << 27, 4);
+    put(symbols, 1 << 27, 4);
+    put(patterns, 1 << 27, 4);
+    jbig2_decoder first, second;
+    first.read(segment(0, 0, {}, symbols));
+    second.read(segment(0, 16, {}, patterns));
+    EXPECT_STREQ(first.damage(), "Too many symbols");
+    EXPECT_STREQ(second.damage(), "Too many patterns");
+}
+
+TEST(JBIG2, halftonesThatPileUpTheirPatternsEnd) {
+    const bytes no_rows{0, 0x10, 0x01}; // facsimile data
+    bytes patterns{1, 255, 255, 0, 0, 0, 0}, data = region_start(1024, 1024);
+    append(patterns, no_rows);
+    data.push_back(1);
+    for (const uint32_t value : {2048, 1024, 0, 0, 0}) // All of the grid's cells lie in one place.
+        put(data, value, 4);
+    append(data, no_rows);
+    bytes file = segment(0, 16, {}, patterns);
+    append(file, page_segment(64, 40));
+    append(file, segment(3, 22, {0}, data));
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_STREQ(decoder.damage(), "Too many marks in a region");
+}
+
 TEST(JBIG2, halftones) {
     constexpr int size = 4, count = 6, across = 24, down = 11;
     for (int shape = 0; shape < 4; ++shape) {

@@ -29,17 +29,20 @@ jbig2_huffman_table::jbig2_huffman_table(std::vector<line> given) : lines(std::m
 int64_t jbig2_huffman_table::decode(jbig2_reader& in) const {
     uint32_t code = 0;
     int length = 0;
-    for (const line& l : lines) {
-        if (l.prefix_length > length) {
-            code = (length ? code << (l.prefix_length - length) : 0) | in.read_bits(l.prefix_length - length);
-            length = l.prefix_length;
+    for (auto first = lines.begin(); first != lines.end();) {
+        const int more = first->prefix_length - length;
+        code = (length ? code << more : 0) | in.read_bits(more);
+        length = first->prefix_length;
+        const auto next = std::ranges::upper_bound(first, lines.end(), length, {}, &line::prefix_length);
+        const uint32_t index = code - first->code; // The codes of one length follow one another.
+        if (index < static_cast<size_t>(next - first)) {
+            const line& found = first[index];
+            if (found.kind == line::oob)
+                return out_of_band;
+            const int64_t distance = in.read_bits(found.range_length);
+            return found.kind == line::lower ? found.low - distance : found.low + distance;
         }
-        if (code != l.code)
-            continue;
-        if (l.kind == line::oob)
-            return out_of_band;
-        const int64_t more = in.read_bits(l.range_length);
-        return l.kind == line::lower ? l.low - more : l.low + more;
+        first = next;
     }
     throw jbig2_trouble{"Bad Huffman code"};
 }
@@ -179,6 +182,22 @@ void expect_data(mq_decoder& in, int64_t pixels) {
     if (!in.may_go_on(pixels))
         throw jbig2_trouble{"Data end too early"};
 }
+
+// The symbols or patterns of a region may overlap, but a few bytes could pile up huge ones for hours.
+class mark_limit {
+public:
+    explicit mark_limit(const jbig2_bitmap& region)
+        : pixels_left(most_layers * region.width * region.height + most_more) {}
+    void count(int64_t pixels) {
+        constexpr int64_t each = 4; // Marks take time even where they lie outside.
+        if ((pixels_left -= pixels + each) < 0)
+            throw jbig2_trouble{"Too many marks in a region"};
+    }
+
+private:
+    static constexpr int64_t most_layers = 8, most_more = 1 << 24;
+    int64_t pixels_left;
+};
 
 int32_t checked(int64_t value) {
     if (value < -(1 << 30) || value > 1 << 30)
@@ -524,6 +543,8 @@ struct text_params {
 // region, strips run downwards. Each symbol's `s` is coded as its distance from the end of the one before.
 void decode_text(text_coding& in, const text_params& params, std::span<const jbig2_symbol> symbols,
                  jbig2_contexts& refinement_contexts, jbig2_bitmap& region) {
+    constexpr int64_t refinement_cost = 8; // A refined pixel takes at least so much longer than one that is copied.
+    mark_limit limit(region);
     const int32_t strips = 1 << params.log_strips;
     int64_t strip = -int64_t{in.read_value(in.dt)} * strips, first = 0;
     for (uint32_t done = 0; done < params.instances;) {
@@ -553,6 +574,7 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                 const int32_t rdw = in.read_value(in.rdw), rdh = in.read_value(in.rdh);
                 const int32_t rdx = in.read_value(in.rdx), rdy = in.read_value(in.rdy);
                 refined = jbig2_bitmap(int64_t{symbol->width} + rdw, int64_t{symbol->height} + rdh);
+                limit.count(refinement_cost * refined.width * refined.height);
                 const int32_t dx = (rdw >> 1) + rdx, dy = (rdh >> 1) + rdy;
                 if (in.huffman) {
                     const int32_t size = in.read_value(in.rsize);
@@ -570,13 +592,13 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
             if (params.transposed) {
                 if (bottom)
                     s += height;
-                region.compose(*symbol, right ? t - width : t, bottom ? s - height : s, params.op);
+                limit.count(region.compose(*symbol, right ? t - width : t, bottom ? s - height : s, params.op));
                 if (!bottom)
                     s += height;
             } else {
                 if (right)
                     s += width;
-                region.compose(*symbol, right ? s - width : s, bottom ? t - height : t, params.op);
+                limit.count(region.compose(*symbol, right ? s - width : s, bottom ? t - height : t, params.op));
                 if (!right)
                     s += width;
             }
@@ -709,7 +731,7 @@ public:
 
         take_inputs(flags & 0x100);
         total = symbols.size() + added;
-        if (total > size_t{1} << 28)
+        if (total > size_t{1} << 20) // Empty ones need no data.
             throw jbig2_trouble{"Too many symbols"};
         text.bits = in;
         if (!text.huffman) {
@@ -732,6 +754,7 @@ public:
             result.generic.clear();
             result.refinement.clear();
         }
+        result.new_pixels = area;
         return std::move(result);
     }
 
@@ -782,11 +805,15 @@ private:
             read_collective_bitmap(widths, height);
     }
 
-    jbig2_bitmap read_symbol(int64_t width, int64_t height) {
-        area += width * height;
-        if (height < 0 || area > 1 << 28)
+    jbig2_bitmap new_bitmap(int64_t width, int64_t height) {
+        constexpr int64_t most_pixels = 1 << 28;
+        if (width > most_pixels || height < 0 || height > most_pixels || (area += width * height) > most_pixels)
             throw jbig2_trouble{"Symbols are too large"};
-        jbig2_bitmap bitmap(width, height);
+        return {width, height};
+    }
+
+    jbig2_bitmap read_symbol(int64_t width, int64_t height) {
+        jbig2_bitmap bitmap = new_bitmap(width, height);
         if (!aggregates) {
             jbig2_decode_generic(decoder, result.generic, generic, bitmap);
             return bitmap;
@@ -816,7 +843,7 @@ private:
     void read_collective_bitmap(const std::vector<int32_t>& widths, int64_t height) {
         const int32_t size = text.read_value(bitmap_size);
         text.bits.align();
-        jbig2_bitmap all(std::accumulate(widths.begin(), widths.end(), int64_t{0}), height);
+        jbig2_bitmap all = new_bitmap(std::accumulate(widths.begin(), widths.end(), int64_t{0}), height);
         if (size == 0)
             std::ranges::copy(text.bits.take(all.bits.size()), all.bits.begin());
         else
@@ -856,7 +883,7 @@ private:
     text_coding text;
     text_coding::number height_delta, width_delta, bitmap_size, instance_count, export_run;
     std::vector<jbig2_symbol> symbols;
-    int64_t area = 0; // of the symbols that were decoded one by one
+    int64_t area = 0; // of the new symbols
     jbig2_symbol_dictionary result;
 };
 
@@ -872,6 +899,9 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
     const uint32_t flags = in.number(1);
     const int32_t width = static_cast<int32_t>(in.number(1)), height = static_cast<int32_t>(in.number(1));
     const int64_t count = int64_t{in.number(4)} + 1;
+    constexpr int64_t most_patterns = 65536;
+    if (count > most_patterns)
+        throw jbig2_trouble{"Too many patterns"};
     jbig2_bitmap all(count * width, height);
     if (flags & 1) {
         jbig2_decode_mmr(in.data, all, in.has_wrong_bits);
@@ -900,7 +930,8 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     if (flags & 0x80)
         std::fill(region.bits.begin(), region.bits.end(), uint8_t(0xff));
 
-    if (uint64_t{grid_width} * grid_height > 1 << 26)
+    const int64_t cells_at_most = int64_t{4} * region.width * region.height + 65536; // A turned grid has idle corners.
+    if (uint64_t{grid_width} * grid_height > static_cast<uint64_t>(std::min<int64_t>(cells_at_most, 1 << 26)))
         throw jbig2_trouble{"Bad halftone region segment"};
     jbig2_bitmap skip(grid_width, grid_height);
     const auto place = [&](int64_t m, int64_t n, int64_t& x, int64_t& y) {
@@ -938,6 +969,7 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     const uint32_t op = flags >> 4 & 7;
     if (op > static_cast<uint32_t>(jbig2_operator::replace))
         return; // These operators draw nothing.
+    mark_limit limit(region);
     for (int32_t m = 0; m < skip.height; ++m)
         for (int32_t n = 0; n < skip.width; ++n) {
             if (!place(m, n, x, y))
@@ -945,7 +977,8 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
             size_t value = 0;
             for (const jbig2_bitmap& plane : gray)
                 value = value << 1 | static_cast<size_t>(plane.get(n, m));
-            region.compose(patterns[std::min(value, patterns.size() - 1)], x, y, static_cast<jbig2_operator>(op));
+            const jbig2_bitmap& pattern = patterns[std::min(value, patterns.size() - 1)];
+            limit.count(region.compose(pattern, x, y, static_cast<jbig2_operator>(op)));
         }
 }
 
