@@ -442,21 +442,19 @@ void image_player::choose_rows() {
     if (!mtx_transform_rect(inverse, x0, y0, x1, y1))
         return;
     const int32_t margin = image.interpolate || image.mask_interpolate ? 2 : 1;
-    // Where image and mask differ, the coarser one decides, and the other comes with all rows that lie in the chosen
-    // ones. So no samples come before the first row of their mask, and all bands place slanted rows alike.
-    const int32_t placed = rows ? rows : mask_rows, coarser = rows && mask_rows ? std::min(rows, mask_rows) : placed;
-    const double per_placed_row = static_cast<double>(coarser) / placed;
-    const auto bounded = [coarser](double y) { return static_cast<int32_t>(std::clamp<double>(y, 0, coarser)); };
+    // A mask may be far finer or coarser than its image. Its rows decide, and the samples' rows that they touch come
+    // along.
+    const int32_t placed = rows ? rows : mask_rows, decisive = mask_rows ? mask_rows : rows;
+    const double per_placed_row = static_cast<double>(decisive) / placed;
+    const auto bounded = [decisive](double y) { return static_cast<int32_t>(std::clamp<double>(y, 0, decisive)); };
     const row_range needed{bounded(std::floor(y0 * per_placed_row) - margin),
                            bounded(std::ceil(y1 * per_placed_row) + margin)};
-    const auto range_of = [&](int64_t count) {
-        const auto start = [&](int32_t number) {
-            return static_cast<int32_t>((number * count + coarser - 1) / coarser);
-        };
-        return row_range{start(needed.first), start(needed.last)};
-    };
-    visible = range_of(rows);
-    visible_of_mask = range_of(mask_rows);
+    visible = visible_of_mask = needed;
+    if (rows != decisive) {
+        const int64_t count = rows;
+        visible.first = static_cast<int32_t>(std::max<int64_t>(needed.first * count / decisive - margin, 0));
+        visible.last = static_cast<int32_t>(std::min((needed.last * count + decisive - 1) / decisive + margin, count));
+    }
     shows_nothing = needed.first >= needed.last;
 }
 
