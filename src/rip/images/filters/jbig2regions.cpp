@@ -195,7 +195,7 @@ public:
     }
 
 private:
-    static constexpr int64_t most_layers = 8, most_more = 1 << 24;
+    static constexpr int64_t most_layers = 16, most_more = 1 << 24;
     int64_t pixels_left;
 };
 
