@@ -94,14 +94,10 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
-// Returns what the widget says, or else the nearest field above it that does. No form lists these fields.
 shared_ptr<IPDFObject> getUnlistedEntry(IWidgetAnnotation& widget, const char* key) {
-    constexpr int deepestField = 100; // A damaged field may lie above itself.
     const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
-    shared_ptr<IPDFDictionary> field = asDictionary(store->getRoot());
-    for (int depth = 0; field && !field->get(key) && depth < deepestField; ++depth)
-        field = asDictionary(resolveIn(*store, field->get("Parent")));
-    return field ? resolveIn(*store, field->get(key)) : nullptr;
+    const PDFResolver resolve = [&store](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
+    return resolve(findInheritedFieldEntry(*asDictionary(store->getRoot()), key, resolve));
 }
 
 // Fields go on being calculated in their order. The list names widgets and fields.
