@@ -195,10 +195,11 @@ std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const 
 std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second) {
     std::map<CEDLString, CEDLString> names;
     for (uint32_t i = 0; first.byName && second.byName && i < second.byName->getLength(); ++i) {
-        const CEDLString name = second.byName->getKeyAt(i)->getValue();
-        const uint64_t font = hashFieldFont(second.byName->getValueAt(i), second.resolve);
+        const shared_ptr<IPDFName> key = second.byName->getKeyAt(i);
+        const uint64_t font = key ? hashFieldFont(second.byName->getValueAt(i), second.resolve) : 0;
         if (!font) // A damaged file may lack it. Another font of its name is better than none.
             continue;
+        const CEDLString name = key->getValue();
         const auto isFree = [&](const CEDLString& candidate) {
             const shared_ptr<IPDFObject> known = first.byName->get(candidate);
             return known ? hashFieldFont(known, first.resolve) == font
