@@ -94,15 +94,46 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
-// Returns what the widget says, or else the nearest field above it that does. No form lists these fields.
-shared_ptr<IPDFObject> getUnlistedEntry(IWidgetAnnotation& widget, const char* key) {
-    constexpr int deepestField = 100; // A damaged field may lie above itself.
-    const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
-    shared_ptr<IPDFDictionary> field = asDictionary(store->getRoot());
-    for (int depth = 0; field && !field->get(key) && depth < deepestField; ++depth)
-        field = asDictionary(resolveIn(*store, field->get("Parent")));
-    return field ? resolveIn(*store, field->get(key)) : nullptr;
-}
+// The entries of a widget that no form lists, and of the fields above it. Widgets share these fields, which are in the
+// object store of one of them.
+class CUnlistedEntries {
+public:
+    CUnlistedEntries(IWidgetAnnotation& widget, IPage& page) {
+        constexpr size_t mostLevels = 100; // A damaged field may lie above itself.
+        shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
+        shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
+        while (dictionary && m_levels.size() < mostLevels) {
+            m_levels.push_back({store, dictionary});
+            const shared_ptr<IPDFObject> parent = dictionary->get("Parent");
+            dictionary = asDictionary(parent ? resolveIn(*store, parent) : nullptr);
+            if (dictionary || !parent || (parent->getType() != ePDFReference && parent->getType() != ePDFFarReference))
+                continue;
+            const auto reference = IPDFFarReference::create(identityIn(*store, parent));
+            for (const shared_ptr<IAnnotation>& other : page.getAnnotations()) {
+                store = other->getObjectStore();
+                if (dictionary = asDictionary(resolveIn(*store, reference)); dictionary)
+                    break;
+            }
+        }
+    }
+
+    // Returns null if neither the widget nor a field above it has the entry. It is copied into the store, if one is
+    // given.
+    shared_ptr<IPDFObject> find(const char* key, IPDFObjectStore* target = nullptr) const {
+        for (const auto& [store, dictionary] : m_levels) {
+            if (const shared_ptr<IPDFObject> value = dictionary->get(key))
+                return target ? CStoreCopier(*store, *target).copy(value) : resolveIn(*store, value);
+        }
+        return nullptr;
+    }
+
+private:
+    struct CLevel {
+        shared_ptr<IPDFObjectStore> store;
+        shared_ptr<IPDFDictionary> dictionary;
+    };
+    std::vector<CLevel> m_levels;
+};
 
 // Fields go on being calculated in their order. The list names widgets and fields.
 void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const shared_ptr<IPDFObjectStore>& theirs,
@@ -222,6 +253,24 @@ void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) 
         widget->setQuadding(getDefaultQuadding(form));
 }
 
+shared_ptr<IForm> findFormOf(IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
+                             const shared_ptr<IForm>& form) {
+    if (form && form->hasWidget(widget))
+        return form;
+    const shared_ptr<IPDFObjectStore> store = widget->getObjectStore();
+    const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
+    const CUnlistedEntries entries(*widget, page);
+    for (const char* key : {"FT", "Ff", "V", "DV", "DA", "Q", "Opt"}) {
+        if (const auto inherited = dictionary->get(key) ? nullptr : entries.find(key, store.get()))
+            dictionary->put(key, inherited);
+    }
+    if (!widget->getFieldType())
+        return nullptr;
+    const shared_ptr<IForm> own = IForm::create(factory, form ? form->getObjectStore() : nullptr);
+    own->addWidget(widget);
+    return own;
+}
+
 void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page) {
     const shared_ptr<IPDFObjectStore> own = form.getObjectStore(), theirs = source.getObjectStore();
     const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot()), from = asDictionary(theirs->getRoot());
@@ -241,7 +290,7 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
             continue;
         CEDLString before = hasEntry(form, widget, &IFieldEntries::getDefaultAppearance)
                                 ? form.getDefaultAppearance(widget)
-                                : readText(getUnlistedEntry(*widget, "DA"));
+                                : readText(CUnlistedEntries(*widget, page).find("DA"));
         const bool hasAppearance = !before.empty();
         if (!hasAppearance)
             before = appearance;
@@ -249,7 +298,7 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
         if (renamed != before || (looksDifferent && !hasAppearance))
             widget->setDefaultAppearance(renamed);
         if (alignsDifferently && !hasEntry(form, widget, &IFieldEntries::getQuadding) &&
-            !getUnlistedEntry(*widget, "Q"))
+            !CUnlistedEntries(*widget, page).find("Q"))
             widget->setQuadding(getDefaultQuadding(source));
     }
 }
