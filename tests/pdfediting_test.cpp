@@ -377,17 +377,18 @@ for thread in get(get(objects["trailer"]["value"]["/Root"])["/Threads"]):
 }
 
 TEST_P(PDFEditing, formsKeepTheirValuesWhenTheyAreMerged) {
-    const auto openForm = [&](const std::string& name) {
+    const auto openForm = [&](const std::string& name, const std::string& city) {
         const std::string widget = "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 /FT /Tx ";
         return open({
             "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 5 0 R] >> >>",
             "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
             page("/Annots [4 0 R 5 0 R]"),
             widget + "/T (name) /V (" + name + ") >>",
-            widget + "/T (city) /V (Rome) >>",
+            widget + "/T (city) /V " + city + " >>",
         });
     };
-    const shared_ptr<IDocumentAssembly> assembly = openForm("Ann"), other = openForm("Bob");
+    const shared_ptr<IDocumentAssembly> assembly = openForm("Ann", "(Rome)"),
+                                        other = openForm("Bob", "<FEFF0052006F006D0065>"); // in UTF-16
     assembly->getDocument(0)->insertPage(other->getDocument(0)->getPage(0), 0, other->getDocument(0));
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
@@ -401,13 +402,13 @@ for field in json.load(sys.stdin)["acroform"]["fields"]:
 }
 
 TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
-    const auto openForm = [&](const std::string& value) {
+    const auto openForm = [&](const std::string& name, const std::string& value) {
         const std::string widget = "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 2 ";
         return open({
             "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 5 0 R 7 0 R] >> >>",
             "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
-            page("/Annots [4 0 R 6 0 R 7 0 R]"),
-            widget + "/FT /Tx /T (name) /V (" + value + ") >>",
+            page("/Annots [4 0 R 6 0 R 7 0 R] /AA << /O << /S /ResetForm /Fields [(name)] >> >>"),
+            widget + "/FT /Tx /T " + name + " /V (" + value + ") >>",
             "<< /T (group) /Kids [6 0 R] >>",
             widget + "/FT /Tx /T (city) /V (" + value + ") /Parent 5 0 R >>",
             widget + "/FT /Btn /Ff 65536 /T (reset) /A << /S /Hide /T (name) "
@@ -415,8 +416,8 @@ TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
         });
     };
     for (const bool isWhole : {false, true}) {
-        const shared_ptr<IDocumentAssembly> assembly = openForm("Ann");
-        const shared_ptr<IDocument> other = openForm("Bob")->getDocument(0);
+        const shared_ptr<IDocumentAssembly> assembly = openForm("(name)", "Ann");
+        const shared_ptr<IDocument> other = openForm("<FEFF006E0061006D0065>", "Bob")->getDocument(0); // in UTF-16
         const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
@@ -424,6 +425,8 @@ import json, sys
 file = json.load(sys.stdin)
 objects = file["qpdf"][1]
 values = {"u:" + field["fullname"]: field["value"] for field in file["acroform"]["fields"]}
+for page in file["pages"]:
+    print(values[objects["obj:" + page["object"]]["value"]["/AA"]["/O"]["/Fields"][0]])
 for object in objects.values():
     action = object.get("value", {}).get("/A") if isinstance(object.get("value"), dict) else None
     if action:
@@ -431,7 +434,7 @@ for object in objects.values():
         field = objects["obj:" + reset["/Next"]["/T"]]["value"]
         print(values[action["/T"]], *(values[name] for name in reset["/Fields"]), field["/V"])
 ' | sort)"),
-                  "u:Ann u:Ann u:Ann u:Ann\nu:Bob u:Bob u:Bob u:Bob\n")
+                  "u:Ann\nu:Ann u:Ann u:Ann u:Ann\nu:Bob\nu:Bob u:Bob u:Bob u:Bob\n")
             << isWhole;
     }
 }

@@ -203,6 +203,11 @@ TEST_F(PDFOutput, pagesKeepTheirGeometry) {
     EXPECT_HAS(write(large).text(), "/UserUnit 2");
     EXPECT_EQ(write(large).picture(), redCornerPicture);
     EXPECT_HAS(write(large, {{"pdfversion", "1.5"}}).text(), "/MediaBox [ 0 0 8 8 ]");
+    // No form lists this field, but it has its size from one.
+    const Source field{.page = "/UserUnit 2 /Annots [6 0 R]",
+                       .catalog = "/AcroForm << /Fields [] /DA (/F 7 Tf) >>",
+                       .objects = {"<< /Subtype /Widget /FT /Tx /Rect [0 0 2 2] >>"}};
+    EXPECT_HAS(write(field, {{"pdfversion", "1.5"}}).text(), "(/F 14 Tf)");
 }
 
 TEST_F(PDFOutput, placesMoveWithTheirPages) {

@@ -272,7 +272,7 @@ TEST_F(GradientTest, aGradientThatRepeatsThousandsOfTimesKeepsItsColoursInAnothe
         std::vector<shared_ptr<IDOMFunction>> functions;
         for (int i = 0; i < c.objects; ++i) {
             IDOMExponentialFunction::Data rise;
-            rise.domain = {0, 1};
+            rise.domain = {-5000, 5000}; // The gradient uses little of it.
             rise.numOutputs = 1;
             rise.c0 = {0};
             rise.c1 = {1 - float(i) * c.differences};

@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <set>
 #include <vector>
 
 namespace DIZ {
@@ -20,6 +19,12 @@ namespace {
 struct Interval {
     float low, high;
 };
+
+// Returns the part of a domain that is asked for, or all of it if that is nothing.
+Interval restrictDomain(const Interval& domain, const Interval& asked) {
+    const Interval common{std::max(domain.low, asked.low), std::min(domain.high, asked.high)};
+    return common.low < common.high ? common : domain;
+}
 
 // The values of the function's inputs that the shading shows. They may be a small part of the domain.
 std::vector<Interval> findShownInputs(const IDOMShadingPatternBrush& shading, const IDOMFunction& function) {
@@ -44,8 +49,7 @@ std::vector<Interval> findShownInputs(const IDOMShadingPatternBrush& shading, co
         if (i >= known)
             continue;
         const auto [from, to] = std::minmax({ends[2 * i], ends[2 * i + 1]});
-        if (std::max(low, from) < std::min(high, to))
-            shown[i] = {std::max(low, from), std::min(high, to)};
+        shown[i] = restrictDomain(shown[i], {from, to});
     }
     return shown;
 }
@@ -165,6 +169,9 @@ uint64_t identify(IDOMFunction& function) {
     return hashHashable(function, hash) ? hash : reinterpret_cast<uintptr_t>(&function);
 }
 
+// The inputs that each different part of a function is asked for. They may be a small part of its domain.
+using AskedInputs = std::map<uint64_t, Interval>;
+
 // Makes tables of functions, whose values it converts.
 class CTabulator {
 public:
@@ -178,7 +185,8 @@ public:
                                       uint32_t parts, const Limits& limits = {}, bool mayRefine = true);
     // Converts the parts and keeps the way in which they are joined, and so the places of sudden changes. Programs
     // write a gradient that repeats thousands of times as the same few parts again and again.
-    shared_ptr<IDOMFunction> convertParts(const IDOMStitchingFunction& function, const Limits& limits);
+    shared_ptr<IDOMFunction> convertParts(const IDOMStitchingFunction& function, const AskedInputs& asked,
+                                          const Limits& limits);
 
 private:
     IEDLClassFactory* const m_factory;
@@ -244,7 +252,8 @@ shared_ptr<IDOMFunction> CTabulator::tabulate(const shared_ptr<IDOMFunction>& fu
     return createFromRecord<IDOMFunction>(m_factory, classid::CDOMSampledFunction, data, errUndefined);
 }
 
-shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& function, const Limits& limits) {
+shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& function, const AskedInputs& asked,
+                                                  const Limits& limits) {
     IDOMStitchingFunction::Data data;
     data.numOutputs = m_target.getNumComponents();
     Interval domain;
@@ -260,10 +269,10 @@ shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& f
         if (converted) {
             // The same part has come before.
         } else if (const auto* joined = dynamic_cast<const IDOMStitchingFunction*>(part.get())) {
-            converted = convertParts(*joined, own);
+            converted = convertParts(*joined, asked, own);
         } else {
             part->getDomain(0, domain.low, domain.high);
-            converted = tabulate(part, {domain}, 1, own);
+            converted = tabulate(part, {restrictDomain(domain, asked.at(identify(*part)))}, 1, own);
         }
         data.functions.push_back(converted);
     }
@@ -271,15 +280,18 @@ shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& f
 }
 
 // Counts the parts of a function and of those within it, and finds the different ones.
-uint32_t countParts(IDOMFunction& function, std::set<uint64_t>& distinct) {
+uint32_t countParts(IDOMFunction& function, const Interval& inputs, AskedInputs& distinct) {
     const auto* const joined = dynamic_cast<const IDOMStitchingFunction*>(&function);
     if (!joined) {
-        distinct.insert(identify(function));
+        Interval& asked = distinct.try_emplace(identify(function), inputs).first->second;
+        asked = {std::min(asked.low, inputs.low), std::max(asked.high, inputs.high)};
         return 1;
     }
     uint32_t count = 0;
-    for (uint32_t i = 0; i < joined->getNumFunctions(); ++i)
-        count += countParts(*joined->getFunction(i), distinct);
+    for (uint32_t i = 0; i < joined->getNumFunctions(); ++i) {
+        const auto [low, high] = std::minmax({joined->getEncode()[2 * i], joined->getEncode()[2 * i + 1]});
+        count += countParts(*joined->getFunction(i), {low, high}, distinct);
+    }
     return count;
 }
 
@@ -293,8 +305,8 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     const shared_ptr<IDOMColorSpace> source = shading.getColorSpace();
     CTabulator tabulator(factory, *source, target, convert);
     constexpr size_t fewParts = 16; // Their tables take no more room than the finest one of the whole function.
-    std::set<uint64_t> distinct;
-    const uint32_t parts = countParts(*function, distinct);
+    AskedInputs distinct;
+    const uint32_t parts = countParts(*function, {}, distinct);
     const bool hasFewParts = parts > 1 && distinct.size() <= fewParts;
     if (!hasFewParts || parts <= usual)
         if (const auto table =
@@ -303,7 +315,7 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     Limits limits;
     for (uint32_t c = 0; c < function->getNumOutputs(); ++c)
         limits.push_back(componentRangeOf(*source, c));
-    return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function), limits);
+    return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function), distinct, limits);
 }
 
 } // namespace DIZ

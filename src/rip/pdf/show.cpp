@@ -934,6 +934,7 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     state->flags |= exec_captures_glyph;
     state->gs->stroke.overprint = state->gs->fill.overprint;
+    state->gs->transparency.stroke_alpha = state->gs->transparency.fill_alpha;
     if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache) &&
         !(state->parent->flags & exec_bitmap_letter)) { // Bitmaps keep their place.
         rip_matrix m = ctx->gs->ctm;                    // At whole pixels, equal letters look alike.

@@ -216,7 +216,7 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
         hop.space = resolveStepTarget(current, *step, hop);
         hop.keepsValues = false;
         // Black ink alone is lighter than the gray that it stands for. On a screen it would stay so.
-        if (!printsInks && hop.space->getColorSpaceType() == eColorSpaceDeviceCMYK &&
+        if (step->next && !printsInks && hop.space->getColorSpaceType() == eColorSpaceDeviceCMYK &&
             current->getColorSpaceType() != eColorSpaceDeviceCMYK)
             hop.space = manager->getEffectiveColorSpace(hop.space);
         if (const Space own = retargetDeviceColorants(m_factory, current, hop.space, !step->next); own != current) {

@@ -252,14 +252,15 @@ static FieldValues listFieldValues(const CPDFDocumentStorage& storage, const sha
         uint64_t hash = 0;
         for (const char* key : {"FT", "V"}) {
             const shared_ptr<IPDFObject> value = storage.get(*field, key);
-            hash = hash * 31 + (value ? value->hash() : 0);
+            const CEDLString text = readText(value); // One program writes UTF-16 where another doesn't.
+            hash = hash * 31 + (value && text.empty() ? value->hash() : std::hash<CEDLString>()(text));
         }
         values.try_emplace(name, hash); // Copies of a page bring a name again.
         const auto kids = storage.get<IPDFArray>(*field, "Kids");
         for (uint32_t i = 0; kids && i < kids->getLength(); ++i) {
             const auto kid = dynamicCast<IPDFDictionary>(storage.resolve(kids->get(i)));
             if (const auto partialName = kid ? storage.get<IPDFString>(*kid, "T") : nullptr)
-                waiting.emplace_back(name + "." + partialName->getValue(), kid);
+                waiting.emplace_back(name + "." + partialName->getTextString(), kid);
         }
     }
     return values;
@@ -278,11 +279,11 @@ void CMetadataPacker::keepFieldsApart() {
     std::map<CEDLString, CNamed> named;
     for (const auto& [identity, reference] : m_topFields) {
         const auto field = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
-        const auto name = field ? m_storage->get<IPDFString>(*field, "T") : nullptr;
-        if (!name || name->getValue().empty())
+        const CEDLString name = field ? readText(m_storage->get(*field, "T")) : CEDLString();
+        if (name.empty())
             continue;
         const CNamed own{identity.sourceId, listFieldValues(*m_storage, field)};
-        CNamed& first = named.try_emplace(name->getValue(), own).first->second;
+        CNamed& first = named.try_emplace(name, own).first->second;
         const bool agrees = std::ranges::all_of(own.values, [&first](const auto& value) {
             const auto known = first.values.find(value.first);
             return known == first.values.end() || known->second == value.second;
@@ -291,15 +292,17 @@ void CMetadataPacker::keepFieldsApart() {
             first.values.insert(own.values.begin(), own.values.end());
             continue;
         }
-        CEDLString& newName = m_newFieldNames[{identity.sourceId, name->getTextString()}];
+        CEDLString& newName = m_newFieldNames[{identity.sourceId, name}];
         if (newName.empty())
             newName = platform::make_uuid_text();
         field->put("T", IPDFString::createTextString(newName));
         m_storage->markChanged(IPDFReference::create(reference));
     }
     noteNewFieldNames();
-    for (const auto& [page, sourceId] : m_foreignPages) {
-        const auto annotations = m_storage->get<IPDFArray>(*m_storage->findPage(page)->dictionary, "Annots");
+    for (const auto& [reference, sourceId] : m_foreignPages) {
+        const IPDFDictionary& page = *m_storage->findPage(reference)->dictionary;
+        renameFieldsInActions(page, sourceId);
+        const auto annotations = m_storage->get<IPDFArray>(page, "Annots");
         for (uint32_t i = 0; annotations && i < annotations->getLength(); ++i)
             if (const auto annotation = dynamicCast<IPDFDictionary>(m_storage->resolve(annotations->get(i))))
                 renameFieldsInActions(*annotation, sourceId);
@@ -321,7 +324,8 @@ void CMetadataPacker::noteNewFieldNames() {
     }
 }
 
-// Buttons and bookmarks name the fields that they reset, send or hide. They go on meaning those of their own document.
+// Buttons, bookmarks and pages name the fields that they reset, send or hide. They go on meaning those of their own
+// document.
 void CMetadataPacker::renameFieldsInActions(const IPDFDictionary& holder, int64_t sourceId) const {
     if (m_newFieldNames.empty())
         return;

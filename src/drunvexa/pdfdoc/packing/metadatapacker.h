@@ -117,7 +117,8 @@ private:
                          const std::set<CPDFFarReference>& copies);
     // Returns false for a widget that no form lists.
     bool completeWidget(const shared_ptr<IWidgetAnnotation>& widget, IPDFDictionary& dictionary, double userUnit) const;
-    void completeUnlistedWidget(IPDFDictionary& dictionary, const CPageLevelMetadata& page) const;
+    void completeUnlistedWidget(IWidgetAnnotation& widget, IPDFDictionary& dictionary,
+                                const CPageLevelMetadata& page) const;
     shared_ptr<IPDFReference> packAnnotation(IAnnotation& annotation, const shared_ptr<IPDFFarReference>& parent,
                                              const CPageLevelMetadata& page, const Storage::PageRecord& record);
     void listCopiedWidget(IAnnotation& widget, const shared_ptr<IPDFFarReference>& field,

@@ -220,7 +220,7 @@ shared_ptr<IPDFReference> CMetadataPacker::packAnnotation(IAnnotation& annotatio
     if (!parent && widget)
         packUnlistedFields(annotation, reference, page);
     if (!isListed)
-        completeUnlistedWidget(*dictionary, page);
+        completeUnlistedWidget(*widget, *dictionary, page);
     return reference;
 }
 
@@ -397,12 +397,14 @@ bool CMetadataPacker::completeWidget(const shared_ptr<IWidgetAnnotation>& widget
     return true;
 }
 
-// A widget of a later document, whose form may say for all fields how they look. A field above it goes first.
-void CMetadataPacker::completeUnlistedWidget(IPDFDictionary& dictionary, const CPageLevelMetadata& page) const {
+// Does the same for a widget that no form lists. The form of its file may still say for all fields how they look.
+void CMetadataPacker::completeUnlistedWidget(IWidgetAnnotation& widget, IPDFDictionary& dictionary,
+                                             const CPageLevelMetadata& page) const {
+    const double scale = widget.getUserUnit() / double(page.boxes.userUnit);
     const auto isOfPage = [&](const shared_ptr<IForm>& form) {
         return getSourceId(form->getObjectStore()) == getSourceId(page.objectStore);
     };
-    const auto form = isForeign(page) ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
+    const auto form = isForeign(page) || scale != 1 ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
     if (form == m_forms.end())
         return;
     const auto inherit = [&](const char* key) {
@@ -419,6 +421,8 @@ void CMetadataPacker::completeUnlistedWidget(IPDFDictionary& dictionary, const C
     const shared_ptr<IPDFObject> quadding = inherit("Q");
     dictionary.put("Q", quadding ? quadding : IPDFInteger::create(0));
     CEDLString appearance = readText(inherit("DA"));
+    if (!dictionary.get("DA"))
+        appearance = scaleDefaultAppearanceFont(appearance, scale);
     if (const auto names = m_fontNames.find(form->get()); names != m_fontNames.end())
         appearance = renameDefaultAppearanceFont(appearance, names->second);
     if (!appearance.empty())
