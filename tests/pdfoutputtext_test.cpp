@@ -299,6 +299,10 @@ TEST_F(PDFOutputText, charactersWithoutGlyphsKeepTheirText) {
     const PDFFile result = write(open(file));
     EXPECT_EQ(wordsOf(result), "xyx ");
     EXPECT_EQ(result.picture(), PDFFile(file).picture());
+
+    std::string named = documentOf({"BT /S 9 Tf 9 9 Td (bac) Tj ET"});
+    named.replace(named.find("/WinAnsiEncoding"), 16, "<< /Differences [97 /uni4E00] >>");
+    EXPECT_EQ(wordsOf(write(open(named))), "b\u4e00c ");
 }
 
 // They are blanks of the same number, and the fonts have the same name.
