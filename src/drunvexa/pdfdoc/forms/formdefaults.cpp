@@ -1,6 +1,8 @@
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 
+#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
@@ -94,45 +96,57 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
-// The entries of a widget that no form lists, and of the fields above it. Widgets share these fields, which are in the
-// object store of one of them.
+// Finds what a widget that no form lists inherits. Widgets share the fields above them, which are in the object store
+// of one of the page's annotations, or in the form of the file if a field there lacks the widget.
 class CUnlistedEntries {
 public:
-    CUnlistedEntries(IWidgetAnnotation& widget, IPage& page) {
-        constexpr size_t mostLevels = 100; // A damaged field may lie above itself.
-        shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
-        shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
-        while (dictionary && m_levels.size() < mostLevels) {
-            m_levels.push_back({store, dictionary});
-            const shared_ptr<IPDFObject> parent = dictionary->get("Parent");
-            dictionary = asDictionary(parent ? resolveIn(*store, parent) : nullptr);
-            if (dictionary || !parent || (parent->getType() != ePDFReference && parent->getType() != ePDFFarReference))
-                continue;
-            const auto reference = IPDFFarReference::create(identityIn(*store, parent));
-            for (const shared_ptr<IAnnotation>& other : page.getAnnotations()) {
-                store = other->getObjectStore();
-                if (dictionary = asDictionary(resolveIn(*store, reference)); dictionary)
-                    break;
-            }
-        }
-    }
+    CUnlistedEntries(IWidgetAnnotation& widget, IPage& page)
+        : m_widget(widget), m_page(page), m_knownStores{widget.getObjectStore()} {}
 
-    // Returns null if neither the widget nor a field above it has the entry. It is copied into the store, if one is
-    // given.
-    shared_ptr<IPDFObject> find(const char* key, IPDFObjectStore* target = nullptr) const {
-        for (const auto& [store, dictionary] : m_levels) {
-            if (const shared_ptr<IPDFObject> value = dictionary->get(key))
-                return target ? CStoreCopier(*store, *target).copy(value) : resolveIn(*store, value);
-        }
-        return nullptr;
+    // Returns null if neither the widget nor a field above it has the entry.
+    shared_ptr<IPDFObject> find(const char* key) { return resolve(findValue(key)); }
+    // Gives the entry to the widget itself.
+    void takeOver(const char* key) {
+        IPDFObjectStore& own = *m_widget.getObjectStore();
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(own.getRoot());
+        if (const shared_ptr<IPDFObject> value = dictionary->get(key) ? nullptr : findValue(key))
+            dictionary->put(key, CStoreCopier(*m_store, own).copy(value));
     }
 
 private:
-    struct CLevel {
-        shared_ptr<IPDFObjectStore> store;
-        shared_ptr<IPDFDictionary> dictionary;
-    };
-    std::vector<CLevel> m_levels;
+    shared_ptr<IPDFObject> findValue(const char* key) {
+        m_store = m_knownStores.front();
+        return findInheritedFieldEntry(*asDictionary(m_store->getRoot()), key,
+                                       [this](const shared_ptr<IPDFObject>& object) { return resolve(object); });
+    }
+
+    shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) {
+        if (!object || (object->getType() != ePDFReference && object->getType() != ePDFFarReference))
+            return object;
+        const CPDFFarReference identity = identityIn(*m_store, object);
+        shared_ptr<IPDFObject> found;
+        const auto isIn = [&,
+                           reference = IPDFFarReference::create(identity)](const shared_ptr<IPDFObjectStore>& store) {
+            found = store ? resolveIn(*store, reference) : nullptr;
+            if (found)
+                m_store = store;
+            return bool(found);
+        };
+        if (std::ranges::any_of(m_knownStores, isIn))
+            return found;
+        auto* const page = dynamic_cast<CPage*>(&m_page);
+        const auto file = page ? page->getPageLevelMetadata()->sourceDocument : nullptr;
+        if ((file && file->form && isIn(file->form->findStore(IPDFReference::create(identity.reference)))) ||
+            std::ranges::any_of(m_page.getAnnotations(),
+                                [&](const auto& annotation) { return isIn(annotation->getObjectStore()); }))
+            m_knownStores.push_back(m_store);
+        return found;
+    }
+
+    IWidgetAnnotation& m_widget;
+    IPage& m_page;
+    std::vector<shared_ptr<IPDFObjectStore>> m_knownStores; // The widget's own store is the first.
+    shared_ptr<IPDFObjectStore> m_store = m_knownStores[0]; // It has what was resolved last.
 };
 
 // Fields go on being calculated in their order. The list names widgets and fields.
@@ -230,10 +244,11 @@ std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const 
 std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second) {
     std::map<CEDLString, CEDLString> names;
     for (uint32_t i = 0; first.byName && second.byName && i < second.byName->getLength(); ++i) {
-        const CEDLString name = second.byName->getKeyAt(i)->getValue();
-        const uint64_t font = hashFieldFont(second.byName->getValueAt(i), second.resolve);
+        const shared_ptr<IPDFName> key = second.byName->getKeyAt(i);
+        const uint64_t font = key ? hashFieldFont(second.byName->getValueAt(i), second.resolve) : 0;
         if (!font) // A damaged file may lack it. Another font of its name is better than none.
             continue;
+        const CEDLString name = key->getValue();
         const auto isFree = [&](const CEDLString& candidate) {
             const shared_ptr<IPDFObject> known = first.byName->get(candidate);
             return known ? hashFieldFont(known, first.resolve) == font
@@ -257,13 +272,9 @@ shared_ptr<IForm> findFormOf(IEDLClassFactory* factory, const shared_ptr<IWidget
                              const shared_ptr<IForm>& form) {
     if (form && form->hasWidget(widget))
         return form;
-    const shared_ptr<IPDFObjectStore> store = widget->getObjectStore();
-    const shared_ptr<IPDFDictionary> dictionary = asDictionary(store->getRoot());
-    const CUnlistedEntries entries(*widget, page);
-    for (const char* key : {"FT", "Ff", "V", "DV", "DA", "Q", "Opt"}) {
-        if (const auto inherited = dictionary->get(key) ? nullptr : entries.find(key, store.get()))
-            dictionary->put(key, inherited);
-    }
+    CUnlistedEntries entries(*widget, page);
+    for (const char* key : {"FT", "Ff", "V", "DV", "DA", "Q", "Opt"})
+        entries.takeOver(key);
     if (!widget->getFieldType())
         return nullptr;
     const shared_ptr<IForm> own = IForm::create(factory, form ? form->getObjectStore() : nullptr);
