@@ -100,6 +100,17 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "[/CIEBasedDEF sRGB 1 get dup /Table [2 2 2 [<000000 000000 000000 000000> <000000 00FF00 000000 00FF00>]] put"
          "] setcolorspace 1 0 1 setcolor box",
          "GGGG"},
+        // Readers would take the lowest components for black, which are light in these spaces, and darken all others.
+        {"",
+         "[/CIEBasedABC sRGB 1 get dup length 2 add dict copy dup /RangeABC [0 1 -0.5 0.5 -0.5 0.5] put "
+         "dup /MatrixABC [1 1 1 0 -0.344 1.772 1.402 -0.714 0] put] setcolorspace 0.78 0 0 setcolor box",
+         "....",
+         {"/Lab"}},
+        {flate,
+         "[/CIEBasedA << /WhitePoint [0.9505 1 1.089] /MatrixA [0.9505 1 1.089] /RangeLMN [0 2 0 2 0 2] "
+         "/DecodeA { 1 exch sub 2.2 exp } >>] setcolorspace 4 1 8 [0 1] <38383838> row",
+         "....",
+         {"/Lab"}},
         {flate,
          "/PSDuotoneList [(Black) (Red)] def /inks [/DeviceN PSDuotoneList /DeviceRGB { 0 }] def "
          "/PhotoshopDuotoneAltColorSpace [/Indexed /DeviceRGB 1 <00FFFF 0000FF>] def "

@@ -578,11 +578,19 @@ TEST_P(PDFEditing, mergedFieldsKeepTheirCalculationsAndFontsWithOddNames) {
             "[4 0 R]",
             "<< /Type /Font /Subtype /Type1 /BaseFont /" + font + " >>",
             "<< /Subtype /Form /BBox [0 0 1 1] /Resources << /Font << /F 6 0 R >> >> /Length 0 >> stream\n\nendstream",
-            "<< /CO 5 0 R /DR << /Font << /My#20Font 6 0 R >> >> /Fields [4 0 R] >>",
+            "<< /CO 5 0 R /DR << /Gone 5 0 R /Font << /Gone 6 0 R /My#20Font 6 0 R >> >> /Fields [4 0 R] >>",
         });
     };
     for (const bool isWhole : {false, true}) {
-        const PDFFile file = writeMerged(openForm("Courier"), openForm("Helvetica")->getDocument(0), isWhole);
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier");
+        const shared_ptr<IDocument> other = openForm("Helvetica")->getDocument(0);
+        for (const shared_ptr<IDocument>& document : {assembly->getDocument(0), other}) {
+            const auto form = dynamicCast<IPDFDictionary>(document->getForm()->getObjectStore()->getRoot()),
+                       resources = dynamicCast<IPDFDictionary>(form->get("DR"));
+            resources->remove("Gone"); // Its slot stays.
+            dynamicCast<IPDFDictionary>(resources->get("Font"))->remove("Gone");
+        }
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 objects = json.load(sys.stdin)["qpdf"][1]

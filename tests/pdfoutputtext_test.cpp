@@ -299,6 +299,10 @@ TEST_F(PDFOutputText, charactersWithoutGlyphsKeepTheirText) {
     const PDFFile result = write(open(file));
     EXPECT_EQ(wordsOf(result), "xyx ");
     EXPECT_EQ(result.picture(), PDFFile(file).picture());
+
+    std::string named = documentOf({"BT /S 9 Tf 9 9 Td (bac) Tj ET"});
+    named.replace(named.find("/WinAnsiEncoding"), 16, "<< /Differences [97 /uni4E00] >>");
+    EXPECT_EQ(wordsOf(write(open(named))), "b\u4e00c ");
 }
 
 // They are blanks of the same number, and the fonts have the same name.
@@ -364,6 +368,7 @@ TEST_F(PDFOutputText, aSubstituteHasTheDocumentsWidths) {
     const std::string named = write(open(source)).text();
     for (const char* part : {"/Widths [ 450 500 650 ]", "/StemV 77", "/Flags 34"})
         EXPECT_PRED_FORMAT2(IsSubstring, part, named);
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "/StemH", named); // the document doesn't tell it
     const PDFFile embedded = write(open(source), {{"embedfonts", "true"}});
     EXPECT_EQ(fontsOf(embedded), "Odd-Face Type 1C yes;");
     EXPECT_PRED_FORMAT2(IsSubstring, "/Widths [ 450 500 650 ]", embedded.text());

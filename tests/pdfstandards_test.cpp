@@ -54,7 +54,7 @@ const Source withTransfer{"/G gs 0 0 2 2 re f",
 
 const Source withLayers{
     .catalog = "/OCProperties << /OCGs [6 0 R 7 0 R] /D << /Order [6 0 R] >> /Configs [<< /Name (A) >> << /Name (A) "
-               "/AS [<< /Event /Print /OCGs [6 0 R] /Category [/Print] >>] >>] >>",
+               "/Order [] /AS [<< /Event /Print /OCGs [6 0 R] /Category [/Print] >>] >>] >>",
     .objects = {"<< /Type /OCG /Name (One) >>", "<< /Type /OCG /Name (Two) >>"},
 };
 
@@ -522,10 +522,12 @@ TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
                     packet("ofThePage")},
     };
     EXPECT_HAS(write(source).text(), "Trapped");
-    const std::string text = write(source, {{"preset", "PDF/A-2b"}}).text();
-    EXPECT_LACKS(text, "Trapped");
-    for (const char* holder : {"ofTheMark", "ofTheImage", "ofTheForm", "ofThePage"})
-        EXPECT_HAS(text, holder);
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
+        const std::string text = write(source, {{"preset", level}}).text();
+        EXPECT_LACKS(text, "Trapped");
+        for (const char* holder : {"ofTheMark", "ofTheImage", "ofTheForm", "ofThePage"})
+            EXPECT_HAS(text, holder);
+    }
 }
 
 TEST_F(PDFStandards, drawnGlyphsForPrintersHaveReadableNames) {

@@ -9,6 +9,7 @@
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/paint/domcolor.h"
 #include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domglyph.h"
 #include "dom/nodes/domform.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domimage.h"
@@ -41,7 +42,13 @@ CFontMeasures measureFont(IFontLibrary& library, const shared_ptr<IDOMFont>& fon
         const auto matrix = dynamicCast<IPDFArray>(drawn->getDictionary()->get("FontMatrix"));
         CEDLVector<double> m;
         const double scale = matrix && matrix->getNumbers(m) && m.size() == 6 ? std::hypot(m[2], m[3]) : 0.001;
-        height = std::max(drawn->getBBox().height, 0.0) * scale;
+        height = drawn->getBBox().height * scale;
+        if (height <= 0) { // Many fonts have a box of zeros, which says nothing.
+            Rect ink = emptyRect;
+            for (const shared_ptr<IDOMGlyph>& glyph : drawn->getGlyphs())
+                uniteRect(ink, glyph->getGlyphBounds());
+            height = std::max(ink.height, 0.0);
+        }
     } else {
         const double unitsPerEm = library.getUnitsPerEm(font, face);
         int32_t ascender = 0, descender = 0;

@@ -32,6 +32,15 @@ const CEDLString type3Glyph = stream("1 0 0 0 1 1 d1 0 0 1 1 re f"); // object 2
 
 class PageDetails : public PDFFileTest {
 protected:
+    std::vector<shared_ptr<ITextRun>> runsIn(const CEDLString& font) {
+        return open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R "
+                                       "/Resources << /Font << /F 5 0 R >> >> >>"},
+                                   {4, stream("BT /F 9 Tf (A) Tj ET")},
+                                   {5, font},
+                                   {26, type3Glyph}}))
+            ->getPage(0)
+            ->getTextRuns();
+    }
     static CEDLString textOf(const std::vector<shared_ptr<ITextRun>>& runs) {
         CEDLString text;
         for (const shared_ptr<ITextRun>& run : runs)
@@ -317,17 +326,22 @@ TEST_F(PageDetails, textComesInDrawingOrderWithItsPlace) {
 }
 
 TEST_F(PageDetails, textInAType3FontHasInkBoundsOnly) {
-    const std::vector<shared_ptr<ITextRun>> runs =
-        open(
-            with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>"},
-                           {4, stream("BT /F 9 Tf (A) Tj ET")},
-                           {5, type3Font},
-                           {26, type3Glyph}}))
-            ->getPage(0)
-            ->getTextRuns();
-    ASSERT_EQ(textOf(runs), "A|");
-    EXPECT_EQ(runs[0]->getBounds(false), runs[0]->getBounds(true));
-    EXPECT_EQ(runs[0]->getSpaceWidth(), 0.25);
+    CEDLString withoutBox = type3Font;
+    withoutBox.replace(withoutBox.find("[0 0 1 1]"), 9, "[0 0 0 0]");
+    for (const CEDLString& font : {type3Font, withoutBox}) {
+        const std::vector<shared_ptr<ITextRun>> runs = runsIn(font);
+        ASSERT_EQ(textOf(runs), "A|");
+        EXPECT_EQ(runs[0]->getBounds(false), runs[0]->getBounds(true));
+        EXPECT_EQ(runs[0]->getSpaceWidth(), 0.25);
+    }
+}
+
+TEST_F(PageDetails, linesInAnImitatedFontAreAsHighAsInItsModel) {
+    const auto heightOf = [&](const CEDLString& font) {
+        const shared_ptr<ITextRun> run = runsIn("<< /Subtype /Type1 /BaseFont /" + font + " >>").at(0);
+        return run->getBounds(false).height / run->getGlyphs()->getFontRenderingEmSize();
+    };
+    EXPECT_NEAR(heightOf("Unknown /FontDescriptor << /Flags 32 /StemV 160 >>"), heightOf("Helvetica"), 0.2);
 }
 
 TEST_F(PageDetails, fontsAreFoundWhereverResourcesListThem) {

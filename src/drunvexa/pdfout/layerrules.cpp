@@ -44,6 +44,11 @@ void listGroups(const Configuration::Order& order, std::set<CPDFFarReference>& l
 
 void checkOrder(IOptionalContent& layers, Configuration& configuration, const CPDFOutputOptions& options) {
     Configuration::Order order = configuration.getOrder();
+    if (order.empty()) {
+        // Viewers list no layers either way, but an empty array in the file would lack them all.
+        configuration.setOrder({});
+        return;
+    }
     std::set<CPDFFarReference> listed;
     listGroups(order, listed);
     Configuration::Order missing;
@@ -51,7 +56,7 @@ void checkOrder(IOptionalContent& layers, Configuration& configuration, const CP
         if (!listed.contains(group->getReference()->getIdentity()))
             missing.push_back({group->getReference()});
     }
-    if (order.empty() || missing.empty())
+    if (missing.empty())
         return;
     refuseIfAsked(options, eLayerRuleOrder,
                   "Configuration " + configuration.getName() + " has groups missing from its Order");
@@ -69,7 +74,8 @@ void checkOptionalContentConfigurations(IOptionalContent& layers, const CPDFOutp
     for (const shared_ptr<Configuration>& configuration : configurations) {
         if (configuration->getUsageApplications().empty())
             continue;
-        refuseIfAsked(options, eLayerRuleAutoStates, "Configuration " + configuration->getName() + " has Auto State(s)");
+        refuseIfAsked(options, eLayerRuleAutoStates,
+                      "Configuration " + configuration->getName() + " has Auto State(s)");
         configuration->setUsageApplications({});
     }
 }

@@ -158,8 +158,7 @@ void CPDFARules::cleanXmpPackets(CPDFDocumentStorage& storage) const {
 }
 
 void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
-    if (isLaterStandard(m_version))
-        cleanXmpPackets(storage);
+    cleanXmpPackets(storage);
     const auto isForbidden = [&](const IPDFDictionary& holder, const char* key) {
         const auto action = storage.get<IPDFDictionary>(holder, key);
         return action && !isPDFAActionAllowed(storage, action);

@@ -124,7 +124,7 @@ CStandardRules::CStandardRules(const shared_ptr<IDrunVexa>& root, const shared_p
                                const CPDFOutputOptions& options)
     : m_root(root), m_abort(abort), m_options(options), m_version(options.version),
       m_files(std::make_unique<CStandardFiles>(root, abort)) {
-    if (isLaterStandard(m_version))
+    if (m_version != ePDFX1a)
         createStandardsTransforms();
 }
 
@@ -136,16 +136,18 @@ void CStandardRules::createStandardsTransforms() {
     const auto wrap = [this](const std::shared_ptr<ICustomTransform::IImplementation>& implementation) {
         return ICustomTransform::create(m_root, implementation, m_abort);
     };
-    const auto inks = std::make_shared<CPdfStandardScannerTransformImplementation>(m_root.get(), m_options);
-    const auto colors = std::make_shared<CPdfStandardColourTransformImplementation>(m_root.get(), m_options, inks);
-    m_inkScanner = wrap(inks);
-    m_graySubstitute = colors->getGraySubstitute();
     if (pdfAPart(m_version)) {
         m_alternateChooser = IOptionalContentFixerTransform::create(m_root, m_abort);
         m_alternateChooser->setResolveAlternateImages(true);
         m_transforms.push_back(wrap(createMarkedContentXmpRules(m_root, m_options, m_stores)));
     }
     m_transforms.push_back(wrap(createAlternateImageRules(m_root, m_options, m_alternateChooser)));
+    if (!isLaterStandard(m_version))
+        return;
+    const auto inks = std::make_shared<CPdfStandardScannerTransformImplementation>(m_root.get(), m_options);
+    const auto colors = std::make_shared<CPdfStandardColourTransformImplementation>(m_root.get(), m_options, inks);
+    m_inkScanner = wrap(inks);
+    m_graySubstitute = colors->getGraySubstitute();
     m_transforms.push_back(wrap(colors));
     m_transforms.push_back(wrap(createColourantNameRules(m_root.get(), m_options)));
     if (m_version == ePDFX4)
@@ -160,7 +162,7 @@ void CStandardRules::extendChain(ITransformChain& chain) {
 void CStandardRules::prepareForDocument(IDocument& document) {
     if (m_alternateChooser)
         m_alternateChooser->setOptionalContent(document.getOptionalContent());
-    if (isLaterStandard(m_version))
+    if (!m_transforms.empty())
         m_stores.document = document.getObjectStore();
 }
 

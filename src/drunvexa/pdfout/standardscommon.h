@@ -52,7 +52,7 @@ private:
     void createStandardsTransforms();
 
     std::unique_ptr<CStandardFiles> m_files;
-    // The rest serves the later standards only.
+    // PDF/X-1a has no use for the rest.
     CContentStores m_stores;
     shared_ptr<ITransform> m_inkScanner;
     shared_ptr<IOptionalContentFixerTransform> m_alternateChooser;

@@ -97,7 +97,8 @@ uint32_t capital_of(face_program& master, uint32_t glyph) {
     return master.glyph_named(name);
 }
 
-byte_buffer changed_glyph(face_program& master, uint32_t glyph, font_change change, const cff_private& values) {
+// The font's bounding box grows around the glyph.
+byte_buffer changed_glyph(face_program& master, uint32_t glyph, font_change change, cff_record& font) {
     float scale = em / master.units_per_em();
     if (const uint32_t capital = change.letters == letter_case::normal ? 0 : capital_of(master, glyph)) {
         glyph = capital;
@@ -121,21 +122,22 @@ byte_buffer changed_glyph(face_program& master, uint32_t glyph, font_change chan
     for (device_point& p : shape.points) {
         p.y = (p.y + by.y) * capital_height / (capital_height + 2 * by.y);
         p.x = (p.x + by.x) * narrower + p.y * change.slant;
+        font.bbox = {std::min(font.bbox[0], std::floor(p.x)), std::min(font.bbox[1], std::floor(p.y)),
+                     std::max(font.bbox[2], std::ceil(p.x)), std::max(font.bbox[3], std::ceil(p.y))};
     }
     charstring_pen pen;
     shape.replay(pen);
-    return pen.writer.finish(std::round(advance), values);
+    return pen.writer.finish(std::round(advance), font.priv);
 }
 
 face_program* make_font(face_program& master, const font_change& change, const std::string& name) {
     cff_build font;
     font.name = name;
-    font.top.bbox = {-em / 2, -em / 2, 2 * em, 1.5F * em};
     font.glyphs.resize(master.glyph_count());
     for (uint32_t i = 0; i < font.glyphs.size(); ++i) {
         const std::string_view own = i ? master.glyph_name(i) : ".notdef";
         font.glyphs[i].name = own.empty() ? "g" + std::to_string(i) : std::string(own);
-        font.glyphs[i].charstring = changed_glyph(master, i, change, font.top.priv);
+        font.glyphs[i].charstring = changed_glyph(master, i, change, font.top);
     }
     return face_program::open(cff_assemble(font));
 }

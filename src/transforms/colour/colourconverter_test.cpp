@@ -117,6 +117,9 @@ TEST_F(ColorConverter, deviceColoursAreLeftAloneOnRequest) {
     converter->setDeviceTargetByComponents(true);
     EXPECT_EQ(componentsOf(IDOMColorSpacesRGB::create(factory)), 3u);
     EXPECT_EQ(componentsOf(IDOMColorSpacesGray::create(factory)), 4u);
+    converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
+    EXPECT_EQ(converter->transformColorSpace(IDOMColorSpacesGray::create(factory))->getColorSpaceType(),
+              eColorSpaceDeviceCMYK);
 }
 
 TEST_F(ColorConverter, theIntentOfANodeYieldsToThatOfTheCaller) {

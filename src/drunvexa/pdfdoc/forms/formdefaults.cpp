@@ -94,14 +94,10 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
-// Returns what the widget says, or else the nearest field above it that does. No form lists these fields.
 shared_ptr<IPDFObject> getUnlistedEntry(IWidgetAnnotation& widget, const char* key) {
-    constexpr int deepestField = 100; // A damaged field may lie above itself.
     const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
-    shared_ptr<IPDFDictionary> field = asDictionary(store->getRoot());
-    for (int depth = 0; field && !field->get(key) && depth < deepestField; ++depth)
-        field = asDictionary(resolveIn(*store, field->get("Parent")));
-    return field ? resolveIn(*store, field->get(key)) : nullptr;
+    const PDFResolver resolve = [&store](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
+    return resolve(findInheritedFieldEntry(*asDictionary(store->getRoot()), key, resolve));
 }
 
 // Fields go on being calculated in their order. The list names widgets and fields.
@@ -199,10 +195,11 @@ std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const 
 std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second) {
     std::map<CEDLString, CEDLString> names;
     for (uint32_t i = 0; first.byName && second.byName && i < second.byName->getLength(); ++i) {
-        const CEDLString name = second.byName->getKeyAt(i)->getValue();
-        const uint64_t font = hashFieldFont(second.byName->getValueAt(i), second.resolve);
+        const shared_ptr<IPDFName> key = second.byName->getKeyAt(i);
+        const uint64_t font = key ? hashFieldFont(second.byName->getValueAt(i), second.resolve) : 0;
         if (!font) // A damaged file may lack it. Another font of its name is better than none.
             continue;
+        const CEDLString name = key->getValue();
         const auto isFree = [&](const CEDLString& candidate) {
             const shared_ptr<IPDFObject> known = first.byName->get(candidate);
             return known ? hashFieldFont(known, first.resolve) == font

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <optional>
 
 namespace rip {
@@ -33,6 +34,12 @@ std::optional<float> gamma_of(const cie_stage& stage, size_t i) {
     if (!(gamma > 0))
         return std::nullopt;
     return near(gamma, 1) ? 1 : gamma;
+}
+
+// L*, a* and b* are differences of these, for shares of the white point.
+float lab_root(float share) {
+    share = std::max(share, 0.0F);
+    return share > 216.0F / 24389 ? std::cbrt(share) : share * 841 / 108 + 4.0F / 29;
 }
 
 // Each candidate is a formula from shares of the components' ranges to XYZ. It is taken if it gives the space's own
@@ -111,17 +118,52 @@ public:
         make("Lab", {{"Range", dist_ranges_array(chroma)}});
     }
 
+    // Readers look up a profile's black at the lowest components, or at all four inks, and shift all colours by what
+    // they find there. That is a light colour in luminance-chrominance spaces, and where 0 means white.
+    bool has_light_black() const {
+        const float black = data.inputs == 4 ? 1 : 0;
+        const float found = lightness({black, black, black, black});
+        float darkest = found;
+        std::array<float, 4> at{};
+        const auto count = static_cast<size_t>(std::lround(std::pow(grid_points, data.inputs)));
+        for (size_t n = 0; n < count; ++n) {
+            for (size_t i = 0, rest = n; i < data.inputs; ++i, rest /= grid_points)
+                at[i] = grid_share(static_cast<int>(rest % grid_points));
+            darkest = std::min(darkest, lightness(at));
+        }
+        constexpr float unnoticed = 5;
+        return found > darkest + unnoticed;
+    }
+
+    // The colours are written as those of `lab`, which stays where it is.
+    void convert_to_lab(dist_space& lab) {
+        lab.kind = dist_space_kind::cie;
+        lab.source = {{0, 100}, {-128, 127}, {-128, 127}};
+        cie_analysis(state, data, lab).make_lab(lab.source);
+        space.base = &lab;
+        space.to_base = [copy = data](dist_components& values) {
+            const cie_triple colour = copy.to_xyz(values.data());
+            std::array<float, 3> root;
+            for (size_t i = 0; i < 3; ++i)
+                root[i] = lab_root(colour[i] / copy.white[i]);
+            values[0] = 116 * root[1] - 16;
+            values[1] = 500 * (root[0] - root[1]);
+            values[2] = 200 * (root[1] - root[2]);
+        };
+    }
+
 private:
     dist_state& state;
     const cie_space_data& data;
     dist_space& space;
 
-    cie_triple xyz(const cie_triple& at) const {
-        cie_triple values{};
+    cie_triple xyz(std::span<const float> at) const {
+        std::array<float, 4> values{};
         for (size_t i = 0; i < data.inputs; ++i)
             values[i] = std::lerp(space.source[i].lo, space.source[i].hi, at[i]);
         return data.to_xyz(values.data());
     }
+    float lightness(const std::array<float, 4>& at) const { return 116 * lab_root(xyz(at)[1] / data.white[1]) - 16; }
     template<class Formula> bool agrees(Formula formula) const {
         const int further = data.inputs == 1 ? 1 : grid_points;
         for (int a = 0; a < grid_points; ++a)
@@ -137,6 +179,11 @@ private:
             entries["BlackPoint"] = dist_numbers(data.black);
         space.object = &dist_obj_new(state, dist_array{dist_name{family}, std::move(entries)});
     }
+};
+
+// These stand in for spaces that readers would misunderstand.
+struct lab_spaces {
+    std::deque<dist_space> all;
 };
 
 // The job wants device colours only: they are those that its colour rendering dictionary gives. Inks stay inks.
@@ -222,6 +269,10 @@ rip_status dist_cs_cie(dist_state& state, ps_value array, dist_space& space) {
         if (analysis.try_calrgb() || analysis.try_lab(space.source) ||
             analysis.try_lab({{0, 100}, {-128, 127}, {-128, 127}}))
             return rip_status::ok;
+    }
+    if (analysis.has_light_black()) {
+        analysis.convert_to_lab(state.part<lab_spaces>().all.emplace_back());
+        return rip_status::ok;
     }
     dist_make_iccbased(state, dist_icc_write(*data, ps_name_chars(ctx, array.as<ps_array>()->items[0])), space);
     return add_alternate(state, dict, space);

@@ -260,7 +260,7 @@ dist_font& dist_font_add(dist_state& state, dist_face& face, bool vertical) {
 
 void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& shown, dist_glyph& glyph) {
     glyph.name = unique_name(state.ctx, face, shown, glyph.number);
-    glyph.unicode = shown.notdef ? u"" : dist_glyph_unicode(state, face, shown);
+    glyph.unicode = dist_glyph_unicode(state, face, shown);
     const int32_t own_code = dist_original_code(state.ctx, shown);
     dist_font* font = face.fonts.empty() ? nullptr : &face.fonts.back();
     if (face.kind == dist_face_kind::procedures && glyph.unicode.empty() && own_code > 0 && own_code < 256) {
