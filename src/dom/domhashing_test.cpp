@@ -115,9 +115,9 @@ TEST_F(HashingTest, patternsThatDoubleAreHashedOnce) {
     const auto makeTower = [&](double size) {
         Node top = box(size);
         for (int i = 0; i < 100; ++i) {
-            const auto pattern =
-                IDOMTilingPatternBrush::create(factory, with(IDOMVisualRoot::create(factory), top), {0, 0, 9, 9},
-                                               eColored, nullptr, 9, 9, eConstantSpacing, Matrix());
+            const auto pattern = IDOMTilingPatternBrush::create(
+                factory, with(IDOMVisualRoot::create(factory), top), {0, 0, 9, 9}, IDOMTilingPatternBrush::eColored,
+                nullptr, 9, 9, IDOMTilingPatternBrush::eConstantSpacing, Matrix());
             const auto square = IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9});
             const Node filled = IDOMPathNode::create(factory, square, pattern);
             top = with(with(IDOMGroup::create(factory), filled), filled->cloneNode(factory));
