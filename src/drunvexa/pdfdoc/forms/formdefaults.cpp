@@ -159,7 +159,8 @@ uint64_t hashFieldFont(const shared_ptr<IPDFObject>& object, const PDFResolver& 
     return hash;
 }
 
-// Copies the source's resources. The result has the new names of fonts whose names the form has for others.
+// Copies the source's resources. The result has the new names of fonts whose names the form has for others. Both forms
+// know these fonts by them.
 std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& own,
                                                const shared_ptr<IPDFObjectStore>& theirs) {
     const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot());
@@ -182,10 +183,16 @@ std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const 
     const CFieldFonts known = fontsIn(own, *ownResources), further = fontsIn(theirs, *resources);
     const std::map<CEDLString, CEDLString> names = renameClashingFonts(known, further);
     for (const auto& [name, newName] : names) {
-        if (known.byName->get(newName))
-            continue;
-        known.byName->put(newName, copier.copy(further.byName->get(name)));
-        own->markDirty(known.byName);
+        const shared_ptr<IPDFObject> font = further.byName->get(name);
+        if (!known.byName->get(newName)) {
+            known.byName->put(newName, copier.copy(font));
+            own->markDirty(known.byName);
+        }
+        // The page stays in its own document, too, unless that is told to remove it.
+        if (!further.byName->get(newName)) {
+            further.byName->put(newName, font);
+            theirs->markDirty(further.byName);
+        }
     }
     return names;
 }

@@ -20,7 +20,8 @@ struct CFieldFonts {
 // get in the first.
 std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second);
 
-// Gives the form the resources of the source that it lacks, by whose names fields choose their fonts. The page's
+// Gives the form the resources of the source that it lacks, by whose names fields choose their fonts. The source gets
+// the new names of those whose names the form has for others, since the page may belong to both documents. The page's
 // widgets, which are in the form already, get the source's default appearance and alignment where these have counted
 // for them.
 void takeFormDefaults(DIZ::IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page);
