@@ -578,11 +578,19 @@ TEST_P(PDFEditing, mergedFieldsKeepTheirCalculationsAndFontsWithOddNames) {
             "[4 0 R]",
             "<< /Type /Font /Subtype /Type1 /BaseFont /" + font + " >>",
             "<< /Subtype /Form /BBox [0 0 1 1] /Resources << /Font << /F 6 0 R >> >> /Length 0 >> stream\n\nendstream",
-            "<< /CO 5 0 R /DR << /Font << /My#20Font 6 0 R >> >> /Fields [4 0 R] >>",
+            "<< /CO 5 0 R /DR << /Gone 5 0 R /Font << /Gone 6 0 R /My#20Font 6 0 R >> >> /Fields [4 0 R] >>",
         });
     };
     for (const bool isWhole : {false, true}) {
-        const PDFFile file = writeMerged(openForm("Courier"), openForm("Helvetica")->getDocument(0), isWhole);
+        const shared_ptr<IDocumentAssembly> assembly = openForm("Courier");
+        const shared_ptr<IDocument> other = openForm("Helvetica")->getDocument(0);
+        for (const shared_ptr<IDocument>& document : {assembly->getDocument(0), other}) {
+            const auto form = dynamicCast<IPDFDictionary>(document->getForm()->getObjectStore()->getRoot()),
+                       resources = dynamicCast<IPDFDictionary>(form->get("DR"));
+            resources->remove("Gone"); // Its slot stays.
+            dynamicCast<IPDFDictionary>(resources->get("Font"))->remove("Gone");
+        }
+        const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 objects = json.load(sys.stdin)["qpdf"][1]
@@ -597,6 +605,32 @@ for name, font in get(get(form["/DR"])["/Font"]).items():
                   "u:/My#20Font 9 Tf\nu:/My#20Font_2 9 Tf\n/My Font /Courier\n/My Font_2 /Helvetica\n")
             << isWhole;
     }
+}
+
+TEST_P(PDFEditing, fieldsKeepTheirFontsWhereverTheirPageIs) {
+    const auto openForm = [&](const std::string& font) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /DR << /Font << /F << /BaseFont /" + font +
+                " >> >> >> >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) /DA (/F 7 Tf) >>",
+        });
+    };
+    const shared_ptr<IDocumentAssembly> assembly = openForm("Courier"), other = openForm("Helvetica");
+    assembly->getDocument(0)->appendPage(other->getDocument(0)->getPage(0), other->getDocument(0));
+    for (const auto& [written, expected] : {std::pair{assembly, "/Courier\n/Helvetica\n"}, {other, "/Helvetica\n"}})
+        EXPECT_EQ(write(written).run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+fonts = get(get(form["/DR"])["/Font"])
+for field in map(get, get(form["/Fields"])):
+    print(get(fonts[field["/DA"][2:].split()[0]])["/BaseFont"])
+')"),
+                  expected);
 }
 
 TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {

@@ -369,6 +369,7 @@ TEST_F(PDFOutputText, aSubstituteHasTheDocumentsWidths) {
     const std::string named = write(open(source)).text();
     for (const char* part : {"/Widths [ 450 500 650 ]", "/StemV 77", "/Flags 34"})
         EXPECT_PRED_FORMAT2(IsSubstring, part, named);
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "/StemH", named); // the document doesn't tell it
     const PDFFile embedded = write(open(source), {{"embedfonts", "true"}});
     EXPECT_EQ(fontsOf(embedded), "Odd-Face Type 1C yes;");
     EXPECT_PRED_FORMAT2(IsSubstring, "/Widths [ 450 500 650 ]", embedded.text());

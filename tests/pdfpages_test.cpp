@@ -598,6 +598,12 @@ TEST_F(PdfPages, featuresWorkTogether) {
                 std::string(1024, '0')),
           image(8, 64, "/ImageMask true", std::string(128, '0'))},
          "KKKKKKKK"},
+        {"the visible part of an interpolated image, whose mask is finer",
+         "80 0 0 200 0 -95 cm /A Do",
+         {image(2, 40, "/ColorSpace /DeviceGray /BitsPerComponent 8 /Interpolate true /Mask 7 0 R ",
+                std::string(160, '0')),
+          image(2, 80, "/ImageMask true", std::string(160, '0'))},
+         "KKKKKKKK"},
         {"a gray group of opaque marks",
          "/A Do",
          {group("0 0.7 0.7 rg" + cells(0), "/I true /CS /DeviceGray")},
@@ -1889,6 +1895,24 @@ TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
     page.insert(page.end(), forms.begin(), forms.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
     EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+}
+
+// Millions of dots take little time if they are filled at once.
+TEST_F(PdfPages, aPatternIsFullOfFineDots) {
+    const auto pattern = [](const std::string& box, const std::string& steps, const std::string& marks) {
+        return stream("/PatternType 1 /PaintType 1 /TilingType 1 /Resources << /Pattern << /B 7 0 R >> >> /BBox [0 0 " +
+                          box + "] " + steps,
+                      marks);
+    };
+    std::string fills = "/Pattern cs /B scn";
+    for (int i = 0; i < 50; ++i)
+        fills += " 0 0 80 10 re f";
+    const Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f",
+                                 {pattern("80 10", "/XStep 80 /YStep 10", fills + " 0 g " + cells(7)),
+                                  pattern(".1 .1", "/XStep .1 /YStep .1", ".5 g 0 0 .1 .1 re f")});
+    const std::vector<uint8_t> pixels = render(*open(PdfText(page).withTable())->getPage(0), 10);
+    EXPECT_EQ(told, "");
+    EXPECT_EQ(pixels[0], 128);
 }
 
 // One mask lies over all marks, so it is no repetition, even where their clip is no rectangle.

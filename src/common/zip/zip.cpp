@@ -272,6 +272,7 @@ void CZip::readDirectory(const shared_ptr<IRAInputStream>& source) {
 void CZip::searchEntries(const shared_ptr<IRAInputStream>& source) {
     ArchiveFile file(source, m_factory);
     m_source = source;
+    m_repaired = true;
     for (ZipEntryInfo& info : EntrySearch(file).run())
         if (!info.name.ends_with('/'))
             addSourceEntry(std::move(info));
@@ -326,7 +327,9 @@ std::vector<const CZip::Entry*> CZip::findPart(const CEDLString& name) const {
     if (pieces.empty() || (lastPieces == 1 && declaredCount == pieces.size() && !std::ranges::count(pieces, nullptr)))
         return pieces;
     dizDebugMessage("DIZ::CZip::findPart", ("zip reader: missing pieces in " + key + " part!").c_str());
-    return {};
+    // Writers that stream many parts at once end most of them where a file that was cut off doesn't reach.
+    pieces.erase(m_repaired ? std::ranges::find(pieces, nullptr) : pieces.begin(), pieces.end());
+    return pieces;
 }
 
 std::vector<const CZip::Entry*> CZip::findPartOrThrow(const CEDLString& name) const {

@@ -21,8 +21,8 @@ public:
     static shared_ptr<IZip> open(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
                                  const shared_ptr<IOutputStream>& output = nullptr);
     // Also reads an archive that has lost its directory, as a download does that was cut off. The headers in front of
-    // the entries then tell what is there, and the last entry may lack its end. The loss is reported, and `damage` gets
-    // the error that open throws. Throws errInvalidZip if there is no entry.
+    // the entries then tell what is there. The last entry may lack its end, and a part its last pieces. The loss is
+    // reported, and `damage` gets the error that open throws. Throws errInvalidZip if there is no entry.
     static shared_ptr<IZip> openOrRepair(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
                                          std::exception_ptr* damage = nullptr);
 

@@ -118,25 +118,31 @@ TEST_F(ZipTest, piecesMakeAPartOnlyWhenNoneIsMissing) {
     const struct {
         std::vector<const char*> endings;
         const char* content;
+        const char* repaired; // What is left of the part where the directory is lost
     } cases[] = {
-        {{"/[2].last.piece", "/[0].PIECE", "/[1].piece"}, "120"},
-        {{"/[0].last.piece"}, "0"},
-        {{"/[0].piece", "/[1].last.piece", ""}, "2"},
-        {{"/[0].piece", "/[2].piece", "/[3].last.piece", "x"}, nullptr},
-        {{"/[0].piece", "/[1].last.piece", "/[2].piece"}, nullptr},
-        {{"/[0].piece", "/[1].piece"}, nullptr},
-        {{"/[0].piece", "/[2000000000].last.piece"}, nullptr},
+        {{"/[2].last.piece", "/[0].PIECE", "/[1].piece"}, "120", "120"},
+        {{"/[0].last.piece"}, "0", "0"},
+        {{"/[0].piece", "/[1].last.piece", ""}, "2", "2"},
+        {{"/[0].piece", "/[2].piece", "/[3].last.piece", "x"}, nullptr, "0"},
+        {{"/[0].piece", "/[1].last.piece", "/[2].piece"}, nullptr, "012"},
+        {{"/[0].piece", "/[1].piece"}, nullptr, "01"},
+        {{"/[1].piece", "/[2].last.piece"}, nullptr, nullptr},
+        {{"/[0].piece", "/[2000000000].last.piece"}, nullptr, "0"},
     };
-    for (const auto& [endings, content] : cases) {
+    for (const auto& [endings, content, repaired] : cases) {
         Members members;
         for (const char* ending : endings)
             members.emplace_back(CEDLString("x.last/a") + ending, std::to_string(members.size()));
-        const auto zip = open(pack(members));
-        ASSERT_EQ(zip->partExists("/X.last/A"), content != nullptr) << endings.back();
-        if (content)
-            EXPECT_EQ(contentOf(zip->getPartStream("x.last/a")), content);
-        else
-            EXPECT_EQ(errorOf([&] { zip->getPartStream("x.last/a"); }), errZipEntryNotFound);
+        const CEDLString bytes = pack(members);
+        for (const auto& [zip, expected] :
+             {std::pair{open(bytes), content},
+              {IZip::openOrRepair(session, memory(bytes.substr(0, bytes.find("PK\1\2")))), repaired}}) {
+            ASSERT_EQ(zip->partExists("/X.last/A"), expected != nullptr) << endings.back();
+            if (expected)
+                EXPECT_EQ(contentOf(zip->getPartStream("x.last/a")), expected);
+            else
+                EXPECT_EQ(errorOf([&] { zip->getPartStream("x.last/a"); }), errZipEntryNotFound);
+        }
     }
 }
 

@@ -77,6 +77,7 @@ private:
     bool m_started = false;  // Some bytes have been written.
     bool m_incremental = false;
     bool m_zip64 = false;
+    bool m_repaired = false; // The directory was lost, and perhaps entries with it.
 };
 
 } // namespace DIZ

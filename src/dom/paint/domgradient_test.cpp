@@ -222,6 +222,14 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     EXPECT_EQ(stopsOf(make(true, 0)), "0:0/1 1:1/1 ");
     EXPECT_EQ(stopsOf(make(false, 0)), "0:0/0 0.0001:0/1 0.999:1/1 1:1/0 ");
     EXPECT_EQ(stopsOf(make(true, 5)), "0:0/1 1:0.8/1 "); // the samples lie on a line
+    IDOMExponentialFunction::Data steep;
+    steep.domain = {0, 1};
+    steep.numOutputs = 1;
+    steep.c0 = {0};
+    steep.c1 = {2};
+    const auto cutOff = make(true, 0);
+    cutOff->setFunction(IDOMExponentialFunction::create(factory, steep));
+    EXPECT_EQ(stopsOf(cutOff), "0:0/1 0.5:1/1 1:1/1 ") << "there is nothing beyond white";
 
     auto brush = make(true, 0);
     auto fine = brush->getEquivalentGradientBrush(factory, 255);

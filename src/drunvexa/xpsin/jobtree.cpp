@@ -38,8 +38,9 @@ XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPa
         throwError(errContentType, relsName);
     CXPSParsedRels rels(partName);
     const auto parse = [&] { rels.parsePiece(part.stream, true); };
-    // Without its relationships a document or page lacks no more than its ticket, outline or thumbnail.
-    if (type == thePackage)
+    // Without its relationships a document or page lacks no more than its ticket, outline or thumbnail. Of those of a
+    // package that was cut off, the first ones may have arrived.
+    if (type == thePackage && !m_provider.isDamaged())
         parse();
     else if (!attempt(parse))
         reportLoss(lossRelationships, relsName);

@@ -220,6 +220,24 @@ TEST_F(XPSInput, aFileThatEndsWithinAListShowsWhatTheListNamesUntilThere) {
     }
 }
 
+// Writers that don't know yet what will come leave their lists open until the end.
+TEST_F(XPSInput, aFileInPiecesThatWasCutOffShowsThePagesThatHaveArrived) {
+    Members members, ends;
+    for (const auto& [name, content] : package.parts) {
+        const bool isList = !name.ends_with(".fpage") && name != "/2/doc.fdoc"; // The latter is empty.
+        const size_t end = isList ? content.rfind("</") : content.size();
+        members.emplace_back(isList ? name + "/[0].piece" : name, content.substr(0, end));
+        if (isList)
+            ends.emplace_back(name + "/[1].last.piece", content.substr(end));
+    }
+    members.insert(members.end(), ends.begin(), ends.end());
+    const CEDLString whole = pack(members), bytes = whole.substr(0, whole.find(ends[0].first.substr(1)));
+    for (const CEDLString& file : {whole, bytes}) {
+        EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(file)))), "12||34|");
+        EXPECT_EQ(pagesOf(input()->open(sequential(file))), "12||34|");
+    }
+}
+
 TEST_F(XPSInput, whatADamagedPackageHasLostCostsNoMoreThanItself) {
     package.parts["/1/1.fpage"] = package.page(
         numbered(1) + "<Path Data='M0,0 L9,0 9,9z'><Path.Fill><ImageBrush ImageSource='/lost.png' Viewbox='0,0,9,9' "

@@ -173,13 +173,18 @@ private:
 
     shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
         CEDLVector<shared_ptr<IInputStream>> pieces;
-        while (const Member* member = awaitMember(name, pieces.size())) {
-            pieces.push_back(member->bytes.createStream(m_factory));
-            size += member->bytes.entry.size;
-            if (member->last)
-                return pieces.size() == 1 ? pieces[0] : IInputStream::createComposite(m_factory, pieces);
-        }
-        return nullptr;
+        const Member* member = nullptr;
+        do {
+            member = awaitMember(name, pieces.size());
+            if (member) {
+                pieces.push_back(member->bytes.createStream(m_factory));
+                size += member->bytes.entry.size;
+            }
+        } while (member && !member->last);
+        // Where the input has ended too early, the last pieces may be lost.
+        if (pieces.empty() || (!member && !m_inputError))
+            return nullptr;
+        return pieces.size() == 1 ? pieces[0] : IInputStream::createComposite(m_factory, pieces);
     }
 
     IEDLClassFactory* m_factory = nullptr;

@@ -421,7 +421,7 @@ rip_status image_player::begin() {
 }
 
 void image_player::choose_rows() {
-    if (!(player.culls || player.tiles) || all_rows)
+    if (!(player.culls || player.tiles) || all_rows || !(rows || mask_rows))
         return;
     const gstate* gs = player.ctx->gs;
     path_stroke_outline(player.ctx, gs->clip);
@@ -442,20 +442,19 @@ void image_player::choose_rows() {
     if (!mtx_transform_rect(inverse, x0, y0, x1, y1))
         return;
     const int32_t margin = image.interpolate || image.mask_interpolate ? 2 : 1;
-    const int32_t finer = std::max(rows, mask_rows);
-    const double per_placed_row = static_cast<double>(finer) / (rows ? rows : mask_rows);
-    const auto bounded = [finer](double y) { return static_cast<int32_t>(std::clamp<double>(y, 0, finer)); };
+    // A mask may be far finer or coarser than its image. Its rows decide, and the samples' rows that they touch come
+    // along.
+    const int32_t placed = rows ? rows : mask_rows, decisive = mask_rows ? mask_rows : rows;
+    const double per_placed_row = static_cast<double>(decisive) / placed;
+    const auto bounded = [decisive](double y) { return static_cast<int32_t>(std::clamp<double>(y, 0, decisive)); };
     const row_range needed{bounded(std::floor(y0 * per_placed_row) - margin),
                            bounded(std::ceil(y1 * per_placed_row) + margin)};
-    // Each row of a coarser image or mask holds for several rows of the other.
-    const auto range_of = [&](int64_t count) {
-        if (count == finer)
-            return needed;
-        return row_range{static_cast<int32_t>(std::max<int64_t>(needed.first * count / finer - margin, 0)),
-                         static_cast<int32_t>(std::min((needed.last * count + finer - 1) / finer + margin, count))};
-    };
-    visible = range_of(rows);
-    visible_of_mask = range_of(mask_rows);
+    visible = visible_of_mask = needed;
+    if (rows != decisive) {
+        const int64_t count = rows;
+        visible.first = static_cast<int32_t>(std::max<int64_t>(needed.first * count / decisive - margin, 0));
+        visible.last = static_cast<int32_t>(std::min((needed.last * count + decisive - 1) / decisive + margin, count));
+    }
     shows_nothing = needed.first >= needed.last;
 }
 

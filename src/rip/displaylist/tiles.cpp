@@ -533,10 +533,12 @@ tiling_way choose_way(rip_context* ctx, const tile_frame& frame, const tile_grid
     const bool is_beyond_page = is_recorded && page && area_of(tiles.area) > large * area_of(page_area);
     if (is_beyond_page && marks > (tiles.is_upright() ? most_beyond_page : join_from))
         return tiling_way::left_out;
-    // Each may be few enough, and yet there may be many such patterns.
-    if (is_recorded && !rip_may_repeat(ctx, marks))
+    const bool joins = marks > join_from && may_join;
+    // Each may be few enough, and yet there may be many such patterns. Filling all cells at once takes far less time.
+    constexpr double work_at_once = 1.0 / 16;
+    if (is_recorded && !rip_may_repeat(ctx, joins || plays_once ? work_at_once * marks : marks))
         return tiling_way::left_out;
-    if (marks > join_from && may_join)
+    if (joins)
         return tiling_way::joined;
     return marks > most_apart && !plays_once ? tiling_way::left_out : tiling_way::usual;
 }

@@ -61,6 +61,7 @@ struct mask_state {
     int32_t samples_per_bit = 1;
     bool fills_gaps = false; // masked samples take the colour of their neighbours, lest it shows at the edges
     bool skips = false;      // the next device refused the image, or this piece of it
+    bool has_begun = false;  // a mask row has come; a band's replay may begin with samples that the band doesn't show
     bool clip_saved = false, piece_open = false;
     image_record image;      // as the next device sees it
     rip_matrix mask_matrix;  // from mask bits to device space
@@ -215,7 +216,7 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
 
 rip_status draw_runs(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
     image_record& image = state.image;
-    if (!given.has_row)
+    if (!given.has_row || !state.has_begun)
         return rip_status::ok;
     const size_t size = sample_bytes(given);
     int32_t from, to = 0;
@@ -257,7 +258,7 @@ rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record
             RETURN_IF_FAILED(begin_piece(ctx, state, next));
         }
     }
-    if (state.skips || !given.has_row)
+    if (state.skips || !state.has_begun || !given.has_row)
         return rip_status::ok;
     image.row_data = given.row_data;
     if (state.fills_gaps) {
@@ -282,8 +283,7 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
         state.clip_saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));
     }
-    // A band's replay may begin with rows of the mask that belong to an image row outside the band.
-    if (!given.has_mask_row || !state.row_waits)
+    if (!given.has_mask_row)
         return rip_status::ok;
     const int32_t row = given.mask_origin.row + given.mask_row;
     if (state.first_mask_row == state.next_mask_row)
@@ -346,6 +346,7 @@ rip_status mask_image_data(rip_context* ctx, image_record* given, dev_node* node
     auto& state = node->state<mask_state>();
     if (given->has_row) // devices in front convert the colour with the samples
         state.image.colour = given->colour;
+    state.has_begun |= given->has_mask_row;
     switch (state.mode) {
     case mask_state::runs:
         return draw_runs(ctx, state, *given, node->next);

@@ -206,39 +206,32 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
     hop.intent = getIntent(*source, state);
     hop.blackPointCompensation = state.blackPointCompensation;
     hop.isFirstStep = true;
+    const auto add = [&](const Space& space, bool keepsValues) {
+        hops.push_back(hop);
+        hops.back().space = current = space;
+        hops.back().keepsValues = keepsValues;
+    };
     const shared_ptr<IColorManager> manager = IColorManager::create(m_factory);
-    const CConversionStep* target = getContext(state).steps;
-    while (target->next)
-        target = target->next;
-    const bool printsInks = target->colorSpace->getNumComponents() == 4;
+    const bool printsInks = m_settings.targetColorSpace->getNumComponents() == 4;
     for (const CConversionStep* step = getContext(state).steps; step; step = step->next) {
         hop.intent = m_settings.renderingIntent.value_or(hop.intent);
-        hop.space = resolveStepTarget(current, *step, hop);
-        hop.keepsValues = false;
+        Space target = resolveStepTarget(current, *step, hop);
         // Black ink alone is lighter than the gray that it stands for. On a screen it would stay so.
-        if (step->next && !printsInks && hop.space->getColorSpaceType() == eColorSpaceDeviceCMYK &&
+        if (step->next && !printsInks && target->getColorSpaceType() == eColorSpaceDeviceCMYK &&
             current->getColorSpaceType() != eColorSpaceDeviceCMYK)
-            hop.space = manager->getEffectiveColorSpace(hop.space);
-        if (const Space own = retargetDeviceColorants(m_factory, current, hop.space, !step->next); own != current) {
-            hops.push_back(hop);
-            hops.back().space = current = own;
-            hops.back().keepsValues = true;
-        }
+            target = manager->getEffectiveColorSpace(target);
+        if (const Space own = retargetDeviceColorants(m_factory, current, target, !step->next); own != current)
+            add(own, true);
         // Gray that prints in black ink alone does so on every printer, as in the pictures that are rendered for it.
         const Space described =
             isDeviceN(current) ? static_cast<IDOMColorSpaceDeviceN&>(*current).getAlternateSpace() : current;
         const bool isBlackInk =
-            printsInks && hop.space->getColorSpaceType() == eColorSpaceICCBased && hop.space->getNumComponents() == 4 &&
+            printsInks && target->getColorSpaceType() == eColorSpaceICCBased && target->getNumComponents() == 4 &&
             described->getColorSpaceType() == eColorSpaceDeviceGray && manager->getConvertGrayToBlack();
-        if (isBlackInk) {
-            hops.push_back(hop);
-            hops.back().space = current = IDOMColorSpaceDeviceCMYK::create(m_factory);
-        }
-        hop.keepsValues = isBlackInk || isDeviceN(hop.space);
-        if (std::exchange(mustExpand, false) || !current->isEquivalent(hop.space, true)) {
-            hops.push_back(hop);
-            current = hop.space;
-        }
+        if (isBlackInk)
+            add(IDOMColorSpaceDeviceCMYK::create(m_factory), false);
+        if (std::exchange(mustExpand, false) || !current->isEquivalent(target, true))
+            add(target, isBlackInk || isDeviceN(target));
         hop.intent = step->renderingIntent;
         hop.blackPointCompensation = step->blackPointCompensation;
         hop.isFirstStep = false;

@@ -14,8 +14,6 @@ namespace DrunVexa {
 
 namespace {
 
-// Parents may lead round in a circle.
-constexpr int mostFieldLevels = 100;
 // A value may lead to all that the file has, as that of a signature does. Nothing that is drawn needs so many objects.
 constexpr int mostObjectsOfAnnotation = 200;
 
@@ -29,15 +27,8 @@ constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "Q", "V", "Opt"};
 
 shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
                                                const CEDLString& key) {
-    shared_ptr<IPDFDictionary> parent;
-    const IPDFDictionary* field = &widget;
-    for (int level = 0; field && level < mostFieldLevels; ++level) {
-        if (const shared_ptr<IPDFObject> value = field->get(key))
-            return value;
-        parent = source.resolveCachedDictionary(field->get("Parent"));
-        field = parent.get();
-    }
-    return nullptr;
+    return findInheritedFieldEntry(widget, key,
+                                   [&source](const auto& object) { return source.resolveCachedDictionary(object); });
 }
 
 CPrintingAnnotationUnpacker::CPrintingAnnotationUnpacker(const shared_ptr<IDrunVexa>& root,

@@ -35,8 +35,7 @@ private:
     int m_objectsLeft = 0; // This is how many more objects may be copied for the current annotation.
 };
 
-// Returns the unresolved entry of the widget, or of the nearest field above it that has one. The result is null if none
-// has.
+// Does what its namesake in fieldtext.h does, for objects that are still in their source.
 shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
                                                const CEDLString& key);
 

@@ -84,6 +84,20 @@ void appendCharacter(CFieldLine& line, char32_t character, float advance) {
 
 } // namespace
 
+shared_ptr<IPDFObject> findInheritedFieldEntry(const IPDFDictionary& widget, const CEDLString& key,
+                                               const PDFResolver& resolve) {
+    constexpr int mostFieldLevels = 100; // Parents may lead round in a circle.
+    shared_ptr<IPDFDictionary> parent;
+    const IPDFDictionary* field = &widget;
+    for (int level = 0; field && level < mostFieldLevels; ++level) {
+        if (const shared_ptr<IPDFObject> value = field->get(key))
+            return value;
+        parent = dynamicCast<IPDFDictionary>(resolve(field->get("Parent")));
+        field = parent.get();
+    }
+    return nullptr;
+}
+
 std::optional<CDefaultAppearanceFont> parseDefaultAppearanceFont(std::string_view appearance) {
     const std::optional<CFontOperands> font = findFontOperands(appearance);
     if (!font)

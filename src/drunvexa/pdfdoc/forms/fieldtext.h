@@ -1,4 +1,5 @@
-// These functions read the default appearance (/DA) of a form field, and break its value into lines.
+// These functions read what a form field says of its text, such as its default appearance (/DA), and break its value
+// into lines.
 #pragma once
 
 #include "drunvexa/form.h"
@@ -8,6 +9,11 @@
 #include <map>
 
 namespace DrunVexa {
+
+// Returns the unresolved entry of the widget, or of the nearest field above it that has one. The result is null if none
+// has.
+shared_ptr<IPDFObject> findInheritedFieldEntry(const IPDFDictionary& widget, const CEDLString& key,
+                                               const PDFResolver& resolve);
 
 // Returns the colour components that the first g, rg or k operator sets. The result is empty if there is no such
 // operator or it lacks operands.

@@ -1,6 +1,8 @@
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 
+#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
@@ -94,15 +96,58 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
-// Returns what the widget says, or else the nearest field above it that does. No form lists these fields.
-shared_ptr<IPDFObject> getUnlistedEntry(IWidgetAnnotation& widget, const char* key) {
-    constexpr int deepestField = 100; // A damaged field may lie above itself.
-    const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
-    shared_ptr<IPDFDictionary> field = asDictionary(store->getRoot());
-    for (int depth = 0; field && !field->get(key) && depth < deepestField; ++depth)
-        field = asDictionary(resolveIn(*store, field->get("Parent")));
-    return field ? resolveIn(*store, field->get(key)) : nullptr;
-}
+// Finds what a widget that no form lists inherits. Widgets share the fields above them, which are in the object store
+// of one of the page's annotations, or in the form of the file if a field there lacks the widget.
+class CUnlistedEntries {
+public:
+    CUnlistedEntries(IWidgetAnnotation& widget, IPage& page)
+        : m_widget(widget), m_page(page), m_knownStores{widget.getObjectStore()} {}
+
+    // Returns null if neither the widget nor a field above it has the entry.
+    shared_ptr<IPDFObject> find(const char* key) { return resolve(findValue(key)); }
+    // Gives the entry to the widget itself.
+    void takeOver(const char* key) {
+        IPDFObjectStore& own = *m_widget.getObjectStore();
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(own.getRoot());
+        if (const shared_ptr<IPDFObject> value = dictionary->get(key) ? nullptr : findValue(key))
+            dictionary->put(key, CStoreCopier(*m_store, own).copy(value));
+    }
+
+private:
+    shared_ptr<IPDFObject> findValue(const char* key) {
+        m_store = m_knownStores.front();
+        return findInheritedFieldEntry(*asDictionary(m_store->getRoot()), key,
+                                       [this](const shared_ptr<IPDFObject>& object) { return resolve(object); });
+    }
+
+    shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) {
+        if (!object || (object->getType() != ePDFReference && object->getType() != ePDFFarReference))
+            return object;
+        const CPDFFarReference identity = identityIn(*m_store, object);
+        shared_ptr<IPDFObject> found;
+        const auto isIn = [&,
+                           reference = IPDFFarReference::create(identity)](const shared_ptr<IPDFObjectStore>& store) {
+            found = store ? resolveIn(*store, reference) : nullptr;
+            if (found)
+                m_store = store;
+            return bool(found);
+        };
+        if (std::ranges::any_of(m_knownStores, isIn))
+            return found;
+        auto* const page = dynamic_cast<CPage*>(&m_page);
+        const auto file = page ? page->getPageLevelMetadata()->sourceDocument : nullptr;
+        if ((file && file->form && isIn(file->form->findStore(IPDFReference::create(identity.reference)))) ||
+            std::ranges::any_of(m_page.getAnnotations(),
+                                [&](const auto& annotation) { return isIn(annotation->getObjectStore()); }))
+            m_knownStores.push_back(m_store);
+        return found;
+    }
+
+    IWidgetAnnotation& m_widget;
+    IPage& m_page;
+    std::vector<shared_ptr<IPDFObjectStore>> m_knownStores; // The widget's own store is the first.
+    shared_ptr<IPDFObjectStore> m_store = m_knownStores[0]; // It has what was resolved last.
+};
 
 // Fields go on being calculated in their order. The list names widgets and fields.
 void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const shared_ptr<IPDFObjectStore>& theirs,
@@ -163,7 +208,8 @@ uint64_t hashFieldFont(const shared_ptr<IPDFObject>& object, const PDFResolver& 
     return hash;
 }
 
-// Copies the source's resources. The result has the new names of fonts whose names the form has for others.
+// Copies the source's resources. The result has the new names of fonts whose names the form has for others. Both forms
+// know these fonts by them.
 std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& own,
                                                const shared_ptr<IPDFObjectStore>& theirs) {
     const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot());
@@ -186,10 +232,16 @@ std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const 
     const CFieldFonts known = fontsIn(own, *ownResources), further = fontsIn(theirs, *resources);
     const std::map<CEDLString, CEDLString> names = renameClashingFonts(known, further);
     for (const auto& [name, newName] : names) {
-        if (known.byName->get(newName))
-            continue;
-        known.byName->put(newName, copier.copy(further.byName->get(name)));
-        own->markDirty(known.byName);
+        const shared_ptr<IPDFObject> font = further.byName->get(name);
+        if (!known.byName->get(newName)) {
+            known.byName->put(newName, copier.copy(font));
+            own->markDirty(known.byName);
+        }
+        // The page stays in its own document, too, unless that is told to remove it.
+        if (!further.byName->get(newName)) {
+            further.byName->put(newName, font);
+            theirs->markDirty(further.byName);
+        }
     }
     return names;
 }
@@ -199,10 +251,11 @@ std::map<CEDLString, CEDLString> takeResources(IEDLClassFactory* factory, const 
 std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second) {
     std::map<CEDLString, CEDLString> names;
     for (uint32_t i = 0; first.byName && second.byName && i < second.byName->getLength(); ++i) {
-        const CEDLString name = second.byName->getKeyAt(i)->getValue();
-        const uint64_t font = hashFieldFont(second.byName->getValueAt(i), second.resolve);
+        const shared_ptr<IPDFName> key = second.byName->getKeyAt(i);
+        const uint64_t font = key ? hashFieldFont(second.byName->getValueAt(i), second.resolve) : 0;
         if (!font) // A damaged file may lack it. Another font of its name is better than none.
             continue;
+        const CEDLString name = key->getValue();
         const auto isFree = [&](const CEDLString& candidate) {
             const shared_ptr<IPDFObject> known = first.byName->get(candidate);
             return known ? hashFieldFont(known, first.resolve) == font
@@ -220,6 +273,20 @@ std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, c
 void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
     if (!hasEntry(form, widget, &IFieldEntries::getQuadding))
         widget->setQuadding(getDefaultQuadding(form));
+}
+
+shared_ptr<IForm> findFormOf(IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
+                             const shared_ptr<IForm>& form) {
+    if (form && form->hasWidget(widget))
+        return form;
+    CUnlistedEntries entries(*widget, page);
+    for (const char* key : {"FT", "Ff", "V", "DV", "DA", "Q", "Opt"})
+        entries.takeOver(key);
+    if (!widget->getFieldType())
+        return nullptr;
+    const shared_ptr<IForm> own = IForm::create(factory, form ? form->getObjectStore() : nullptr);
+    own->addWidget(widget);
+    return own;
 }
 
 void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page) {
@@ -241,7 +308,7 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
             continue;
         CEDLString before = hasEntry(form, widget, &IFieldEntries::getDefaultAppearance)
                                 ? form.getDefaultAppearance(widget)
-                                : readText(getUnlistedEntry(*widget, "DA"));
+                                : readText(CUnlistedEntries(*widget, page).find("DA"));
         const bool hasAppearance = !before.empty();
         if (!hasAppearance)
             before = appearance;
@@ -249,7 +316,7 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
         if (renamed != before || (looksDifferent && !hasAppearance))
             widget->setDefaultAppearance(renamed);
         if (alignsDifferently && !hasEntry(form, widget, &IFieldEntries::getQuadding) &&
-            !getUnlistedEntry(*widget, "Q"))
+            !CUnlistedEntries(*widget, page).find("Q"))
             widget->setQuadding(getDefaultQuadding(source));
     }
 }

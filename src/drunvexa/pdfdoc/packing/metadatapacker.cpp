@@ -215,11 +215,13 @@ void CMetadataPacker::addForm(const shared_ptr<IForm>& form) {
     if (resources && more)
         addFieldFonts(*form, *resources, *more);
     for (uint32_t i = 0; resources && more && i < more->getLength(); ++i) {
-        const CEDLString kind = more->getKeyAt(i)->getValue();
-        const auto known = m_storage->get<IPDFDictionary>(*resources, kind);
-        const auto further = m_storage->get<IPDFDictionary>(*more, kind);
+        const shared_ptr<IPDFName> kind = more->getKeyAt(i);
+        if (!kind)
+            continue;
+        const auto known = m_storage->get<IPDFDictionary>(*resources, kind->getValue());
+        const auto further = m_storage->get<IPDFDictionary>(*more, kind->getValue());
         for (uint32_t k = 0; known && further && k < further->getLength(); ++k)
-            if (!known->get(further->getKeyAt(k)->getValue()))
+            if (const shared_ptr<IPDFName> name = further->getKeyAt(k); name && !known->get(name->getValue()))
                 known->copyEntry(further, k);
         if (!known)
             resources->copyEntry(more, i);

@@ -407,14 +407,9 @@ void CMetadataPacker::completeUnlistedWidget(IWidgetAnnotation& widget, IPDFDict
     const auto form = isForeign(page) || scale != 1 ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
     if (form == m_forms.end())
         return;
+    const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) { return m_storage->resolve(object); };
     const auto inherit = [&](const char* key) {
-        constexpr int deepestField = 100; // A damaged field may lie above itself.
-        shared_ptr<IPDFObject> value = m_storage->get(dictionary, key);
-        auto field = m_storage->get<IPDFDictionary>(dictionary, "Parent");
-        for (int depth = 0; !value && field && depth < deepestField; ++depth) {
-            value = m_storage->get(*field, key);
-            field = m_storage->get<IPDFDictionary>(*field, "Parent");
-        }
+        const shared_ptr<IPDFObject> value = resolve(findInheritedFieldEntry(dictionary, key, resolve));
         const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
         return value ? value : resolveIn(*store, asDictionary(store->getRoot())->get(key));
     };

@@ -99,9 +99,12 @@ dist_dict dist_font_descriptor_fill(dist_state& state, const dist_face& face, co
                    {"Descent", std::round(d.descent != 0 ? d.descent : box[1])},
                    {"CapHeight", std::round(d.cap_height != 0 ? d.cap_height : ascent)},
                    {"StemV", std::round(d.stem_v)}};
-    if (face.embedded || d.stem_h != 0)
+    // The job may describe a font that is missing. What it leaves out isn't to be had from the substitute, whose bars
+    // would make readers think of another weight.
+    const bool is_described = !face.embedded && !face.descriptor.empty();
+    if (face.embedded || (d.stem_h != 0 && !is_described))
         dict["StemH"] = std::round(d.stem_h);
-    if (face.embedded || d.x_height != 0)
+    if (face.embedded || (d.x_height != 0 && !is_described))
         dict["XHeight"] = std::round(d.x_height);
     if (face.by_cid && state.params.panose.enabled)
         if (const std::string_view panose = panose_of(state.params.panose, face); !panose.empty())
