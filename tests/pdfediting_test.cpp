@@ -607,6 +607,32 @@ for name, font in get(get(form["/DR"])["/Font"]).items():
     }
 }
 
+TEST_P(PDFEditing, fieldsKeepTheirFontsWhereverTheirPageIs) {
+    const auto openForm = [&](const std::string& font) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /DR << /Font << /F << /BaseFont /" + font +
+                " >> >> >> >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) /DA (/F 7 Tf) >>",
+        });
+    };
+    const shared_ptr<IDocumentAssembly> assembly = openForm("Courier"), other = openForm("Helvetica");
+    assembly->getDocument(0)->appendPage(other->getDocument(0)->getPage(0), other->getDocument(0));
+    for (const auto& [written, expected] : {std::pair{assembly, "/Courier\n/Helvetica\n"}, {other, "/Helvetica\n"}})
+        EXPECT_EQ(write(written).run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+fonts = get(get(form["/DR"])["/Font"])
+for field in map(get, get(form["/Fields"])):
+    print(get(fonts[field["/DA"][2:].split()[0]])["/BaseFont"])
+')"),
+                  expected);
+}
+
 TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {
     const auto storeOf = [&](std::string_view text) {
         const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(root.get());

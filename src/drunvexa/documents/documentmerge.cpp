@@ -256,7 +256,7 @@ void CDoc::attachWidgetsLocked(uint32_t pageIndex, const shared_ptr<IDocument>& 
     if (std::ranges::any_of(widgets, [&](const auto& widget) { return form->hasWidget(widget); }))
         throwError(errDuplicateWidget);
     const auto other = dynamicCast<CDoc>(source);
-    const shared_ptr<IForm> theirs = other ? other->getDocumentLevelMetadata()->form : shared_ptr<IForm>();
+    const shared_ptr<IForm> theirs = other ? other->getForm() : shared_ptr<IForm>();
     for (const shared_ptr<IAnnotationReference>& widget : widgets) {
         // Files may have widgets that their forms don't know: they belong to no field.
         IForm::Fields above;

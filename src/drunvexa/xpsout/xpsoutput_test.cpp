@@ -295,6 +295,23 @@ TEST_F(XPSOutput, drawnGlyphsStayOutlines) {
     EXPECT_LT(countDifferences(source, read(package), 12), 50u);
 }
 
+// In a knockout group, a translucent letter lets more or less of what lies beneath it shine through.
+TEST_F(XPSOutput, drawnGlyphsKeepTheMeaningOfTheirOpacity) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</G 11 0 R>>>>>>"},
+        {4, stream("/G Do")},
+        {10, stream("1 0 0 0 1 1 d1 0 0 1 1 re f")},
+        {11,
+         stream(
+             "1 0 0 rg 0 0 60 60 re f /S gs BT /F 30 Tf 0 0 1 rg (a) Tj /A gs 0 0 1 rg (a) Tj ET",
+             "/Subtype/Form/BBox[0 0 60 60]/Group<</S/Transparency/I true/K true/CS/DeviceRGB>>/Resources<</ExtGState"
+             "<</S<</ca 0.5/AIS true>>/A<</ca 0.5/AIS false>>>>/Font<</F<</Subtype/Type3/FontBBox[0 0 0 0]"
+             "/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[1]/Encoding<</Differences[97/a]>>"
+             "/CharProcs<</a 10 0 R>>>>>>>>")},
+    });
+    EXPECT_LT(countDifferences(source, read(write(source)), 12), 50u);
+}
+
 // The letters become shapes and pictures. A font may also forbid to be embedded for invisible text.
 TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
     CEDLString restricted = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");

@@ -20,12 +20,19 @@ struct CFieldFonts {
 // get in the first.
 std::map<CEDLString, CEDLString> renameClashingFonts(const CFieldFonts& first, const CFieldFonts& second);
 
-// Gives the form the resources of the source that it lacks, by whose names fields choose their fonts. The page's
+// Gives the form the resources of the source that it lacks, by whose names fields choose their fonts. The source gets
+// the new names of those whose names the form has for others, since the page may belong to both documents. The page's
 // widgets, which are in the form already, get the source's default appearance and alignment where these have counted
 // for them.
 void takeFormDefaults(DIZ::IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page);
 
 // Aligns the widget's text as the form says, unless the widget or a field above it does.
 void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form);
+
+// Returns the given form, which may be null, if it lists the widget. Viewers show widgets that no form lists, too. For
+// one of those the result is a form that lists it and says what the given one says for all fields, and the widget
+// itself gets what the fields above it say. If these don't tell what kind of field it is, the result is null.
+shared_ptr<IForm> findFormOf(DIZ::IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
+                             const shared_ptr<IForm>& form);
 
 } // namespace DrunVexa
