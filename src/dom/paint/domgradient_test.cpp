@@ -3,6 +3,7 @@
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
@@ -132,6 +133,27 @@ TEST_F(GradientTest, shadingFollowsTheInterpolationModeInEitherSpace) {
             brush->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({0.5f}, values);
             EXPECT_NEAR(values[0], linearLight ? 0.735 : 0.5, 2e-3) << device;
         }
+    }
+}
+
+// No colour can be converted to inks, and those of Lab reach far beyond 1.
+TEST_F(GradientTest, shadingKeepsTheSpaceOfInksAndLab) {
+    IDOMColorSpaceDeviceN::CColorantInfo ink;
+    ink.name = "Gold";
+    ink.components = {0, 0, 1, 0};
+    const std::pair<shared_ptr<IDOMColorSpace>, float> cases[] = {
+        {IDOMColorSpaceDeviceN::createFromColorantInfo(factory, {ink}, IDOMColorSpaceDeviceCMYK::create(factory)), 1},
+        {IDOMColorSpaceLAB::create(factory, 0.9642F, 1, 0.8249F, 0, 0, 0, -128, 127, -128, 127), 80},
+    };
+    for (const auto& [space, most] : cases) {
+        const auto brush = makeLinear({{-1, 0}, {1, 0}});
+        CEDLVector<float> values(space->getNumComponents());
+        for (const shared_ptr<IDOMGradientStop>& stop : brush->getStops()) {
+            values[0] = stop->getOffset() < 0 ? 0 : most;
+            stop->setColor(IDOMColor::createFromVector(factory, space, 1, values));
+        }
+        brush->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({0.5F}, values);
+        EXPECT_NEAR(values[0], most * 0.75F, most * 0.05F);
     }
 }
 
