@@ -257,12 +257,10 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
     EXPECT_LACKS(text, "/Subtype2");
 }
 
-// Readers draw such fields themselves, which they must not do with archives.
+// Readers draw such fields themselves, also those that the form doesn't list. They must not do so with archives.
 TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
-    const Source fields{
+    Source fields{
         .page = "/MediaBox [0 0 200 60] /Annots [6 0 R 8 0 R 9 0 R 10 0 R 11 0 R]",
-        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 9 0 R 10 0 R 11 0 R] /NeedAppearances true /DA (/F 0 Tf 0 g) "
-                   "/DR << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier-Bold >> >> >> >>",
         .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V (typed) >>",
                     "<< /FT /Ch /Ff 131072 /T (b) /V (2) /Opt [[(1) (one)] [(2) (chosen)]] /Kids [8 0 R] >>",
                     "<< /Subtype /Widget /F 4 /Rect [100 0 190 20] /Parent 7 0 R >>",
@@ -275,12 +273,34 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
                            "/BaseFont /Courier-Bold >> >> >>",
                            "BT /F 9 Tf 2 5 Td (1,000) Tj ET")},
     };
-    for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
-        const PDFFile file = write(fields, {{"preset", level}});
-        EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
-                  "filled 1,000 pressed typed chosen ");
-        EXPECT_EQ(file.run("pdffonts $F | sed -n 's/.*+//; s/ .*//; 3,$p' | sort -u"), "Courier-Bold\n");
-        EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.
+    for (const std::string listed : {"6 0 R 7 0 R 9 0 R 10 0 R 11 0 R", ""}) {
+        fields.catalog = "/AcroForm << /Fields [" + listed +
+                         "] /NeedAppearances true /DA (/F 0 Tf 0 g) /DR << /Font << /F << /Type /Font /Subtype /Type1 "
+                         "/BaseFont /Courier-Bold >> >> >> >>";
+        for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
+            const PDFFile file = write(fields, {{"preset", level}});
+            EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
+                      "filled 1,000 pressed typed chosen ")
+                << listed;
+            EXPECT_EQ(file.run("pdffonts $F | sed -n 's/.*+//; s/ .*//; 3,$p' | sort -u"), "Courier-Bold\n");
+            EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.
+        }
+    }
+}
+
+TEST_F(PDFStandards, layersOfArchivesStayAsTheyWereSeen) {
+    const std::string layer = "<< /Type /OCG /Name (a) /Usage << /View << /ViewState ";
+    const Source layers{
+        .content = "/OC /A BDC 1 0 0 rg 0 0 1 1 re f EMC /OC /B BDC 0 g 1 0 1 1 re f EMC",
+        .resources = "/Properties << /A 6 0 R /B 7 0 R >>",
+        .page = "/MediaBox [0 0 3 3]",
+        .catalog = "/OCProperties << /OCGs [6 0 R 7 0 R] /D << /OFF [7 0 R] /AS [<< /Event /View /Category [/View] "
+                   "/OCGs [6 0 R 7 0 R] >>] >> >>",
+        .objects = {layer + "/OFF >> >> >>", layer + "/ON >> >> >>"},
+    };
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b", "PDF/X-4"}) {
+        const PDFFile file = write(layers, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level) + file.picture(), ".../.../.#.") << level;
     }
 }
 

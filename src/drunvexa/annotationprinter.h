@@ -28,14 +28,13 @@ public:
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
     // Programs that fill in forms may leave the fields' appearances blank, and have the form say that viewers must draw
-    // new ones. The first function tells whether it does, the second whether a field of such a form shows no text
-    // though it has one.
+    // new ones. This tells whether it does.
     static bool fieldsNeedAppearances(IDocument& document);
-    static bool isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form);
 
-    // Replaces the field's appearances by those that show its value or caption, and its box, if it has any. The form
-    // tells what the field inherits.
-    void addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, const shared_ptr<IForm>& form);
+    // Gives a field that has no appearance, or a blank one of that sort, appearances that show its value or caption,
+    // and its box, if it has any. The document's form may be null, or not list the field.
+    void completeFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
+                                  const shared_ptr<IForm>& documentForm);
 
 private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
@@ -43,8 +42,7 @@ private:
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation,
                                     const shared_ptr<IForm>& currentForm);
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& currentForm,
-                              IDocument& document);
-    shared_ptr<IWidgetAnnotation> redraw(const shared_ptr<IWidgetAnnotation>& widget, const shared_ptr<IForm>& form);
+                              IDocument& document, IPage& page);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);

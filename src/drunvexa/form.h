@@ -76,7 +76,7 @@ public:
     virtual shared_ptr<IForm> clone() = 0;
     virtual shared_ptr<IFormField> findField(uint64_t id) = 0; // It searches at any depth, and may return null.
 
-    // These return the fields above, the nearest first. They throw for a field or widget that isn't in the form.
+    // These return the fields above, the topmost first. They throw for a field or widget that isn't in the form.
     virtual Fields getParentFields(const shared_ptr<IFormField>& field) = 0;
     virtual Fields getParentFields(const shared_ptr<IAnnotationReference>& widget) = 0;
     Fields getParentFields(const shared_ptr<IWidgetAnnotation>& widget) { return getParentFields(referenceOf(widget)); }

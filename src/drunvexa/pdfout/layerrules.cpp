@@ -64,6 +64,29 @@ void checkOrder(IOptionalContent& layers, Configuration& configuration, const CP
     configuration.setOrder(order);
 }
 
+// Usage dictionaries no longer decide what is seen, so the layers keep the state that they have had on the screen.
+void removeAutomaticStates(IOptionalContent& layers, const shared_ptr<Configuration>& configuration) {
+    Configuration::Groups shown, hidden;
+    std::set<CPDFFarReference> changed;
+    for (const shared_ptr<IOptionalContentGroup>& group : layers.getGroups()) {
+        const bool isShown = layers.isVisible(group, eOptionalContentView, configuration);
+        if (isShown == layers.isVisible(group, eOptionalContentNone, configuration))
+            continue;
+        (isShown ? shown : hidden).push_back(group->getReference());
+        changed.insert(group->getReference()->getIdentity());
+    }
+    configuration->setUsageApplications({});
+    if (changed.empty())
+        return;
+    const auto update = [&changed](Configuration::Groups list, const Configuration::Groups& added) {
+        std::erase_if(list, [&](const auto& group) { return changed.contains(group->getIdentity()); });
+        list.insert(list.end(), added.begin(), added.end());
+        return list;
+    };
+    configuration->setOnGroups(update(configuration->getOnGroups(), shown));
+    configuration->setOffGroups(update(configuration->getOffGroups(), hidden));
+}
+
 } // namespace
 
 void checkOptionalContentConfigurations(IOptionalContent& layers, const CPDFOutputOptions& options) {
@@ -76,7 +99,7 @@ void checkOptionalContentConfigurations(IOptionalContent& layers, const CPDFOutp
             continue;
         refuseIfAsked(options, eLayerRuleAutoStates,
                       "Configuration " + configuration->getName() + " has Auto State(s)");
-        configuration->setUsageApplications({});
+        removeAutomaticStates(layers, configuration);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "drunvexa/pdfout/pdfaannotations.h"
 
 #include "drunvexa/annotationprinter.h"
+#include "drunvexa/pdfdoc/forms/formdefaults.h"
 
 #include "controller/attempt.h"
 #include "controller/losses.h"
@@ -68,8 +69,8 @@ void flattenAnnotationAppearance(const CPDFAAnnotationContext& context, const sh
 
 class CAnnotationRules {
 public:
-    explicit CAnnotationRules(const CPDFAAnnotationContext& context)
-        : m_context(context), m_isFirstPart(context.options.version == ePDFA1b) {}
+    CAnnotationRules(const CPDFAAnnotationContext& context, IPage& page)
+        : m_context(context), m_page(page), m_isFirstPart(context.options.version == ePDFA1b) {}
 
     // Returns false when the annotation can't stay.
     bool mend(const shared_ptr<IAnnotation>& annotation) const {
@@ -108,12 +109,8 @@ private:
         }
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
         // Readers draw such a field from its value, which would be lost to sight without an appearance.
-        if (widget && m_context.form && m_context.form->hasWidget(widget) &&
-            (widget->getAppearances().empty() ||
-             (m_context.form->getNeedAppearances() && CAnnotationPrinter::isOutdated(widget, *m_context.form)))) {
-            if (!attempt([&] { m_context.printer.addFieldAppearances(widget, m_context.form); }))
-                reportLoss(lossUnseenAnnotation);
-        }
+        if (widget && !attempt([&] { m_context.printer.completeFieldAppearances(widget, m_page, m_context.form); }))
+            reportLoss(lossUnseenAnnotation);
         const std::optional<uint32_t> button = getButtonFlags(widget);
         if (button && !(*button & IFieldEntries::eFieldPushButton))
             return fixPDFAButtonAppearances(*annotation);
@@ -125,15 +122,15 @@ private:
     std::optional<uint32_t> getButtonFlags(const shared_ptr<IWidgetAnnotation>& widget) const {
         if (!widget)
             return std::nullopt;
-        std::optional<IFieldEntries::eFieldType> type = widget->getFieldType();
-        uint32_t flags = widget->getFieldFlags().value_or(0);
-        if (m_context.form && m_context.form->hasWidget(widget->getReference())) {
-            attempt([&] {
-                type = m_context.form->getFieldType(widget);
-                flags = m_context.form->getFieldFlags(widget);
-            });
-        }
-        return type == IFieldEntries::eButton ? std::optional(flags) : std::nullopt;
+        std::optional<uint32_t> flags;
+        attempt([&] {
+            const bool isListed = m_context.form && m_context.form->hasWidget(widget);
+            const auto asked = isListed ? widget : dynamicCast<IWidgetAnnotation>(widget->clone());
+            const shared_ptr<IForm> form = findFormOf(m_context.factory, asked, m_page, m_context.form);
+            if (form && form->getFieldType(asked) == IFieldEntries::eButton)
+                flags = form->getFieldFlags(asked);
+        });
+        return flags;
     }
 
     static CEDLString getState(IAnnotation& button) {
@@ -179,13 +176,14 @@ private:
     }
 
     const CPDFAAnnotationContext& m_context;
+    IPage& m_page;
     const bool m_isFirstPart;
 };
 
 } // namespace
 
 void applyPDFAAnnotationRules(const CPDFAAnnotationContext& context, IPage& page) {
-    const CAnnotationRules rules(context);
+    const CAnnotationRules rules(context, page);
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         const bool isSeen = annotationIsSeen(annotation->getFlags());
         if (isSeen && rules.mend(annotation))

@@ -150,6 +150,15 @@ bool isBlank(IAnnotationAppearance& appearance) {
     return figures <= mostFiguresOfBox;
 }
 
+// Tells whether the field shows no text though it has one.
+bool isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
+    const IFieldEntries::eFieldType type = form.getFieldType(widget);
+    if ((type != IFieldEntries::eText && type != IFieldEntries::eChoice) || findShownText(form, widget).empty())
+        return false;
+    const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(*widget);
+    return appearance && isBlank(*appearance);
+}
+
 // Returns the form if it has to tell what fields inherit, and null for a page as it is in a PDF file, whose copies for
 // printing have that.
 shared_ptr<IForm> findCurrentForm(IDocument& document, IPage& page) {
@@ -231,7 +240,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
     }
     shared_ptr<IDOMGroup> group;
     try {
-        if (const Appearance appearance = findAppearance(annotation, currentForm, document))
+        if (const Appearance appearance = findAppearance(annotation, currentForm, document, page))
             group = appearance->createPlacedGroup(annotation->getRect());
     } catch (const IEDLError& error) {
         if (isFatal(error))
@@ -247,7 +256,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
 
 CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_ptr<IAnnotation>& annotation,
                                                                   const shared_ptr<IForm>& currentForm,
-                                                                  IDocument& document) {
+                                                                  IDocument& document, IPage& page) {
     const bool hasAppearances = !annotation->getAppearances().empty();
     if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && !hasAppearances)
         return markup->generateAppearance();
@@ -255,17 +264,15 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
     // Only the copies that were taken for printing out of a PDF file have what they inherit.
     const bool isComplete = widget && widget->getFieldType().has_value();
     if (widget && (!hasAppearances || ((isComplete || currentForm) && fieldsNeedAppearances(document)))) {
-        shared_ptr<IForm> form = currentForm;
-        if (!form || !form->hasWidget(widget)) {
-            form = isComplete ? IForm::create(m_root.get()) : document.getForm();
-            if (isComplete)
-                form->addWidget(widget->getReference());
-        }
-        if (form && form->hasWidget(widget)) {
-            if (!hasAppearances)
-                drawField(widget, form);
-            else if (isOutdated(widget, *form))
-                return findNormalAppearance(*redraw(widget, form));
+        const shared_ptr<IForm> form =
+            findFormOf(m_root.get(), widget, page, currentForm || isComplete ? currentForm : document.getForm());
+        if (form && !hasAppearances) {
+            drawField(widget, form);
+        } else if (form && isOutdated(widget, *form)) {
+            const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
+            copy->clearAppearances();
+            drawField(copy, form);
+            return findNormalAppearance(*copy);
         }
     }
     return findNormalAppearance(*annotation);
@@ -278,25 +285,17 @@ bool CAnnotationPrinter::fieldsNeedAppearances(IDocument& document) {
     return form && form->getNeedAppearances();
 }
 
-bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
-    const IFieldEntries::eFieldType type = form.getFieldType(widget);
-    if ((type != IFieldEntries::eText && type != IFieldEntries::eChoice) || findShownText(form, widget).empty())
-        return false;
-    const Appearance appearance = findNormalAppearance(*widget);
-    return appearance && isBlank(*appearance);
-}
-
-shared_ptr<IWidgetAnnotation> CAnnotationPrinter::redraw(const shared_ptr<IWidgetAnnotation>& widget,
-                                                         const shared_ptr<IForm>& form) {
+void CAnnotationPrinter::completeFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
+                                                  const shared_ptr<IForm>& documentForm) {
+    const bool hasAppearances = !widget->getAppearances().empty();
+    if (hasAppearances && !(documentForm && documentForm->getNeedAppearances()))
+        return;
     const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
+    const shared_ptr<IForm> form = findFormOf(m_root.get(), copy, page, documentForm);
+    if (!form || (hasAppearances && !isOutdated(copy, *form)))
+        return;
     copy->clearAppearances();
     drawField(copy, form);
-    return copy;
-}
-
-void CAnnotationPrinter::addFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget,
-                                             const shared_ptr<IForm>& form) {
-    const shared_ptr<IWidgetAnnotation> copy = redraw(widget, form);
     widget->clearAppearances();
     for (const Appearance& appearance : copy->getAppearances())
         widget->addAppearance(appearance);

@@ -440,12 +440,14 @@ public:
         Fields path;
         if (!hasField(field->getUniqueId(), &path))
             throwError(errFieldNotFound);
+        std::ranges::reverse(path);
         return path;
     }
     Fields getParentFields(const shared_ptr<IAnnotationReference>& widget) override {
         Fields path;
         if (!hasWidget(widget, &path))
             throwError(errWidgetNotFound);
+        std::ranges::reverse(path);
         return path;
     }
 
@@ -547,8 +549,9 @@ private:
             throwError(errBadArguments);
         if (std::optional<T> own = (object.get()->*get)())
             return own;
-        for (const shared_ptr<IFormField>& field : getParentFields(keyOf(object)))
-            if (std::optional<T> inherited = (field.get()->*get)())
+        const Fields above = getParentFields(keyOf(object));
+        for (auto field = above.rbegin(); field != above.rend(); ++field)
+            if (std::optional<T> inherited = ((*field).get()->*get)())
                 return inherited;
         return std::nullopt;
     }

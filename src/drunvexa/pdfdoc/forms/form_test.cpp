@@ -94,9 +94,9 @@ TEST_F(Forms, widgetsInheritFromTheirFields) {
     EXPECT_EQ(errorOf([&] { form.getFieldType(widget(file, 0, 2)); }), errWidgetNotFound);
     const IForm::Fields path = form.getParentFields(below->getReference());
     ASSERT_EQ(path.size(), 2u);
-    EXPECT_EQ(form.getParentFields(path[0]), IForm::Fields{path[1]});
+    EXPECT_EQ(form.getParentFields(path[1]), IForm::Fields{path[0]});
     // A loop can't be made later, either.
-    EXPECT_EQ(errorOf([&] { path[0]->addField(path[1]); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { path[1]->addField(path[0]); }), errBadArguments);
 
     // Fields stay with the document: a page's widget names them.
     const auto parent = [&](uint32_t page) {

@@ -1,6 +1,8 @@
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 
+#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/page.h"
+#include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
@@ -94,11 +96,58 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
     return has(widget) || std::ranges::any_of(form.getParentFields(widget), has);
 }
 
-shared_ptr<IPDFObject> getUnlistedEntry(IWidgetAnnotation& widget, const char* key) {
-    const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
-    const PDFResolver resolve = [&store](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
-    return resolve(findInheritedFieldEntry(*asDictionary(store->getRoot()), key, resolve));
-}
+// Finds what a widget that no form lists inherits. Widgets share the fields above them, which are in the object store
+// of one of the page's annotations, or in the form of the file if a field there lacks the widget.
+class CUnlistedEntries {
+public:
+    CUnlistedEntries(IWidgetAnnotation& widget, IPage& page)
+        : m_widget(widget), m_page(page), m_knownStores{widget.getObjectStore()} {}
+
+    // Returns null if neither the widget nor a field above it has the entry.
+    shared_ptr<IPDFObject> find(const char* key) { return resolve(findValue(key)); }
+    // Gives the entry to the widget itself.
+    void takeOver(const char* key) {
+        IPDFObjectStore& own = *m_widget.getObjectStore();
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(own.getRoot());
+        if (const shared_ptr<IPDFObject> value = dictionary->get(key) ? nullptr : findValue(key))
+            dictionary->put(key, CStoreCopier(*m_store, own).copy(value));
+    }
+
+private:
+    shared_ptr<IPDFObject> findValue(const char* key) {
+        m_store = m_knownStores.front();
+        return findInheritedFieldEntry(*asDictionary(m_store->getRoot()), key,
+                                       [this](const shared_ptr<IPDFObject>& object) { return resolve(object); });
+    }
+
+    shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) {
+        if (!object || (object->getType() != ePDFReference && object->getType() != ePDFFarReference))
+            return object;
+        const CPDFFarReference identity = identityIn(*m_store, object);
+        shared_ptr<IPDFObject> found;
+        const auto isIn = [&,
+                           reference = IPDFFarReference::create(identity)](const shared_ptr<IPDFObjectStore>& store) {
+            found = store ? resolveIn(*store, reference) : nullptr;
+            if (found)
+                m_store = store;
+            return bool(found);
+        };
+        if (std::ranges::any_of(m_knownStores, isIn))
+            return found;
+        auto* const page = dynamic_cast<CPage*>(&m_page);
+        const auto file = page ? page->getPageLevelMetadata()->sourceDocument : nullptr;
+        if ((file && file->form && isIn(file->form->findStore(IPDFReference::create(identity.reference)))) ||
+            std::ranges::any_of(m_page.getAnnotations(),
+                                [&](const auto& annotation) { return isIn(annotation->getObjectStore()); }))
+            m_knownStores.push_back(m_store);
+        return found;
+    }
+
+    IWidgetAnnotation& m_widget;
+    IPage& m_page;
+    std::vector<shared_ptr<IPDFObjectStore>> m_knownStores; // The widget's own store is the first.
+    shared_ptr<IPDFObjectStore> m_store = m_knownStores[0]; // It has what was resolved last.
+};
 
 // Fields go on being calculated in their order. The list names widgets and fields.
 void takeCalculations(IForm& form, const shared_ptr<IPDFObjectStore>& own, const shared_ptr<IPDFObjectStore>& theirs,
@@ -226,6 +275,20 @@ void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) 
         widget->setQuadding(getDefaultQuadding(form));
 }
 
+shared_ptr<IForm> findFormOf(IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
+                             const shared_ptr<IForm>& form) {
+    if (form && form->hasWidget(widget))
+        return form;
+    CUnlistedEntries entries(*widget, page);
+    for (const char* key : {"FT", "Ff", "V", "DV", "DA", "Q", "Opt"})
+        entries.takeOver(key);
+    if (!widget->getFieldType())
+        return nullptr;
+    const shared_ptr<IForm> own = IForm::create(factory, form ? form->getObjectStore() : nullptr);
+    own->addWidget(widget);
+    return own;
+}
+
 void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPage& page) {
     const shared_ptr<IPDFObjectStore> own = form.getObjectStore(), theirs = source.getObjectStore();
     const shared_ptr<IPDFDictionary> root = asDictionary(own->getRoot()), from = asDictionary(theirs->getRoot());
@@ -245,7 +308,7 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
             continue;
         CEDLString before = hasEntry(form, widget, &IFieldEntries::getDefaultAppearance)
                                 ? form.getDefaultAppearance(widget)
-                                : readText(getUnlistedEntry(*widget, "DA"));
+                                : readText(CUnlistedEntries(*widget, page).find("DA"));
         const bool hasAppearance = !before.empty();
         if (!hasAppearance)
             before = appearance;
@@ -253,7 +316,7 @@ void takeFormDefaults(IEDLClassFactory* factory, IForm& form, IForm& source, IPa
         if (renamed != before || (looksDifferent && !hasAppearance))
             widget->setDefaultAppearance(renamed);
         if (alignsDifferently && !hasEntry(form, widget, &IFieldEntries::getQuadding) &&
-            !getUnlistedEntry(*widget, "Q"))
+            !CUnlistedEntries(*widget, page).find("Q"))
             widget->setQuadding(getDefaultQuadding(source));
     }
 }

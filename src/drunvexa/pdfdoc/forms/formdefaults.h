@@ -29,4 +29,10 @@ void takeFormDefaults(DIZ::IEDLClassFactory* factory, IForm& form, IForm& source
 // Aligns the widget's text as the form says, unless the widget or a field above it does.
 void completeQuadding(const shared_ptr<IWidgetAnnotation>& widget, IForm& form);
 
+// Returns the given form, which may be null, if it lists the widget. Viewers show widgets that no form lists, too. For
+// one of those the result is a form that lists it and says what the given one says for all fields, and the widget
+// itself gets what the fields above it say. If these don't tell what kind of field it is, the result is null.
+shared_ptr<IForm> findFormOf(DIZ::IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
+                             const shared_ptr<IForm>& form);
+
 } // namespace DrunVexa
