@@ -300,9 +300,10 @@ TEST_F(PDFOutputText, charactersWithoutGlyphsKeepTheirText) {
     EXPECT_EQ(wordsOf(result), "xyx ");
     EXPECT_EQ(result.picture(), PDFFile(file).picture());
 
-    std::string named = documentOf({"BT /S 9 Tf 9 9 Td (bac) Tj ET"});
-    named.replace(named.find("/WinAnsiEncoding"), 16, "<< /Differences [97 /uni4E00] >>");
-    EXPECT_EQ(wordsOf(write(open(named))), "b\u4e00c ");
+    // A simple font without a "cmap" and with the "post" table of version 3 knows no letter.
+    std::string nameless = trueTypeWith("post", 0, {"\0\3\0\0", 4});
+    nameless.replace(nameless.find("cmap"), 4, "none");
+    EXPECT_EQ(wordsOf(write(open(documentOf({"BT /S 9 Tf 9 9 Td (bac) Tj ET"}, nameless)))), "bac ");
 }
 
 // They are blanks of the same number, and the fonts have the same name.

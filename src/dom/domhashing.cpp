@@ -72,10 +72,13 @@ private:
     uint8_t m_bytes[248];
 };
 
+// The hash is absent until the content has been hashed to its end.
+using KnownHashes = std::unordered_map<const IDOMNode*, std::optional<uint64_t>>;
+
 class NodeHasher {
 public:
-    NodeHasher(bool formsByContent, bool recurse, uint64_t& state)
-        : m_formsByContent(formsByContent), m_recurse(recurse), m_state(state) {}
+    NodeHasher(bool formsByContent, bool recurse, KnownHashes& forms, uint64_t& state)
+        : m_formsByContent(formsByContent), m_recurse(recurse), m_forms(forms), m_state(state) {}
 
     bool run(IDOMNode& root) {
         if (!begin(root))
@@ -302,11 +305,10 @@ private:
 
     const bool m_formsByContent;
     const bool m_recurse;
+    // Each form is hashed once, however often it is placed: forms that place forms would take for ever otherwise.
+    KnownHashes& m_forms;
     uint64_t& m_state;
     std::vector<Level> m_levels;
-    // Each form is hashed once, however often it is placed: forms that place forms would take for ever otherwise. The
-    // hash is absent until the form has been hashed to its end.
-    std::unordered_map<const IDOMNode*, std::optional<uint64_t>> m_forms;
 };
 
 } // namespace
@@ -316,8 +318,30 @@ bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state
     // be hashed.
     constexpr int maxBrushDepth = 200;
     thread_local int depth = 0;
+    // All that the outermost call has hashed. Brushes may share their content, and the forms in it, as pages do.
+    thread_local KnownHashes known;
     const CDOMDepthGuard guard(depth);
-    return depth <= maxBrushDepth && NodeHasher(formsByContent, recurse, state).run(node);
+    if (depth > maxBrushDepth)
+        return false;
+    if (depth == 1)
+        known = {};
+    const bool isComplete = formsByContent && recurse;
+    KnownHashes forms;
+    const auto run = [&](uint64_t& hash) {
+        return NodeHasher(formsByContent, recurse, isComplete ? known : forms, hash).run(node);
+    };
+    if (depth == 1 || !isComplete)
+        return run(state);
+    auto content = known.find(&node);
+    if (content == known.end()) {
+        uint64_t hash = 0;
+        if (!run(hash))
+            return false;
+        content = known.try_emplace(&node, hash).first;
+    }
+    if (content->second)
+        hashValue(*content->second, state);
+    return content->second.has_value();
 }
 
 } // namespace DIZ

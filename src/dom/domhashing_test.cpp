@@ -12,6 +12,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domroots.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/domtest.h"
 
 #include "controller/streams/edlstream.h"
@@ -107,6 +108,24 @@ TEST_F(HashingTest, aCopyLooksTheSameUntilOneOfItsNodesIsEdited) {
     form->appendChild(box(7));
     EXPECT_NE(hashOf(page), original);
     EXPECT_EQ(hashOf(copy), hashOf(page));
+}
+
+// A tiny file can show its content a million times.
+TEST_F(HashingTest, patternsThatDoubleAreHashedOnce) {
+    const auto makeTower = [&](double size) {
+        Node top = box(size);
+        for (int i = 0; i < 100; ++i) {
+            const auto pattern = IDOMTilingPatternBrush::create(
+                factory, with(IDOMVisualRoot::create(factory), top), {0, 0, 9, 9}, IDOMTilingPatternBrush::eColored,
+                nullptr, 9, 9, IDOMTilingPatternBrush::eConstantSpacing, Matrix());
+            const auto square = IDOMPathGeometry::createFromRect(factory, {0, 0, 9, 9});
+            const Node filled = IDOMPathNode::create(factory, square, pattern);
+            top = with(with(IDOMGroup::create(factory), filled), filled->cloneNode(factory));
+        }
+        return top;
+    };
+    EXPECT_EQ(hashOf(makeTower(3)), hashOf(makeTower(3)));
+    EXPECT_NE(hashOf(makeTower(3)), hashOf(makeTower(4)));
 }
 
 // Nothing may be cached for a page whose look the hash can't tell.

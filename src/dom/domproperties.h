@@ -32,6 +32,8 @@ inline constexpr std::string_view sourceTransparent = "SourceTransparent";
 inline constexpr std::string_view rotate = "Rotate";
 inline constexpr std::string_view pdfMetadata = "PDFMETADATA";
 inline constexpr std::string_view extAttributes = "ExtAttributes";
+// A group that holds a copy of a form's content names the form.
+inline constexpr std::string_view unpackedForm = "UnpackedForm";
 // This key is reserved: no node may carry it.
 inline constexpr std::string_view deviceParams = "DeviceParams";
 } // namespace nodekey

@@ -4,6 +4,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/values/pvalue.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
@@ -66,6 +67,7 @@ shared_ptr<IDOMGroup> unpackFormInstance(IEDLClassFactory* factory, const IDOMFo
         child->cloneTreeInto(factory, inner);
     if (PValue key; form->getProperty("StructParents", key))
         removeStructureMarks(*inner);
+    inner->setProperty(nodekey::unpackedForm, PValue(shared_ptr<IEDLObject>(form)));
     outer->appendChild(inner);
     return outer;
 }

@@ -184,6 +184,10 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
         run(*encoder, open(), 8);
     }
     EXPECT_EQ(errorOf([&] { encoder->setColorTIFFCompression(TIFF::eCompressionGroup4); }), errEncoderParameter);
+    run(*encoder, openPDF({image("9 0 0 9 0 0", 1, 1, "/CS/Unseen/BPC 8", "ff")},
+                          "/ColorSpace<</Unseen[/Separation/None/DeviceGray<</FunctionType 2/Domain[0 1]/N 1/C0[1]"
+                          "/C1[0]>>]>>")
+                      ->getPage(0));
     const std::string gray = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
     run(*encoder,
         openPDF({"/Faint gs 72 0 0 72 0 0 cm /I Do"}, "/ExtGState<</Faint<</ca 0.2>>>>/XObject<</I 10 0 R>>",

@@ -19,10 +19,14 @@ namespace DrunVexa {
 
 namespace {
 
-// Marks that are painted with the run's fill treat that colour as the run does.
+// Marks that are painted with the run's fill treat that colour and its opacity as the run does.
 void passOnColorSettings(const IDOMGlyphs& run, IDOMNode& content) {
-    const auto passOn = [&run](const shared_ptr<IDOMNode>& node) {
+    constexpr const char* alphaIsShape = "AlphaIsShape";
+    const bool isShape = isPropertySet(run, alphaIsShape, false);
+    const auto passOn = [&](const shared_ptr<IDOMNode>& node) {
         if (node->getNodeType() == eNodePath) {
+            if (isPropertySet(*node, alphaIsShape, false) != isShape)
+                node->setProperty(alphaIsShape, PValue(isShape));
             auto& path = static_cast<IDOMPathNode&>(*node);
             path.setFillOverprint(run.getOverprint());
             path.setStrokeOverprint(run.getOverprint());

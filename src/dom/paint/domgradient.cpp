@@ -1,6 +1,7 @@
 #include "dom/paint/domgradient.h"
 
 #include "dom/domrecord.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/dombrushimpl.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
@@ -91,7 +92,8 @@ shared_ptr<IDOMColor> convertedCopy(IEDLClassFactory* factory, IDOMColor& color,
                                     const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
                                     eBlackPointCompensation compensation) {
     shared_ptr<IDOMColor> copy = cloneObject(color, factory);
-    copy->convertToColorSpace(space, intent, compensation, factory);
+    if (!colorSpacesEqual(color.getColorSpace(), space)) // No colour can be converted to inks, not even one of theirs.
+        copy->convertToColorSpace(space, intent, compensation, factory);
     return copy;
 }
 
@@ -102,17 +104,17 @@ shared_ptr<IDOMGradientStop> interpolate(IEDLClassFactory* factory, const IDOMGr
     if (!(from <= to && from <= offset && offset <= to))
         throwError(errBadBrush, "Stops out of order, or offset out of bounds!");
     shared_ptr<IDOMColorSpace> space = getSpace(lower, "Failed to retrieve a gradient stop's color space");
-    shared_ptr<IDOMColorSpace> working = getInterpolationSpace(factory, mode);
+    const bool isOfInks = space->getColorSpaceType() == eColorSpaceDeviceN;
+    shared_ptr<IDOMColorSpace> working = isOfInks ? space : getInterpolationSpace(factory, mode);
     auto color = convertedCopy(factory, *lower.getColor(), working, intent, compensation);
     auto other = convertedCopy(factory, *upper.getColor(), working, intent, compensation);
     double part = from == to ? 0.5 : (offset - from) / (to - from);
     part = std::isfinite(part) ? std::clamp(part, 0.0, 1.0) : 0.5;
     auto mix = [part](float a, float b) { return float(a * (1 - part) + b * part); };
-    for (uint32_t i = 0; i < 3; ++i)
+    for (uint32_t i = 0; i < working->getNumComponents(); ++i)
         color->setComponentValue(i, mix(color->getComponentValue(i), other->getComponentValue(i)));
     color->setAlpha(mix(color->getAlpha(), other->getAlpha()));
-    color->convertToColorSpace(space, intent, compensation, factory);
-    return IDOMGradientStop::create(factory, color, offset);
+    return IDOMGradientStop::create(factory, convertedCopy(factory, *color, space, intent, compensation), offset);
 }
 
 bool areNormal(const Stops& stops) {
@@ -176,13 +178,14 @@ Stops normalize(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<
     return result;
 }
 
-// Sets a domain and ranges of 0 to 1 for a function of one input.
-template<class Data> void setUnitRanges(Data& data, uint32_t outputs) {
+// Sets the domain and the ranges for a function from 0 to 1 to the components of a space.
+template<class Data> void setRanges(Data& data, const IDOMColorSpace& space) {
     data.domain = {0, 1};
-    data.numOutputs = outputs;
-    for (uint32_t i = 0; i < outputs; ++i) {
-        data.range.push_back(0);
-        data.range.push_back(1);
+    data.numOutputs = space.getNumComponents();
+    for (uint32_t i = 0; i < data.numOutputs; ++i) {
+        const auto [min, max] = componentRangeOf(space, i);
+        data.range.push_back(min);
+        data.range.push_back(max);
     }
 }
 
@@ -215,7 +218,7 @@ shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, cons
     const Stops stops = followCurve(factory, given, *space, mode);
     uint32_t count = space->getNumComponents();
     IDOMStitchingFunction::Data data;
-    setUnitRanges(data, count);
+    setRanges(data, *space);
     auto colorOf = [&](const IDOMGradientStop& stop) {
         return convertedCopy(factory, *stop.getColor(), space, intent, compensation);
     };
@@ -225,7 +228,7 @@ shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, cons
         bool last = i + 1 == stops.size();
         if (stops[i]->getOffset() != stops[i - 1]->getOffset() || i == 1 || last) {
             IDOMExponentialFunction::Data part;
-            setUnitRanges(part, count);
+            setRanges(part, *space);
             for (uint32_t k = 0; k < count; ++k) {
                 part.c0.push_back(from->getComponentValue(k));
                 part.c1.push_back(to->getComponentValue(k));
@@ -256,9 +259,9 @@ shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, cons
 
 // Repeats the function `count` times. If the copies are reflected, every second one runs backwards.
 shared_ptr<IDOMFunction> repeatFunction(IEDLClassFactory* factory, const shared_ptr<IDOMFunction>& function,
-                                        uint32_t count, bool reflect) {
+                                        const IDOMColorSpace& space, uint32_t count, bool reflect) {
     IDOMStitchingFunction::Data data;
-    setUnitRanges(data, function->getNumOutputs());
+    setRanges(data, space);
     for (uint32_t i = 0; i < count; ++i) {
         if (i)
             data.bounds.push_back(float(i) / float(count));
@@ -418,7 +421,8 @@ public:
         if (!(last - first <= mostRepetitions))
             return nullptr;
         auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
-        shading->setFunction(repeatFunction(factory, shading->getFunction(), uint32_t(last - first), reflects));
+        shading->setFunction(repeatFunction(factory, shading->getFunction(), *shading->getColorSpace(),
+                                            uint32_t(last - first), reflects));
         shading->setStartPoint({from.x + first * way.x, from.y + first * way.y});
         shading->setEndPoint({from.x + last * way.x, from.y + last * way.y});
         return shading;
@@ -513,7 +517,7 @@ public:
         bool reflects = m_data.spreadMethod == eReflect;
         uint32_t rings = std::max(getRings(fromUnit, distance, area), 1u);
         if (rings > 1)
-            function = repeatFunction(factory, function, rings, reflects);
+            function = repeatFunction(factory, function, *space, rings, reflects);
 
         // Beyond the outermost circle the last colour goes on.
         CEDLVector<float> outermost(space->getNumComponents());
@@ -528,7 +532,7 @@ public:
         if (!reflects) {
             // It is painted from the outside in.
             IDOMStitchingFunction::Data reverse;
-            setUnitRanges(reverse, space->getNumComponents());
+            setRanges(reverse, *space);
             reverse.functions = {function};
             reverse.encode = {1, 0};
             function = IDOMStitchingFunction::create(factory, reverse);

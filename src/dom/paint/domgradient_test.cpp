@@ -3,6 +3,7 @@
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
@@ -135,6 +136,27 @@ TEST_F(GradientTest, shadingFollowsTheInterpolationModeInEitherSpace) {
     }
 }
 
+// No colour can be converted to inks, and those of Lab reach far beyond 1.
+TEST_F(GradientTest, shadingKeepsTheSpaceOfInksAndLab) {
+    IDOMColorSpaceDeviceN::CColorantInfo ink;
+    ink.name = "Gold";
+    ink.components = {0, 0, 1, 0};
+    const std::pair<shared_ptr<IDOMColorSpace>, float> cases[] = {
+        {IDOMColorSpaceDeviceN::createFromColorantInfo(factory, {ink}, IDOMColorSpaceDeviceCMYK::create(factory)), 1},
+        {IDOMColorSpaceLAB::create(factory, 0.9642F, 1, 0.8249F, 0, 0, 0, -128, 127, -128, 127), 80},
+    };
+    for (const auto& [space, most] : cases) {
+        const auto brush = makeLinear({{-1, 0}, {1, 0}});
+        CEDLVector<float> values(space->getNumComponents());
+        for (const shared_ptr<IDOMGradientStop>& stop : brush->getStops()) {
+            values[0] = stop->getOffset() < 0 ? 0 : most;
+            stop->setColor(IDOMColor::createFromVector(factory, space, 1, values));
+        }
+        brush->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({0.5F}, values);
+        EXPECT_NEAR(values[0], most * 0.75F, most * 0.05F);
+    }
+}
+
 // What the shading paints at a distance from the origin is what the gradient has there.
 TEST_F(GradientTest, radialGradientBecomesAShading) {
     for (auto spread : {IDOMGradientBrush::ePad, IDOMGradientBrush::eReflect, IDOMGradientBrush::eRepeat}) {
@@ -200,6 +222,14 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     EXPECT_EQ(stopsOf(make(true, 0)), "0:0/1 1:1/1 ");
     EXPECT_EQ(stopsOf(make(false, 0)), "0:0/0 0.0001:0/1 0.999:1/1 1:1/0 ");
     EXPECT_EQ(stopsOf(make(true, 5)), "0:0/1 1:0.8/1 "); // the samples lie on a line
+    IDOMExponentialFunction::Data steep;
+    steep.domain = {0, 1};
+    steep.numOutputs = 1;
+    steep.c0 = {0};
+    steep.c1 = {2};
+    const auto cutOff = make(true, 0);
+    cutOff->setFunction(IDOMExponentialFunction::create(factory, steep));
+    EXPECT_EQ(stopsOf(cutOff), "0:0/1 0.5:1/1 1:1/1 ") << "there is nothing beyond white";
 
     auto brush = make(true, 0);
     auto fine = brush->getEquivalentGradientBrush(factory, 255);

@@ -204,13 +204,18 @@ bool sampleStops(IEDLClassFactory* factory, IDOMGradientBrush& brush, IDOMFuncti
 
     std::vector<float> even, places, samples, shown;
     std::vector<bool> needed;
+    std::vector<std::pair<float, float>> ranges; // A colour goes no further, and the blend has a corner there.
     for (uint32_t i = 0; i <= pieces; ++i)
         even.push_back(float(i) / float(pieces));
+    for (uint32_t c = 0; c < outputs; ++c)
+        ranges.push_back(componentRangeOf(*space, c));
     const auto evaluateAt = [&](const std::vector<float>& wanted) {
         std::vector<float> colors(wanted.size() * outputs);
         for (size_t i = 0; i < wanted.size(); ++i) {
             const float t = t0 + (t1 - t0) * wanted[i];
             function.evaluate(&t, &colors[i * outputs]);
+            for (uint32_t c = 0; c < outputs; ++c)
+                colors[i * outputs + c] = std::clamp(colors[i * outputs + c], ranges[c].first, ranges[c].second);
         }
         return colors;
     };

@@ -15,8 +15,8 @@ class IDOMShadingPatternBrush;
 using ConvertColorValues = std::function<void(uint32_t count, const float* colors, float* converted)>;
 
 // Returns a function that gives the converted colours of the shading's function, which has one or two inputs. It is
-// sampled where the shading shows it, and has more samples where the colours change suddenly. Only a function that
-// consists of the same few parts again and again is joined from samples of these.
+// sampled where the shading shows it, and has more samples where the colours change suddenly. A function that is joined
+// from few different parts, and would need more samples than usual, is joined from samples of these.
 shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
                                           const IDOMColorSpace& target, const ConvertColorValues& convert);
 

@@ -10,6 +10,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
 #include "rip/graphics/page.h"
@@ -279,9 +280,18 @@ bool CPainter::isHidden(const DrunVexa::IOptionalContentDetails& layers) const {
     return m_page.isVisible && !m_page.writesPDF() && !m_page.isVisible(layers);
 }
 
+static const IDOMNode* getUnpackedForm(const IDOMGroup& group) {
+    PValue form;
+    if (!group.hasProperties() || !group.getProperty(nodekey::unpackedForm, form))
+        return nullptr;
+    return dynamic_cast<const IDOMNode*>(form.getObject().get());
+}
+
 CPaintTask CPainter::paintGroup(IDOMGroup& group) {
     if (isHidden(group))
         co_return;
+    // Copies take as long to draw as their form would.
+    const CShownContent shown(m_page, m_page.output ? nullptr : getUnpackedForm(group));
     const CPlace place = enter(group.getRenderTransform(), group.getClip());
     if (!clipIsEmpty())
         co_await paintNodes(group.firstChild());

@@ -18,6 +18,7 @@
 #include "dom/paint/domvisualbrush.h"
 #include "transforms/framework/transformstate.h"
 
+#include <limits>
 #include <map>
 #include <optional>
 #include <set>
@@ -57,8 +58,11 @@ CFontMeasures measureFont(IFontLibrary& library, const shared_ptr<IDOMFont>& fon
         height = measures.ascent - measures.descent;
     }
     measures.spaceWidth = height / 4;
+    // Some producers embed fonts whose glyphs are all one em wide, and rely on the document's widths.
+    const double widest = measures.hasLineBox ? 0.75 * height : std::numeric_limits<double>::max();
     if (const uint16_t space = library.getGlyphForUnicode(font, face, U' '))
-        measures.spaceWidth = std::max(measures.spaceWidth, library.getGlyphMetrics(font, face, space).advance);
+        if (const double advance = library.getGlyphMetrics(font, face, space).advance; advance < widest)
+            measures.spaceWidth = std::max(measures.spaceWidth, advance);
     return measures;
 }
 

@@ -32,12 +32,12 @@ const CEDLString type3Glyph = stream("1 0 0 0 1 1 d1 0 0 1 1 re f"); // object 2
 
 class PageDetails : public PDFFileTest {
 protected:
-    std::vector<shared_ptr<ITextRun>> runsIn(const CEDLString& font) {
+    std::vector<shared_ptr<ITextRun>> runsIn(const CEDLString& font, const CEDLString& part = type3Glyph) {
         return open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R "
                                        "/Resources << /Font << /F 5 0 R >> >> >>"},
                                    {4, stream("BT /F 9 Tf (A) Tj ET")},
                                    {5, font},
-                                   {26, type3Glyph}}))
+                                   {26, part}}))
             ->getPage(0)
             ->getTextRuns();
     }
@@ -334,6 +334,17 @@ TEST_F(PageDetails, textInAType3FontHasInkBoundsOnly) {
         EXPECT_EQ(runs[0]->getBounds(false), runs[0]->getBounds(true));
         EXPECT_EQ(runs[0]->getSpaceWidth(), 0.25);
     }
+}
+
+TEST_F(PageDetails, aSpaceIsNoEmWideWhereTheFontFileHasNoWidths) {
+    // A compact font of .notdef, space and A, which have no outlines and the default width of 1000.
+    const CEDLString file =
+        "0100040100010101025800010101138b1cff381c03e81c032005b011ba0f8fbf1200000000000301010203040e0e0e00"
+        "000100221c03e814";
+    const auto runs = runsIn("<< /Subtype /Type1 /BaseFont /X /FirstChar 65 /Widths [600] /FontDescriptor << /Flags 32 "
+                             "/FontFile3 26 0 R >> >>",
+                             stream(file + ">", "/Subtype /Type1C /Filter /ASCIIHexDecode"));
+    EXPECT_NEAR(runs.at(0)->getSpaceWidth(), 0.25, 0.01);
 }
 
 TEST_F(PageDetails, linesInAnImitatedFontAreAsHighAsInItsModel) {

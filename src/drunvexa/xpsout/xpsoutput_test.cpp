@@ -14,6 +14,7 @@
 #include "controller/values/filespec.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/domoutline.h"
@@ -121,6 +122,31 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
         for (const eFormat format : {eFormatXPS, eFormatOpenXPS})
             EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
     }
+}
+
+// Where forms place forms, a small document would become an endless one.
+TEST_F(XPSOutput, repeatedFormsAreLimited) {
+    const Assembly source = openPDF({});
+    IEDLClassFactory* const factory = root.get();
+    const Rect box{0, 0, 9, 9};
+    const auto square = IDOMPathGeometry::createFromRect(factory, box);
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), box);
+    for (int i = 0; i < 10'000; ++i) // These paint nothing, and so are written quickly.
+        form->appendChild(IDOMPathNode::create(factory, square, nullptr));
+    form->appendChild(
+        IDOMPathNode::create(factory, square, IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0))));
+    for (int i = 0; i < 600; ++i)
+        pageOf(source)->editContent()->appendChild(IDOMFormInstance::create(factory, form));
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const Assembly written = read(write(source));
+    int squares = 0;
+    containsNode(*pageOf(written)->getContent(), [&squares](IDOMNode& node) {
+        squares += node.getNodeType() == eNodePath;
+        return false;
+    });
+    EXPECT_LT(squares, 600);
+    EXPECT_EQ(losses.describe().size(), 1u);
 }
 
 TEST_F(XPSOutput, settingsChangeThePackage) {
@@ -293,6 +319,23 @@ TEST_F(XPSOutput, drawnGlyphsStayOutlines) {
     const CEDLString package = write(source), markup = getPart(package, "Documents/1/Pages/1.fpage");
     EXPECT_EQ(markup.find("ImageBrush"), CEDLString::npos);
     EXPECT_LT(countDifferences(source, read(package), 12), 50u);
+}
+
+// In a knockout group, a translucent letter lets more or less of what lies beneath it shine through.
+TEST_F(XPSOutput, drawnGlyphsKeepTheMeaningOfTheirOpacity) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</G 11 0 R>>>>>>"},
+        {4, stream("/G Do")},
+        {10, stream("1 0 0 0 1 1 d1 0 0 1 1 re f")},
+        {11,
+         stream(
+             "1 0 0 rg 0 0 60 60 re f /S gs BT /F 30 Tf 0 0 1 rg (a) Tj /A gs 0 0 1 rg (a) Tj ET",
+             "/Subtype/Form/BBox[0 0 60 60]/Group<</S/Transparency/I true/K true/CS/DeviceRGB>>/Resources<</ExtGState"
+             "<</S<</ca 0.5/AIS true>>/A<</ca 0.5/AIS false>>>>/Font<</F<</Subtype/Type3/FontBBox[0 0 0 0]"
+             "/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[1]/Encoding<</Differences[97/a]>>"
+             "/CharProcs<</a 10 0 R>>>>>>>>")},
+    });
+    EXPECT_LT(countDifferences(source, read(write(source)), 12), 50u);
 }
 
 // The letters become shapes and pictures. A font may also forbid to be embedded for invisible text.

@@ -1,5 +1,6 @@
 #include "transforms/images/imageencoder.h"
 
+#include "common/libcmm/complexcolor.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/attempt.h"
 #include "controller/losses.h"
@@ -214,8 +215,11 @@ public:
     }
 
     shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
-        if (!needsEncoding(*image) || !findColorSpace(*image))
+        const shared_ptr<IDOMColorSpace> space = needsEncoding(*image) ? findColorSpace(*image) : nullptr;
+        if (!space)
             return image;
+        if (isAllNoneColorSpace(space)) // Its alternate space would show what no ink does.
+            return nullptr;
         CLossReport losses;
         shared_ptr<IDOMImage> encoded;
         try {

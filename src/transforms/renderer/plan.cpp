@@ -98,8 +98,12 @@ public:
                 continue;
             }
             if (child->getNodeType() == eNodeFormInstance) {
-                if (!onStage || !m_decisions.shouldRenderContentOf(*child, knockout)) {
-                    addUnit(child, state, false);
+                // Forms within forms can hold millions of marks. Once there are too many, whole forms go into a
+                // picture.
+                constexpr size_t mostUnits = 100'000;
+                const bool isRendered = onStage && m_decisions.shouldRenderContentOf(*child, knockout);
+                if (!isRendered || m_plan.units.size() >= mostUnits) {
+                    addUnit(child, state, isRendered);
                     continue;
                 }
                 const shared_ptr<IDOMNode> unpacked =

@@ -4,6 +4,7 @@
 
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
+#include "controller/losses.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -281,6 +282,26 @@ TEST_F(RendererTransform, pooledEnginesFollowTheDefaultSpaces) {
     manager->setDefaultGraySpace(IDOMColorSpaceICCBased::create(factory, linear));
     EXPECT_GT(flattenGray(), before + 30);
     manager->setDefaultGraySpace(usual);
+}
+
+// Forms are unpacked on their way into a picture, but what they repeat is limited there as it is on the page.
+TEST_F(RendererTransform, formsThatDoubleAreLimitedInPictures) {
+    const std::string form = "/Subtype/Form/BBox[0 0 72 72]";
+    std::vector<std::string> forms;
+    for (int next = 11; next < 23; ++next)
+        forms.push_back(stream(form + "/Resources<</XObject<</X " + std::to_string(next) + " 0 R>>>>", "/X Do /X Do"));
+    // The group counts for the whole page, and yet is drawn quickly.
+    forms.push_back(
+        stream(form + "/Resources<</ExtGState<</Half<</ca 0.5>>>>/XObject<</Group 23 0 R>>>>", "/Half gs /Group Do"));
+    forms.push_back(stream(form + "/Group<</S/Transparency>>", "0 0 1 1 re 71 71 1 1 re f"));
+    renderer->setResolution(600);
+    const auto page = openPDF({"/X Do"}, "/XObject<</X 10 0 R>>", forms)->getPage(0);
+    page->getContent();
+    CLossReport report;
+    const CLossScope scope(&report);
+    renderer->transformPage(page);
+    EXPECT_EQ(report.describe(), std::vector<std::string>{"Forms, masks or patterns within others draw too many marks; "
+                                                          "some were left out"});
 }
 
 TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {

@@ -35,6 +35,9 @@ inline constexpr size_t dist_resource_kinds = 7;
 // Bits of dist_content::proc_sets.
 enum dist_proc_set : uint8_t { proc_set_image_b = 1, proc_set_image_c = 2, proc_set_image_i = 4 };
 
+// The value of tr_params::alpha_is_shape where a stream can't know what is in force: its form may be painted anywhere.
+inline constexpr uint8_t dist_unknown_flag = 2;
+
 // What ExtGStates set. The defaults are those of a page. A member without a value is unknown.
 struct dist_ext_state {
     std::optional<bool> overprint = false, overprint_mode = false, stroke_adjust = false;

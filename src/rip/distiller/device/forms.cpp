@@ -224,6 +224,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
     if (ctx->dom) { // The page model's marks bring their own colours and pens.
         RETURN_IF_FAILED(dist_rendering_entries(*outer, captured.inherited.rendering));
         content->emitted.ext.overprint = content->emitted.ext.stroke_adjust = false;
+        content->emitted.ext.transparency.alpha_is_shape = dist_unknown_flag; // Groups don't reset it.
         content->emitted.ext.rendering_intent = dist_rendering_intent(*ctx->gs);
         content->emitted.ext.black_point = content->black_point = outer->black_point;
     } else {

@@ -97,6 +97,10 @@ rip_status begin_group(dist_content& content, const tr_group_params& params) {
     form.outer = &content;
     form.colour_allowed = is_mask || content.colour_allowed;
     form.knocks_out = params.flags & tr_group_knockout;
+    // The other parameters of transparency are those around the group.
+    form.emitted.ext.transparency = tr_made_plain(content.transparency);
+    if (is_mask)
+        form.emitted.ext.transparency.alpha_is_shape = dist_unknown_flag;
     group_form& group = form.part<group_form>();
     group.object = &dist_obj_new(state, dist_dict{{"BBox", clip_box(content)}});
     group.attributes = attributes_of(state, params);

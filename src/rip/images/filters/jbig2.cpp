@@ -332,7 +332,7 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         throw jbig2_trouble{"EOF in middle of region header"};
     const uint32_t width = in.number(4), height = std::min(in.number(4), most_rows);
     const int32_t x = static_cast<int32_t>(in.number(4)), y = static_cast<int32_t>(in.number(4));
-    const uint32_t op = in.number(1) & 7;
+    const uint32_t op = in.number(1);
     if (width > INT32_MAX || height > INT32_MAX)
         throw jbig2_trouble{"Bad region segment"};
     if (!started)
@@ -345,7 +345,7 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
     region_pixels += int64_t{width} * height;
     const auto show = [&] {
         grow(int64_t{y} + region.height);
-        if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others draw nothing.
+        if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others, and regions in colour, draw nothing.
             bitmap.compose(region, x, y, static_cast<jbig2_operator>(op));
     };
     const bool is_immediate = type & 2;

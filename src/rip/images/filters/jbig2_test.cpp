@@ -553,6 +553,17 @@ TEST(JBIG2, aRegionOfUnknownLength) {
     expect_page(file, expected);
 }
 
+// Their pixels aren't black and white.
+TEST(JBIG2, aRegionInColourIsLeftOut) {
+    const jbig2_bitmap source = picture(30, 10, 5);
+    constexpr size_t operator_at = 11 + 16;
+    bytes file = page_segment(30, 10), region = generic_segment(3, picture(30, 10, 1), 0, false, usual[0]);
+    region[operator_at] = 1 << 3;
+    append(file, generic_segment(2, source, 0, false, usual[0]));
+    append(file, region);
+    EXPECT_EQ(decoded(file).bits, source.bits);
+}
+
 bytes facsimile(const jbig2_bitmap& b) {
     bytes data;
     fax_writer out{&data};
