@@ -55,8 +55,13 @@ protected:
     void SetUp() override {
         static std::once_flag once;
         std::call_once(once, [] { ASSERT_EQ(rip::rip_init(), rip::rip_status::ok); });
-        m_context = startTestEngine(m_messages,
-                                    [](rip::rip_config& config) { config.release_user_object[0] = releaseSDKObject; });
+        m_context = startTestEngine(m_messages, [](rip::rip_config& config) {
+            config.release_user_object[0] = releaseSDKObject;
+            config.poll = [](rip::rip_context* ctx) {
+                ctx->until_poll = 1; // It is called again for the next procedure.
+                mostListBytes = std::max(mostListBytes, ctx->lists ? dl_total_bytes(ctx) : 0);
+            };
+        });
         ASSERT_TRUE(m_context);
         ASSERT_EQ(registerDOMOperators(m_context), rip::rip_status::ok);
         m_page.factory = factory;
@@ -152,6 +157,7 @@ protected:
     CPageContext m_page;
     bool m_findsTransparency = true;
     std::string m_messages;
+    static inline int64_t mostListBytes = 0; // This is the most that display lists have taken together.
 };
 
 TEST_F(DOMAdapterTest, drawsFilledPaths) {
@@ -368,6 +374,26 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
                           ".rr.........\n"
                           "............\n");
     EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
+    constexpr int count = 40, side = 300, bytes = side * side * 3;
+    m_page.patternListLimit = bytes * 3 / 2;
+    const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), side, side, 8, eECNone,
+                                 CEDLVector<uint8_t>(uint32_t(bytes)));
+    const Rect cell{0, 0, side, side};
+    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell),
+                                              IDOMImageBrush::create(factory, image, cell, cell));
+    auto page = IDOMFixedPage::create(factory, count, 1);
+    for (int x = 0; x < count; ++x)
+        page->appendChild(IDOMPathNode::create(
+            factory, IDOMPathGeometry::createFromRect(factory, {double(x), 0, 1, 1}),
+            IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, side,
+                                           side, IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, x, 0))));
+    mostListBytes = 0;
+    EXPECT_EQ(draw(page), std::string(count, '#') + '\n');
+    EXPECT_GT(mostListBytes, 10 * bytes);
+    EXPECT_LT(mostListBytes, 30 * bytes);
 }
 
 // An image as large as the pattern's steps doesn't fill the gaps between smaller cells.

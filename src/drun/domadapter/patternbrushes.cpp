@@ -20,6 +20,7 @@
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "rip/displaylist/list.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/kernel/numbers.h"
 
@@ -199,12 +200,16 @@ ps_value cellProcedure(rip_context* ctx, const std::vector<Rect>& parts) {
     return procedure.release();
 }
 
-// Limits the memory of the display lists that are recorded while it lives.
+// Limits the memory of the display lists that are recorded while it lives. A page may have hundreds of patterns with
+// large images, and each thread has its own lists. So when all of them take as much as ten full ones, new ones get
+// less.
 class CListLimit {
 public:
     CListLimit(rip_context* ctx, int32_t bytes) : m_ctx(ctx), m_outer(ctx->params.disp_list_spill_bytes) {
-        if (bytes > 0)
-            ctx->params.disp_list_spill_bytes = bytes;
+        if (bytes <= 0)
+            return;
+        const int64_t left = 10 * int64_t(bytes) - dl_total_bytes(ctx), least = bytes / 10 + 1;
+        ctx->params.disp_list_spill_bytes = int32_t(std::clamp<int64_t>(left, least, bytes));
     }
     ~CListLimit() { m_ctx->params.disp_list_spill_bytes = m_outer; }
     CListLimit(const CListLimit&) = delete;

@@ -6,6 +6,7 @@
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
 #include "dom/domclassid.h"
@@ -279,8 +280,8 @@ void CDoc::detachWidgetsLocked(const shared_ptr<IPage>& page) {
         return;
     // A file may list one page twice, and its fields stay with the other.
     const uint64_t id = page->getDOMid();
-    if (id &&
-        std::ranges::any_of(m_pages, [id](const auto& other) { return !isMissing(*other) && other->getDOMid() == id; }))
+    const auto isSame = [id](const auto& other) { return attempt([&] { return other->getDOMid(); }) == id; };
+    if (id && std::ranges::any_of(m_pages, isSame))
         return;
     const shared_ptr<IForm> form = getEditableDocumentLevelMetadata()->form;
     for (const shared_ptr<IAnnotationReference>& widget : widgets) {

@@ -1,7 +1,9 @@
 #include "drunvexa/pclfonts/softtruetype.h"
 
+#include "common/font/otfglyph.h"
 #include "common/font/otfpackager.h"
 #include "common/libfont/namerecords.h"
+#include "controller/attempt.h"
 #include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
 #include "controller/streams/tempstore.h"
@@ -84,6 +86,17 @@ std::unique_ptr<TTTable> makeNameTable(CEDLString name) {
     return table;
 }
 
+// Printer drivers download glyphs with instructions that were made for others. These fonts are drawn without hints, and
+// whoever reads them in a written document must not find any.
+constexpr uint32_t hintTables[] = {tableTag("cvt "), tableTag("fpgm"), tableTag("prep")};
+
+CEDLString withoutInstructions(const std::vector<uint8_t>& outline) {
+    const shared_ptr<COTFGlyph> glyph = new COTFGlyph(COTFGlyph::eTrueType);
+    glyph->data.assign(outline.begin(), outline.end());
+    attempt([&] { glyph->removeInstructions(); }); // A damaged glyph stays as it is.
+    return glyph->data;
+}
+
 void addOutlineTables(COTFPackager& packager, const std::map<uint16_t, std::vector<uint8_t>>& outlines,
                       uint16_t glyphCount) {
     auto loca = std::make_unique<TTLocaTable>(glyphCount, true);
@@ -91,7 +104,8 @@ void addOutlineTables(COTFPackager& packager, const std::map<uint16_t, std::vect
     auto next = outlines.begin();
     for (uint32_t glyph = 0; glyph < glyphCount; ++glyph) {
         if (next != outlines.end() && next->first == glyph) {
-            glyf.insert(glyf.end(), next->second.begin(), next->second.end());
+            const CEDLString outline = withoutInstructions(next->second);
+            glyf.insert(glyf.end(), outline.begin(), outline.end());
             glyf.resize((glyf.size() + 3) & ~size_t{3});
             ++next;
         }
@@ -167,10 +181,12 @@ void CSoftTrueTypeFont::readTables(CBytes data) {
     if (m_content.language == eLanguage::pclxl && !locations.empty() && !outlines.empty())
         readOutlines(locations, outlines);
     for (const auto& [tag, bytes] : tables) {
-        if (tag != tableTag("hhea") && tag != tableTag("hmtx") && tag != tableTag("gdir"))
+        if (tag != tableTag("hhea") && tag != tableTag("hmtx") && tag != tableTag("gdir") &&
+            std::ranges::find(hintTables, tag) == std::end(hintTables))
             m_content.otherTables[tag].assign(bytes.begin(), bytes.end());
     }
     m_content.head.indexToLocFormat = 1;
+    m_content.maxp.maxSizeOfInstructions = 0;
     m_content.hasTables = true;
 }
 

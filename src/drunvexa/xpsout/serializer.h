@@ -56,6 +56,7 @@ private:
     struct CState {
         DIZ::Matrix matrix; // It leads to the page's space.
         bool aliased = false;
+        bool isRepeated = false; // The page shows the form's content once more.
     };
     // All that a Canvas element says. Every kind of container becomes one or two of them.
     struct CCanvas {
@@ -78,6 +79,8 @@ private:
     void serializeNodes(CLevel level);
     std::optional<CLevel> startNode(const DIZ::IDOMNode& node, CState state);
     void startCanvas(const CCanvas& canvas, CState& state);
+    // Returns false if a node must be left out, because the page repeats too many.
+    bool countRepeatedNode();
     CLevel startFormInstance(const DIZ::IDOMFormInstance& instance, CState state);
     CLevel startCharPathGroup(const DIZ::IDOMCharPathGroup& group, CState state);
     float getGroupOpacity(const DIZ::IDOMTransparencyGroup& group) const;
@@ -112,7 +115,8 @@ private:
     CHiddenText m_hiddenText{m_context.factory};
     std::set<std::tuple<DIZ::CEDLWString, long, long>> m_placedTexts; // with their places, in hundredths of a unit
     std::map<CEDLString, CEDLString> m_extensionPrefixes;             // The key is the namespace.
-    std::set<const DIZ::IDOMForm*> m_openForms;
+    std::set<const DIZ::IDOMForm*> m_openForms, m_writtenForms;
+    uint64_t m_repeatedNodes = 0;
     uint32_t m_visualDepth = 0;
 };
 

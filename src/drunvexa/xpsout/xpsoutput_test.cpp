@@ -14,6 +14,7 @@
 #include "controller/values/filespec.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/domoutline.h"
@@ -121,6 +122,31 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
         for (const eFormat format : {eFormatXPS, eFormatOpenXPS})
             EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
     }
+}
+
+// Where forms place forms, a small document would become an endless one.
+TEST_F(XPSOutput, repeatedFormsAreLimited) {
+    const Assembly source = openPDF({});
+    IEDLClassFactory* const factory = root.get();
+    const Rect box{0, 0, 9, 9};
+    const auto square = IDOMPathGeometry::createFromRect(factory, box);
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), box);
+    for (int i = 0; i < 10'000; ++i) // These paint nothing, and so are written quickly.
+        form->appendChild(IDOMPathNode::create(factory, square, nullptr));
+    form->appendChild(
+        IDOMPathNode::create(factory, square, IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0))));
+    for (int i = 0; i < 600; ++i)
+        pageOf(source)->editContent()->appendChild(IDOMFormInstance::create(factory, form));
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const Assembly written = read(write(source));
+    int squares = 0;
+    containsNode(*pageOf(written)->getContent(), [&squares](IDOMNode& node) {
+        squares += node.getNodeType() == eNodePath;
+        return false;
+    });
+    EXPECT_LT(squares, 600);
+    EXPECT_EQ(losses.describe().size(), 1u);
 }
 
 TEST_F(XPSOutput, settingsChangeThePackage) {

@@ -499,8 +499,6 @@ void note_cells_in_list(rip_context* ctx, dev_node* node) {
     if (!list || list->flags & dl_has_cells)
         return;
     list->flags |= dl_has_cells;
-    if (list->store->is_page)
-        return;
     dl_budget &own = list->store->budget, &shared = ctx->lists->with_cells;
     shared.limit = std::max(shared.limit, full_lists * own.limit);
     own.move_to(shared);

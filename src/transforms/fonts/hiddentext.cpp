@@ -13,6 +13,7 @@
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domfontopentype.h"
@@ -22,6 +23,7 @@
 
 #include <array>
 #include <cmath>
+#include <map>
 
 using namespace DIZ;
 
@@ -116,6 +118,8 @@ shared_ptr<IGlyphsClusters> makeBlankClusters(const IDOMGlyphs& run, double em, 
 } // namespace
 
 struct CHiddenText::CCollector {
+    explicit CCollector(CHiddenText& text) : maker(text), found(IDOMGroup::create(text.m_factory)) {}
+
     CHiddenText& maker;
     const shared_ptr<IDOMGroup> found;
 
@@ -129,7 +133,9 @@ struct CHiddenText::CCollector {
             return;
         }
         if (node.getNodeType() == eNodeFormInstance) {
-            collect(*unpackFormInstance(maker.m_factory, static_cast<IDOMFormInstance&>(node)), state);
+            auto& instance = static_cast<IDOMFormInstance&>(node);
+            if (hasText(instance.getForm()))
+                collect(*unpackFormInstance(maker.m_factory, instance), state);
             return;
         }
         const CTransformState within = state.forNode(node, {});
@@ -141,12 +147,23 @@ struct CHiddenText::CCollector {
     }
 
 private:
+    // Forms within forms can stand for millions of marks, and mostly hold no text at all.
+    bool hasText(const shared_ptr<IDOMForm>& form) {
+        const auto [known, isNew] = m_formsWithText.try_emplace(form);
+        if (isNew)
+            known->second =
+                form && containsNode(*form, [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; });
+        return known->second;
+    }
+
     // Text that is both filled and stroked comes as two runs.
     bool repeatsLast(const IDOMGlyphs& run) const {
         const auto* last = static_cast<const IDOMGlyphs*>(found->lastChild());
         return last && last->getRenderTransform() == run.getRenderTransform() &&
                last->getUnicodeString() == run.getUnicodeString() && last->getIndices() == run.getIndices();
     }
+
+    std::map<shared_ptr<IDOMForm>, bool> m_formsWithText;
 };
 
 CHiddenText::CHiddenText(IEDLClassFactory* factory) : m_factory(factory) {}
@@ -187,7 +204,7 @@ shared_ptr<IDOMGlyphs> CHiddenText::copyRun(const IDOMGlyphs& run, const Matrix&
 }
 
 shared_ptr<IDOMNode> CHiddenText::copyFrom(IDOMNode& content) {
-    CCollector collector{*this, IDOMGroup::create(m_factory)};
+    CCollector collector(*this);
     collector.collect(content, {});
     if (!collector.found->hasChildren())
         return nullptr;

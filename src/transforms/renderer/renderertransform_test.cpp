@@ -1,4 +1,5 @@
 #include "transforms/renderer/renderertransform.h"
+#include "transforms/fonts/hiddentext.h"
 #include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
 
@@ -302,6 +303,17 @@ TEST_F(RendererTransform, formsThatDoubleAreLimitedInPictures) {
     renderer->transformPage(page);
     EXPECT_EQ(report.describe(), std::vector<std::string>{"Forms, masks or patterns within others draw too many marks; "
                                                           "some were left out"});
+}
+
+TEST_F(RendererTransform, formsWithoutTextAreSearchedForItOnce) {
+    shared_ptr<IDOMNode> top = rectangle({0, 0, 9, 9}, solid(1, 0, 0));
+    for (int i = 0; i < 60; ++i) {
+        const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), {0, 0, 9, 9});
+        form->appendChild(top);
+        form->appendChild(top->cloneNode(factory));
+        top = IDOMFormInstance::create(factory, form);
+    }
+    EXPECT_FALSE(CHiddenText(factory).copyFrom(*top));
 }
 
 TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {

@@ -267,6 +267,21 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
     EXPECT_NEAR(inkOfOurs / countInk(render(pagesOf("\033%0BSD2,1,7,16602;" + large).at(0))), 1, 0.1);
 }
 
+// Some drivers send each glyph with the hints of another, which would garble it in a written document.
+TEST_F(Pcl5Fonts, downloadedGlyphsLoseTheirHints) {
+    CCutFont cut = cutFont("Arial", "R");
+    std::string& outline = cut.glyphs.at('R').outline;
+    const size_t lengthAt = 10 + 2 * size_t(outline[1]); // behind the last points of the contours
+    const std::string program = "instructions";
+    outline.replace(lengthAt, 2 + size_t(uint8_t(outline[lengthAt]) << 8 | uint8_t(outline[lengthAt + 1])),
+                    words({int(program.size())}) + program);
+    CEDLString file;
+    IInputStream::readAllToString(
+        lastRun(trueTypeHeader(cut) + trueTypeCharacter(cut, 'R') + "\033(0XR")->getFont()->getStream(), file);
+    EXPECT_GT(file.size(), outline.size());
+    EXPECT_EQ(file.find(program), CEDLString::npos);
+}
+
 TEST_F(Pcl5Fonts, verticalTextTurnsFullWidthGlyphs) {
     // The width of R becomes the em, so that R is as wide as an ideograph. It stands in for W in vertical text.
     constexpr size_t unitsPerEm = 76 + 18; // in the first table, behind the directory

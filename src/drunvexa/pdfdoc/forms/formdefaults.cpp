@@ -125,8 +125,8 @@ private:
             return object;
         const CPDFFarReference identity = identityIn(*m_store, object);
         shared_ptr<IPDFObject> found;
-        const auto isIn = [&,
-                           reference = IPDFFarReference::create(identity)](const shared_ptr<IPDFObjectStore>& store) {
+        const auto reference = IPDFFarReference::create(identity);
+        const auto isIn = [&](const shared_ptr<IPDFObjectStore>& store) {
             found = store ? resolveIn(*store, reference) : nullptr;
             if (found)
                 m_store = store;
@@ -134,11 +134,14 @@ private:
         };
         if (std::ranges::any_of(m_knownStores, isIn))
             return found;
+        // Pages hand out copies of their lists, which may be long.
         auto* const page = dynamic_cast<CPage*>(&m_page);
-        const auto file = page ? page->getPageLevelMetadata()->sourceDocument : nullptr;
+        const auto metadata = page ? page->getPageLevelMetadata() : nullptr;
+        const auto file = metadata ? metadata->sourceDocument : nullptr;
         if ((file && file->form && isIn(file->form->findStore(IPDFReference::create(identity.reference)))) ||
-            std::ranges::any_of(m_page.getAnnotations(),
-                                [&](const auto& annotation) { return isIn(annotation->getObjectStore()); }))
+            (metadata && std::ranges::any_of(metadata->annotations, [&](const auto& annotation) {
+                 return isIn(annotation->getObjectStore());
+             })))
             m_knownStores.push_back(m_store);
         return found;
     }

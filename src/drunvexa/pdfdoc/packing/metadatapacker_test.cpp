@@ -100,6 +100,14 @@ TEST_F(Packer, theDocumentsOwnObjectsKeepTheirNumbersAndOthersGetNewOnes) {
         storage->getChangedObjects().contains(dynamicCast<IPDFReference>(find(annotation(1, 0), {"Own"}))->getValue()));
 }
 
+TEST_F(Packer, aPopupMayNameItsNoteAlone) {
+    const Source source = read("", "/Annots [5 0 R 6 0 R]",
+                               "5 0 obj << /Subtype /Text /Rect [0 0 9 9] >> endobj "
+                               "6 0 obj << /Subtype /Popup /Rect [0 0 9 9] /Parent 5 0 R >> endobj ");
+    pack(source, {source.pages[0]});
+    EXPECT_EQ(show(find(annotation(1, 1), {"Parent"})), "5 0 R");
+}
+
 TEST_F(Packer, aReferenceToNothingDoesNotFindANewObject) {
     pack(read("/Lost 50 0 R /Names << /Dests << /Names [(a) [3 0 R /Fit]] >> >>"), {});
     EXPECT_EQ(inCatalog({"Lost"}), "-");

@@ -172,11 +172,24 @@ CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, const CPDFFarRe
 void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record,
                                       const std::set<CPDFFarReference>& copies) {
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> popupParents;
+    std::set<CPDFFarReference> markups;
     for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
         const auto markup = dynamicCast<IMarkupAnnotation>(annotation);
-        if (const shared_ptr<IAnnotationReference> popup = markup ? markup->getPopup() : nullptr)
-            popupParents.try_emplace(popup->getIdentity(),
-                                     IPDFFarReference::create(markup->getReference()->getIdentity()));
+        if (!markup)
+            continue;
+        const CPDFFarReference identity = markup->getReference()->getIdentity();
+        markups.insert(identity);
+        if (const shared_ptr<IAnnotationReference> popup = markup->getPopup())
+            popupParents.try_emplace(popup->getIdentity(), IPDFFarReference::create(identity));
+    }
+    // Some files link the two from the pop-up alone.
+    for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
+        if (annotation->getType() != IAnnotation::ePopup)
+            continue;
+        const auto parent =
+            dynamicCast<IPDFFarReference>(asDictionary(annotation->getObjectStore()->getRoot())->get("Parent"));
+        if (parent && markups.contains(parent->getValue()))
+            popupParents.try_emplace(annotation->getReference()->getIdentity(), parent);
     }
 
     m_absentFields.clear();

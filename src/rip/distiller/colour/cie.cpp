@@ -131,8 +131,8 @@ public:
                 at[i] = grid_share(static_cast<int>(rest % grid_points));
             darkest = std::min(darkest, lightness(at));
         }
-        constexpr float unnoticed = 5;
-        return found > darkest + unnoticed;
+        constexpr float usual = 8; // Much ink can look a little lighter than less.
+        return found > darkest + usual;
     }
 
     // The colours are written as those of `lab`, which stays where it is.

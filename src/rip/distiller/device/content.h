@@ -152,8 +152,9 @@ rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t 
 
 // ----- marks
 
-// What a mark paints with. Only a fill or a stroke can do without the other's opacity: a form hands on both.
-enum class dist_paint : uint8_t { fill, stroke, both };
+// What a mark paints with. Only a fill or a stroke can do without the other's opacity: a form hands on both. A masked
+// image has opacity of its own, too.
+enum class dist_paint : uint8_t { fill, stroke, both, masked_image };
 // Ends the text object and brings the clips and the ExtGState in line with the graphics state.
 rip_status dist_mark_begin(dist_content& content, dist_paint paint = dist_paint::both);
 // Does the same for text, but leaves the text object open unless a clip has changed.

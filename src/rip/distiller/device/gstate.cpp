@@ -64,7 +64,8 @@ tr_params wanted_transparency(const dist_content& content, dist_paint paint) {
         wanted.stroke_alpha = is_pattern ? wanted.fill_alpha : in_force.stroke_alpha;
     else if (paint == dist_paint::stroke)
         wanted.fill_alpha = is_pattern ? wanted.stroke_alpha : in_force.fill_alpha;
-    const bool is_opaque = wanted.fill_alpha >= 1 && wanted.stroke_alpha >= 1 && wanted.soft_mask == 0;
+    const bool is_opaque = paint != dist_paint::masked_image && wanted.fill_alpha >= 1 && wanted.stroke_alpha >= 1 &&
+                           wanted.soft_mask == 0;
     if (is_opaque && !wanted.alpha_is_shape && in_force.alpha_is_shape == dist_unknown_flag)
         wanted.alpha_is_shape = dist_unknown_flag;
     return wanted;

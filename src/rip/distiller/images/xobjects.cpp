@@ -42,9 +42,9 @@ rip_status write_object(dist_state& state, dist_image_stream stream, dist_object
 }
 
 // Writes `q` and the matrix that puts the unit square where the image lies; its first row is at the square's top.
-rip_status begin_painting(dist_content& content, const image_record& placed) {
+rip_status begin_painting(dist_content& content, const image_record& placed, bool has_soft_mask = false) {
     const bool stencil = placed.kind == image_kind::stencil;
-    RETURN_IF_FAILED(dist_mark_begin(content));
+    RETURN_IF_FAILED(dist_mark_begin(content, has_soft_mask ? dist_paint::masked_image : dist_paint::both));
     if (stencil)
         RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
     content.proc_sets |= stencil || placed.ncomps == 1 ? proc_set_image_b : proc_set_image_c;
@@ -67,8 +67,9 @@ rip_status begin_painting(dist_content& content, const image_record& placed) {
     return rip_status::ok;
 }
 
-rip_status paint(dist_content& content, const image_record& placed, dist_object& object) {
-    RETURN_IF_FAILED(begin_painting(content, placed));
+rip_status paint(dist_content& content, const image_record& placed, dist_object& object, bool has_soft_mask) {
+    content.transparency_seen |= has_soft_mask;
+    RETURN_IF_FAILED(begin_painting(content, placed, has_soft_mask));
     dist_emit_resource(content, dist_resource::xobject, object, "Im");
     dist_emit(content, " Do\n");
     dist_emit_Q(content);
@@ -165,13 +166,13 @@ rip_status dist_image_write(dist_content& content, const image_record& placed, d
             image.entries["Matte"] = named.matte;
         object = named.object;
     }
-    content.transparency_seen |= is_painted && (image.entries.has("SMask") || image.entries.has("SMaskInData"));
+    const bool has_soft_mask = image.entries.has("SMask") || image.entries.has("SMaskInData");
     if (object)
         fill_object(*object, std::move(image));
     else
         RETURN_IF_FAILED(write_object(content.state, std::move(image), object));
     store.last = store.number_of(object);
-    return is_painted ? paint(content, placed, *object) : rip_status::ok;
+    return is_painted ? paint(content, placed, *object, has_soft_mask) : rip_status::ok;
 }
 
 rip_status dist_image_write_inline(dist_content& content, const image_record& placed, dist_image_stream image) {
@@ -199,8 +200,7 @@ rip_status dist_image_paint_again(dist_content& content, const adapter_image_rep
     requests.is_soft_mask = false;
     if (std::exchange(requests.capture_only, false))
         return rip_status::ok;
-    content.transparency_seen |= requests.soft_mask.has_value();
-    return paint(content, *repeat.image, *object);
+    return paint(content, *repeat.image, *object, requests.soft_mask.has_value());
 }
 
 } // namespace rip
