@@ -36,6 +36,9 @@ TEST(MultipleMasters, type1Instances) {
     check({{"f [ 0.25 0.75 ] makeblendedfont dup /FontBBox get 2 get tell dup /Private get /ForceBold get = 1 use "
             "(a) width currentfont /SubstFontName get = f setfont (a) width",
             "175 true 175 Own_600_wd 100"},
+           {"/Own copyof dup /WeightVector [ 0.25 0.75 ] put 1 use (a) width currentfont /FontBBox get 2 get tell "
+            "currentfont /Private get /ForceBold get = f /Private get /ForceBold known =",
+            "175 175 true false"},
            {"f setfont (a) width f [ 0.5 0.5 ] setweights (a) width", "100 150"},
            {"/Own_0_1 f [ 0 1 ] makeblendedfont definefont pop f 2 scalefont [ 0 1 ] setweights (a) width "
             "f setfont (a) width",

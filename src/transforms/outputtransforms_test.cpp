@@ -300,6 +300,12 @@ TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {
         page = openPDF({image("48 0 0 6 0 0", 8, 1, "/IM true", "0f") + image("48 0 0 6 0 6", 8, 1, "/IM true", "f0")})
                    ->getPage(0));
     EXPECT_EQ(describeImages(page), "8x2 ");
+    // Where no gap has to be masked, the image fits a format without a mask.
+    run(*merger, page = openPDF({strip("0", "ff0000") + strip("6", "00ff00")})->getPage(0));
+    const auto encoder = IImageEncoderTransform::create(root);
+    encoder->setImageFormat(encoder->eJPEG);
+    encoder->transformPage(page);
+    EXPECT_EQ(describeImages(page), "jpeg6x2 ");
     merger->setMaskedMerge(false);
     run(*merger, page = openPDF({strips})->getPage(0));
     EXPECT_EQ(describeImages(page), "6x3 6x1 6x1 ");

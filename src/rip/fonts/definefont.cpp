@@ -26,6 +26,9 @@ public:
             return nullptr;
         if (error = check_entries(type); failed(error))
             return nullptr;
+        if (type == font_type::type1)
+            if (error = mm_follow_weights(ctx, dict); failed(error))
+                return nullptr;
         font_record* record = font_record_new(ctx, type);
         if (!record) {
             error = rip_status::VMerror;

@@ -226,6 +226,20 @@ std::vector<float> font_weight_vector(const ps_dict* font) {
     return read_numbers(font_entry(font, "WeightVector"_n), weights) ? weights : std::vector<float>();
 }
 
+rip_status mm_follow_weights(rip_context* ctx, ps_dict* font) {
+    const ps_dict *masters = font_dict_entry(font, "Blend"_n), *original = font_dict_entry(font, "OrigFont"_n);
+    if (!masters || !original || !ps_dict_find(font, "WeightVector"_n))
+        return rip_status::ok;
+    std::vector<float> weights;
+    if (!read_numbers(font_entry(font, "WeightVector"_n), weights))
+        return rip_status::invalidfont;
+    if (weights == font_weight_vector(original))
+        return rip_status::ok;
+    dictionary_blender blender(ctx, weights);
+    blender.blend_entries(masters, font, true);
+    return blender.status;
+}
+
 ps_value font_weight_name(rip_context* ctx, ps_value name, const ps_dict* font) {
     const ps_dict* info = font_dict_entry(font, "FontInfo"_n);
     const ps_value kinds = font_entry(info, "BlendAxisTypes"_n);

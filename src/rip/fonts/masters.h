@@ -17,6 +17,9 @@ ps_value font_weight_name(rip_context* ctx, ps_value name, const ps_dict* font);
 // that depend on them anew (cffsets.cpp).
 rip_status cff_font_follow_weights(rip_context* ctx, ps_dict* font);
 
+// Blends the entries of a Type 1 font that was copied from a defined one and then got other weights.
+rip_status mm_follow_weights(rip_context* ctx, ps_dict* font);
+
 // This operator stands in internaldict: font weights setweightvector -
 rip_status op_setweightvector(rip_context* ctx, ps_object* self);
 

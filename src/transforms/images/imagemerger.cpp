@@ -223,10 +223,26 @@ private:
                   &pixels[size_t(piece.box.top - m_box.top) * rowBytes +
                           size_t(piece.box.left - m_box.left) * getPixelBytes()],
                   rowBytes);
-        CStoredImageWriter writer(m_session, first.space, width, height, first.bits, m_masked ? eECMask : eECNone);
-        for (size_t y = 0; y < height; ++y)
-            writer.writeRow(&pixels[y * rowBytes]);
+        // Without gaps the mask says nothing, and would keep the image from formats that have none.
+        const size_t pixelBytes = getPixelBytes(), maskBytes = m_masked ? first.bits / 8 : 0;
+        const bool dropsMask = m_masked && !hasGaps(pixels, pixelBytes, maskBytes);
+        CStoredImageWriter writer(m_session, first.space, width, height, first.bits,
+                                  m_masked && !dropsMask ? eECMask : eECNone);
+        for (size_t y = 0; y < height; ++y) {
+            uint8_t* const row = &pixels[y * rowBytes];
+            for (size_t x = 1; dropsMask && x < width; ++x)
+                std::memmove(row + x * (pixelBytes - maskBytes), row + x * pixelBytes, pixelBytes - maskBytes);
+            writer.writeRow(row);
+        }
         return writer.finish();
+    }
+
+    // The mask comes last in each pixel, and is all or nothing.
+    static bool hasGaps(const std::vector<uint8_t>& pixels, size_t pixelBytes, size_t maskBytes) {
+        for (size_t mask = pixelBytes - maskBytes; mask < pixels.size(); mask += pixelBytes)
+            if (pixels[mask] == 0)
+                return true;
+        return false;
     }
 
     void paint(const CPiece& piece, uint8_t* corner, size_t rowBytes) const {
