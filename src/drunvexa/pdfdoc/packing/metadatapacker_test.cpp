@@ -191,6 +191,20 @@ TEST_F(Packer, aPageFromNowhereGetsItsBoxesLabelAndLinks) {
     EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(dynamicCast<IDOMAnnotationLink>(link)->getTarget())->getTop(), 192);
 }
 
+TEST_F(Packer, linksLieAboveThoseAroundThem) {
+    using Link = ILinkScannerTransform::CLinkInfo;
+    const auto link = [](const char* uri, size_t linksInside) {
+        return Link{Link::eExternal, {0, 0, 9, 9}, 0, 0, uri, false, linksInside};
+    };
+    packer.setLinkInfo(
+        {{link("x:a", 0), link("x:d", 0), link("x:c", 1), link("x:e", 0), link("x:b", 3), link("x:f", 0)}}, {});
+    pack({CDocumentLevelMetadata::create(root), {}}, {CPageLevelMetadata::create(root)});
+    CEDLString order;
+    for (int number = 2; number < 8; ++number)
+        order += at(object(number), {"A", "URI"});
+    EXPECT_EQ(order, "(x:a)(x:b)(x:c)(x:d)(x:e)(x:f)");
+}
+
 TEST_F(Packer, bookmarksBelowASkippedLevelMoveUp) {
     const Source source = read("/Outlines << /First << /Title (one) /Next << /Title (gap) /First << /Title (two) >> "
                                "/Next << /Title (three) >> >> >> >>");
