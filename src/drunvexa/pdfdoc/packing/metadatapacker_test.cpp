@@ -108,6 +108,12 @@ TEST_F(Packer, aPopupMayNameItsNoteAlone) {
     EXPECT_EQ(show(find(annotation(1, 1), {"Parent"})), "5 0 R");
 }
 
+TEST_F(Packer, pagesOfOtherDocumentsKeepWhatTheyShareWithTheirCatalogues) {
+    const Source own = read(""), foreign = read("/Own 8 0 R", "/Own 8 0 R", "8 0 obj << /A (b) >> endobj ");
+    pack(own, {own.pages[0], foreign.pages[0]});
+    EXPECT_EQ(at(storage->getPageReference(2), {"Own", "A"}), "(b)");
+}
+
 TEST_F(Packer, aReferenceToNothingDoesNotFindANewObject) {
     pack(read("/Lost 50 0 R /Names << /Dests << /Names [(a) [3 0 R /Fit]] >> >>"), {});
     EXPECT_EQ(inCatalog({"Lost"}), "-");
