@@ -539,7 +539,7 @@ bool CDomDvFont::hasGlyph(const rip::pdf_font_data& font, uint32_t code) {
 
 // Documents hold one program under many font dictionaries.
 shared_ptr<IDOMFontSource> CDomDevice::getFontProgram(const rip::face_program& program, bool installed) {
-    const std::span<const uint8_t> bytes = program.data();
+    std::span<const uint8_t> bytes = program.data();
     uint64_t key = 0;
     if (installed)
         hashValue(&program, key);
@@ -548,6 +548,11 @@ shared_ptr<IDOMFontSource> CDomDevice::getFontProgram(const rip::face_program& p
     shared_ptr<IDOMFontSource> source;
     if (m_fontPrograms.contains(key, source))
         return source;
+    std::vector<uint8_t> mended;
+    if (program.lacks_usual_matrix()) {
+        const rip::held_face copy(rip::face_program::open({bytes.begin(), bytes.end()}));
+        bytes = mended = copy->to_cff(copy->units_per_em());
+    }
     const auto isReadable = [&] { IFontLibrary::create(m_factory)->getUnitsPerEm(source, 0); };
     source = IDOMFontSourceFromStream::create(
         m_factory, IInputStream::createFromMemory(m_factory, bytes.data(), int64_t(bytes.size()), true, false));

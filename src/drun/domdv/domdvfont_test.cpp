@@ -118,6 +118,21 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
     }
 }
 
+// Some writers leave out the matrix of 0.001, although the font's other one is 1.
+TEST_F(DOMDeviceFontTest, glyphsWithoutTheUsualMatrixHaveTheirSize) {
+    const rip::rip_matrix none{0, 0, 0, 0, 0, 0}, one = rip::identity_matrix;
+    for (const auto& [top, part] : {std::pair{one, none}, {none, one}}) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("BT /F 10 Tf <02bc> Tj ET",
+                    {"<</Font<</F 6 0 R>>>>",
+                     "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)"
+                     "/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>]>>",
+                     "<</Flags 34/FontFile3 8 0 R>>", "stream \n" + rip::cid_keyed_triangle("Japan1", 700, top, part)});
+        ASSERT_TRUE(page) << m_messages;
+        EXPECT_NEAR(runsOf(*page).at(0)->getGlyphData()[0].bounds.height, 0.7, 0.01);
+    }
+}
+
 // The character table of the font still tells where the letter was before others were left out.
 TEST_F(DOMDeviceFontTest, postScriptOutlinesAreFoundByName) {
     const shared_ptr<IDOMFontOpenType> whole = IDOMFontOpenType::create(

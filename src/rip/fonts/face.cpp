@@ -83,12 +83,30 @@ float units_of(const rip_matrix& m) {
 }
 bool is_given(const rip_matrix& m) { return !(m == rip_matrix{0, 0, 0, 0, 0, 0}); }
 
-float units_of(const cff_font& font) {
-    const rip_matrix &top = font.top().font_matrix, &part = font.dict_of(0).font_matrix;
-    rip_matrix whole = is_given(top) ? top : part;
-    if (font.top().cid_keyed && is_given(top) && is_given(part))
+// One of the two matrices of a font with CIDs is often 1, and counts on the other to be 0.001. Some writers leave that
+// one out, because it is the default.
+bool lacks_usual_matrix(const cff_font& font, const cff_record& dict) {
+    const rip_matrix &top = font.top().font_matrix, &part = dict.font_matrix;
+    return font.top().cid_keyed &&
+           (is_given(top) ? top == identity_matrix && !is_given(part) : part == identity_matrix);
+}
+
+// Returns the matrix for the glyphs of a Font DICT, or all 0 if it is the usual one.
+rip_matrix matrix_of(const cff_font& font, const cff_record& dict) {
+    const rip_matrix &top = font.top().font_matrix, &part = dict.font_matrix;
+    if (lacks_usual_matrix(font, dict))
+        return {0, 0, 0, 0, 0, 0};
+    if (!font.top().cid_keyed || !is_given(part))
+        return top;
+    rip_matrix whole = part;
+    if (is_given(top))
         mtx_concat(whole, part, top);
-    return is_given(whole) ? units_of(whole) : 1000;
+    return whole;
+}
+
+float units_of(const cff_font& font) {
+    const rip_matrix m = matrix_of(font, font.dict_of(0));
+    return is_given(m) ? units_of(m) : 1000;
 }
 
 } // namespace
@@ -128,17 +146,9 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
 // Takes the glyphs of a Font DICT (null in Type 1 fonts) to the units that the whole font is measured in.
 rip_matrix face_program::state::matrix_of(const cff_record* dict) const {
     const float u = matrix_units;
-    rip_matrix m{1 / u, 0, 0, 1 / u, 0, 0};
-    if (type1) {
-        m = type1->matrix();
-    } else {
-        const rip_matrix &top = cff->top().font_matrix, &part = dict->font_matrix;
-        const bool parts = cff->top().cid_keyed && is_given(part);
-        if (parts && is_given(top))
-            mtx_concat(m, part, top);
-        else if (parts || is_given(top))
-            m = parts ? part : top;
-    }
+    rip_matrix m = type1 ? type1->matrix() : rip::matrix_of(*cff, *dict);
+    if (!type1 && !is_given(m))
+        m = {1 / u, 0, 0, 1 / u, 0, 0};
     m = {m.a * u, m.b * u, m.c * u, m.d * u, m.tx * u, m.ty * u};
     const auto near = [](float a, float b) { return std::abs(a - b) < 1e-4F; };
     return near(m.a, 1) && near(m.b, 0) && near(m.c, 0) && near(m.d, 1) && near(m.tx, 0) && near(m.ty, 0)
@@ -375,6 +385,9 @@ uint32_t face_program::glyph_of_unicode(rip_context* ctx, uint32_t character) {
 
 bool face_program::is_sfnt() const { return s->is_sfnt; }
 bool face_program::is_cid_keyed() const { return s->cff && s->cff->top().cid_keyed; }
+bool face_program::lacks_usual_matrix() const {
+    return s->cff && !s->is_sfnt && rip::lacks_usual_matrix(*s->cff, s->cff->dict_of(0));
+}
 bool face_program::is_cut_off() const { return s->type1 && s->type1->is_cut_off(); }
 const char* face_program::name() const { return s->name.empty() ? nullptr : s->name.c_str(); }
 float face_program::units_per_em() const { return s->units; }

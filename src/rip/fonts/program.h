@@ -172,7 +172,10 @@ public:
     bool is_sfnt() const;
     bool is_cid_keyed() const; // True when the font has CIDs.
     bool is_cut_off() const;   // True when a Type 1 font has lost its last glyphs.
-    const char* name() const;  // The name is null if the font has none.
+    // True when a bare CFF font with CIDs leaves out the matrix that brings its glyphs to the size of an em. Other
+    // readers draw them a thousand times too large, but to_cff adds it.
+    bool lacks_usual_matrix() const;
+    const char* name() const; // The name is null if the font has none.
     // Returns another instance of a multiple-master CFF font over the same bytes, or null for any other font.
     face_program* blended(std::span<const float> weights) const;
     // Returns a glyph's index in the font, which differs from its number where that is a CID; nothing if the font lacks

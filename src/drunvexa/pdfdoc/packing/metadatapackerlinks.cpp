@@ -19,6 +19,26 @@ using namespace DIZ;
 
 namespace DrunVexa {
 
+namespace {
+
+using ScannedLink = ILinkScannerTransform::CLinkInfo;
+
+// Where links overlap, PDF readers follow the last one. This puts each before those inside it.
+std::vector<ScannedLink> putInnerLinksLast(std::vector<ScannedLink> links) {
+    std::vector<ScannedLink> ordered(links.size());
+    std::vector<size_t> around; // where the content of each link around the current one begins
+    for (size_t i = links.size(); i-- > 0;) {
+        while (!around.empty() && around.back() > i)
+            around.pop_back();
+        const size_t start = i - links[i].linksInside;
+        ordered[start + around.size()] = std::move(links[i]);
+        around.push_back(start);
+    }
+    return ordered;
+}
+
+} // namespace
+
 shared_ptr<IPDFArray> CMetadataPacker::makeTargetDestination(DOMid id) const {
     const auto found = m_linkTargets.find(id);
     if (found == m_linkTargets.end()) {
@@ -35,17 +55,16 @@ shared_ptr<IPDFArray> CMetadataPacker::makeTargetDestination(DOMid id) const {
 }
 
 void CMetadataPacker::packScannedLinks() {
-    using Link = ILinkScannerTransform::CLinkInfo;
     constexpr int32_t printFlag = 4;
     for (size_t index = 0; index < m_links.size(); ++index) {
         const shared_ptr<IPDFReference> page = m_storage->getPageReference(int32_t(index) + 1);
-        for (const Link& link : m_links[index]) {
+        for (const ScannedLink& link : putInnerLinksLast(m_links[index])) {
             if (!page)
                 throwError(errUndefined);
             shared_ptr<IPDFObject> target;
-            if (link.type == Link::eInternal)
+            if (link.type == ScannedLink::eInternal)
                 target = makeTargetDestination(link.internalTarget);
-            else if (link.type == Link::ePage)
+            else if (link.type == ScannedLink::ePage)
                 target = m_storage->makePageDestination(link.pageIndex);
             else
                 target = m_storage->makeUriAction(link.uri, link.isMap);
@@ -56,7 +75,7 @@ void CMetadataPacker::packScannedLinks() {
             const shared_ptr<IPDFDictionary> annotation = IPDFDictionary::create(m_factory);
             annotation->put("Type", IPDFName::create(m_factory, "Annot"));
             annotation->put("Subtype", IPDFName::create(m_factory, "Link"));
-            annotation->put(link.type == Link::eExternal ? "A" : "Dest", target);
+            annotation->put(link.type == ScannedLink::eExternal ? "A" : "Dest", target);
             annotation->put("C", IPDFArray::create(0)); // no colour, so no frame
             annotation->put("F", IPDFInteger::create(printFlag));
             annotation->put("Rect", space.makeRectArray(link.bounds));

@@ -7,14 +7,16 @@
 namespace rip {
 
 // Returns a CID-keyed font of Adobe's character collection with this ordering. Its second glyph, a triangle, has the
-// CID.
-inline std::string cid_keyed_triangle(const char* ordering, uint16_t cid) {
+// CID. The matrices are those of the Top DICT and the Font DICT; all 0 means none.
+inline std::string cid_keyed_triangle(const char* ordering, uint16_t cid, const rip_matrix& top = {0, 0, 0, 0, 0, 0},
+                                      const rip_matrix& part = {0, 0, 0, 0, 0, 0}) {
     cff_build font;
     font.name = "Triangle";
     font.registry = "Adobe";
     font.ordering = ordering;
     font.top.cid_keyed = true;
-    font.dicts.emplace_back();
+    font.top.font_matrix = top;
+    font.dicts.emplace_back().font_matrix = part;
     t2_writer triangle;
     triangle.move({0, 0});
     triangle.line({500 << 16, 0});
