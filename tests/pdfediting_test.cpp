@@ -6,6 +6,7 @@
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
 #include "dom/documents/dommetadata.h"
+#include "dom/documents/domoutline.h"
 #include "dom/documents/domtarget.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/dompage.h"
@@ -340,6 +341,44 @@ place, chain = map(get, get(get(file["pages"][0]["object"])["/Annots"]))
 print("/Dest" in place, *map(listActions, [chain["/A"], get(get(catalog["/Outlines"])["/First"])["/A"], catalog["/OpenAction"]]))
 ')"),
               "False ('/URI', 'u:a:', ['u:b:']) ('/URI', 'u:a:', ['u:b:']) ('/URI', 'u:a:', ['u:b:'])\n");
+}
+
+TEST_P(PDFEditing, placesStayWhereTheyAreOnPagesThatAreCropped) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 4 0 R /Last 4 0 R /Count 1 >> "
+        "/Names << /Dests << /Names [(name) [3 0 R /FitR 1 1 5 3]] >> >> >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page(""),
+        "<< /Title (Mark) /Dest [3 0 R /XYZ 2 3 0] >>",
+    });
+    const shared_ptr<IDocument> document = assembly->getDocument(0);
+    document->getPage(0)->setMediaBox({.left = 1, .bottom = 0, .top = 3, .right = 6});
+    // What a caller adds counts from the corner that the page has now.
+    const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
+    target->setPageID(document->getPage(0)->getDOMid());
+    target->setFitType(IDOMPageRectTarget::eFitH);
+    target->setTop(96.0 / 72);
+    const auto node =
+        createInstance<IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>>(root.get(), classid::CDOMOutlineTreeNode);
+    node->setValue(createInstance<IDOMOutlineEntry>(root.get(), classid::CDOMOutlineEntry));
+    node->getValue()->setTarget(target);
+    document->getOutline()->getTree()->getRoot()->appendChild(node);
+
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+objects = json.load(sys.stdin)["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+catalog = get(objects["trailer"]["value"]["/Root"])
+outlines, names = get(catalog["/Outlines"]), get(get(catalog["/Names"])["/Dests"])
+while "/Kids" in names:
+    names = get(names["/Kids"][0])
+for place in get(outlines["/First"])["/Dest"], get(outlines["/Last"])["/Dest"], get(names["/Names"][1]):
+    print(place[1], *map(round, place[2:]))
+')"),
+              "/XYZ 2 3 0\n/FitH 2\n/FitR 1 1 5 3\n");
 }
 
 TEST_P(PDFEditing, articlesCloseUpWhenPagesGo) {

@@ -97,9 +97,11 @@ CPDFDocumentStorage::Array CPDFDocumentStorage::makePageRectDestination(const ID
         throwError(errUndefined);
 
     const Array destination = IPDFArray::create({page->reference, IPDFName::create(m_factory, fit->name)});
+    const Point shift = target.getShift(page->cornerBefore);
     const auto setEdge = [&](uint32_t index, std::optional<double> edge, double Point::*axis) {
         if (index && edge)
-            destination->set(index, IPDFReal::create(page->getSpace().toPdfPoint({*edge, *edge}).*axis));
+            destination->set(index,
+                             IPDFReal::create(page->getSpace().toPdfPoint({*edge + shift.x, *edge + shift.y}).*axis));
         else if (index)
             destination->set(index, IPDFNull::create());
     };

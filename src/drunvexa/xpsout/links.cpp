@@ -49,9 +49,13 @@ CEDLString encodeUri(std::string_view uri) {
     return result;
 }
 
-Rect getTargetRect(const IDOMPageRectTarget& target, IPage& page) {
+Rect getTargetRect(const IDOMPageRectTarget& target, CPage& page) {
     const Rect whole = page.getCropBox();
-    const double x = target.getLeft().value_or(0), y = target.getTop().value_or(0);
+    const Rect media = page.getPageBoxes().mediaBox;
+    const Point shift = target.getShift({media.x, media.y + media.height});
+    const auto across = [&](std::optional<double> edge, double other) { return edge ? *edge + shift.x : other; };
+    const auto down = [&](std::optional<double> edge, double other) { return edge ? *edge + shift.y : other; };
+    const double x = across(target.getLeft(), 0), y = down(target.getTop(), 0);
     Rect rect = whole;
     switch (target.getFitType()) {
     case IDOMPageRectTarget::eFitXYZ: {
@@ -60,8 +64,8 @@ Rect getTargetRect(const IDOMPageRectTarget& target, IPage& page) {
         break;
     }
     case IDOMPageRectTarget::eFitR:
-        rect = {x, y, target.getRight().value_or(whole.x + whole.width) - x,
-                target.getBottom().value_or(whole.y + whole.height) - y};
+        rect = {x, y, across(target.getRight(), whole.x + whole.width) - x,
+                down(target.getBottom(), whole.y + whole.height) - y};
         break;
     case IDOMPageRectTarget::eFitB:
     case IDOMPageRectTarget::eFitBH:
