@@ -32,6 +32,8 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
         {"2 { gsave 0 0 5 5 rectclip 20 20 1 1 rectfill 1 1 1 1 rectfill grestore } repeat",
          "q 0 0 5 5 re W n 1 1 1 1 re f 1 1 1 1 re f Q"},
         {"0 0 9 9 rectfill erasepage 0.00001 12.00001 1 1 rectfill", "0.00001 12 1 1 re f"},
+        // An outline isn't adjusted to the pixels of this device.
+        {"true setstrokeadjust 3 setlinewidth 10 10 moveto 20 10 lineto strokepath fill", "/GS0 gs 10 8.5 10 3 re f"},
         {"<< /FormType 1 /BBox [0 0 9 9] /Matrix [0.8027 0.154 0.2334 1.064 40.24 32.9] /PaintProc { pop } >> execform",
          "/Fm0 Do"},
     };

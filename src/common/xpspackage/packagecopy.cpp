@@ -5,13 +5,27 @@
 #include "common/xpspackage/xpsnames.h"
 
 #include "common/zip/zip.h"
+#include "common/zip/ziprecords.h"
 #include "controller/edlerror.h"
 #include "controller/isession.h"
 #include "controller/losses.h"
+#include "controller/text/numbertext.h"
 
 using namespace DIZ;
 
 namespace DrunVexa {
+
+namespace {
+
+// Returns the name of the part that the entry is a piece of, or else the whole entry's.
+std::string_view partOfEntry(std::string_view entry) {
+    CEDLString key(entry);
+    stringToLower(key);
+    const std::optional<ZipPiece> piece = parseZipPiece(key);
+    return entry.substr(0, piece ? piece->partKey.size() : entry.npos);
+}
+
+} // namespace
 
 // The sequence and the documents are built anew, so that they can be rearranged. All other parts keep their bytes.
 class CXPSPackage::CCopier {
@@ -65,8 +79,7 @@ private:
         for (const CEDLString& entry : m_zip->getPartEntryNames(*stored)) {
             CXPSPart::CRawPiece& piece = pieces.emplace_back();
             int64_t storedSize = 0;
-            const CEDLString suffix = entry.ends_with(".piece") ? entry.substr(entry.rfind('/')) : "";
-            piece.name = rename ? part.getName() + suffix : entry;
+            piece.name = rename ? part.getName() + entry.substr(partOfEntry(entry).size()) : entry;
             piece.rawStream =
                 m_zip->getRawEntryStream(entry, piece.compressed, storedSize, piece.uncompressedSize, piece.crc);
         }
@@ -131,7 +144,7 @@ private:
     // Pages have to declare what they use, but readers don't insist on it, and so not all writers do.
     void keepUndeclaredResources() {
         for (const CEDLString& entry : m_zip->getEntryNames()) {
-            const CEDLString name = "/" + entry.substr(0, entry.ends_with(".piece") ? entry.rfind('/') : entry.npos);
+            const CEDLString name = "/" + CEDLString(partOfEntry(entry));
             const eXPSPartType type = xpsPartTypeOf(m_contentTypes.findContentType(name));
             const bool isResource =
                 type == ePartFont || type == ePartImage || type == ePartColorProfile || type == ePartResourceDictionary;

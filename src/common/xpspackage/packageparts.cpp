@@ -42,7 +42,8 @@ int32_t acceptElement(DizXMLParser&, DizName, DizName, const DizXMLAttributes&) 
 
 void addContentType(std::unordered_map<CEDLString, CEDLString>& types, const CEDLString& key,
                     CAttributeReader& attributes) {
-    const char* contentType = attributes.requiredText(xpsNames().ContentType);
+    CEDLString contentType = attributes.requiredText(xpsNames().ContentType);
+    stringToLower(contentType); // Media types are the same in capital letters.
     attributes.finish();
     if (!types.emplace(key, contentType).second)
         throwError(errDuplicateKey, key);
@@ -113,7 +114,7 @@ eXPSPartType xpsPartTypeOf(std::string_view contentType) {
     for (const auto& [text, type] : types)
         if (text == contentType)
             return type;
-    return ePartOther;
+    return contentType.starts_with("image/") ? ePartImage : ePartOther;
 }
 
 // ---- Parsing

@@ -54,6 +54,9 @@ TEST_F(DOMDeviceTest, keepsWhatMarksSay) {
         {"2 0 0 3 0 0 matrix astore concat 1 1 moveto 9 1 lineto stroke", "stroke Gray(0) [2 0 0 3 0 0] M1,1 L9,1"},
         {"0 0 moveto 1 0 lineto 0 1 lineto stroke 0 0 0 0 0 0 matrix astore concat 1 1 moveto 2 2 lineto stroke",
          "stroke Gray(0) M0,0 L1,0 0,1"},
+        // The page may be drawn at any resolution, so an outline isn't adjusted to the pixels of this device.
+        {"true setstrokeadjust 3 setlinewidth 10 10 moveto 20 10 lineto strokepath fill",
+         "fill Gray(0) M10,8.5 L20,8.5 20,11.5 10,11.5 10,8.5 Z"},
         {"gsave 0 0 4 4 rectclip 1 1 8 8 rectfill grestore 2 2 1 1 rectfill",
          "clip R0,0 4,4 {fill Gray(0) R1,1 9,9} fill Gray(0) R2,2 3,3"},
         {"0 0 4 4 rectclip 1 1 moveto 5 1 lineto 1 5 lineto eoclip newpath 0 0 2 2 rectfill",

@@ -78,6 +78,9 @@ protected:
     TestPackage packageWith(const CEDLString& content) {
         TestPackage package = TestPackage::ofPage(content);
         package.parts["/opaque.png"] = makePng(PNG_FORMAT_RGB, {255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128});
+        package.parts["/opaque.jpg"] = package.parts["/opaque.png"];
+        CEDLString& types = package.parts[xpsContentTypesPartName];
+        types.insert(types.find("</Types>"), "<Default Extension='jpg' ContentType='Image/JPG'/>");
         package.parts["/alpha.png"] =
             makePng(PNG_FORMAT_RGBA, {255, 0, 0, 255, 0, 255, 0, 128, 0, 0, 255, 255, 0, 0, 0, 0});
         package.parts["/damaged.png"] = "no picture";
@@ -111,6 +114,7 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
         uint32_t colors[4]; // at 5,5  35,5  5,35  25,25
     } cases[] = {
         {"image", fill(image()), {red, green, blue, gray}},
+        {"image with a false type", fill(image("", "/opaque.jpg")), {red, green, blue, gray}},
         {"image on a stroke", stroke(image("", "/opaque.png", corner)), {red, white, white, white}},
         {"visual on a stroke", stroke(visual(half)), {paleRed, white, white, paleBlue}},
         {"image on text", text(image()), {red, green, blue, gray}},

@@ -27,6 +27,24 @@ constexpr CLossKind lossProfile{"colour profile is damaged and was ignored",
 constexpr CLossKind lossPart{"font, image or profile is damaged and was used as far as it can be read",
                              "fonts, images or profiles are damaged and were used as far as they can be read"};
 
+// Writers often go by the name of an image's file, so its first bytes count for more than the type that is stated.
+std::string_view findImageType(const shared_ptr<IInputStream>& stream, std::string_view stated) {
+    using namespace std::literals;
+    static constexpr std::pair<std::string_view, std::string_view> signatures[] = {
+        {"\xff\xd8\xff", xpscontenttype::jpeg}, {"\x89PNG", xpscontenttype::png},    {"II*\0"sv, xpscontenttype::tiff},
+        {"MM\0*"sv, xpscontenttype::tiff},      {"II\xbc", xpscontenttype::hdPhoto},
+    };
+    char start[4] = {};
+    if (!stream->tryOpen())
+        return stated;
+    const std::string_view bytes(start, IInputStream::readFully(stream, start, sizeof start));
+    stream->close();
+    for (const auto& [signature, type] : signatures)
+        if (bytes.starts_with(signature))
+            return type;
+    return stated;
+}
+
 } // namespace
 
 CXPSResources::CXPSResources(const shared_ptr<ISession>& session, IXPSDocProvider& provider)
@@ -69,13 +87,14 @@ shared_ptr<IInputStream> CXPSResources::withRandomAccess(const CXPSInputPart& pa
 shared_ptr<IDOMImage> CXPSResources::createImage(const CXPSInputPart& part,
                                                  const shared_ptr<IInputStream>& stream) const {
     shared_ptr<IDOMImage> image;
-    if (part.contentType == xpscontenttype::png)
+    const std::string_view type = findImageType(stream, part.contentType);
+    if (type == xpscontenttype::png)
         image = IDOMPNGImage::create(m_factory, stream);
-    else if (part.contentType == xpscontenttype::jpeg)
+    else if (type == xpscontenttype::jpeg)
         image = IDOMJPEGImage::create(m_factory, stream, true);
-    else if (part.contentType == xpscontenttype::tiff)
+    else if (type == xpscontenttype::tiff)
         image = IDOMTIFFImage::create(m_factory, stream);
-    else if (part.contentType == xpscontenttype::hdPhoto || part.contentType == xpscontenttype::jpegXR)
+    else if (type == xpscontenttype::hdPhoto || type == xpscontenttype::jpegXR)
         image = IDOMWMPImage::create(m_factory, stream);
     else
         dizDebugMessage("DIZ::CXPSResources::createImage", "xps_in: unknown image. ingoring ...");

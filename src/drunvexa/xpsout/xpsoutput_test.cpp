@@ -653,6 +653,14 @@ TEST_F(XPSOutput, partsWithBlanksInTheirNamesAreCopied) {
     EXPECT_TRUE(read(bytes)->getDocument(0)->pageExists(0));
 }
 
+TEST_F(XPSOutput, partsInPiecesAreCopiedWhole) {
+    TestPackage package = TestPackage::ofPage("<Path Data='M 0,0 L 1,1' Stroke='#000000'/>");
+    const CEDLString page = package.parts.extract("/1/1.fpage").mapped();
+    package.parts["/1/1.FPAGE/[0].PIECE"] = page.substr(0, 20);
+    package.parts["/1/1.FPAGE/[1].LAST.PIECE"] = page.substr(20);
+    EXPECT_EQ(getPart(write(open(package)), "/1/1.fpage"), page);
+}
+
 TEST_F(XPSOutput, aBookmarkWithSeveralActionsLeadsToTheFirstPlace) {
     for (const char* pageLinks : {"false", "true"}) {
         const Assembly written = read(write(

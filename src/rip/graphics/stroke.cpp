@@ -901,8 +901,12 @@ rip_path* stroke_to_path(rip_context* ctx, const rip_path* path) {
     rip_path* outline = path_new(ctx, 20);
     if (!outline)
         return nullptr;
+    stroke_options options = stroke_options_of(ctx);
+    // Adjusted outlines are right only for the pixels of this device. What is written down is drawn by another.
+    if (ctx->capture || ctx->gs->device_flags & dev_keeps_geometry)
+        options.adjust = false;
     path_sink sink(ctx, outline);
-    if (!stroke_outline(ctx, path, stroke_options_of(ctx), sink)) {
+    if (!stroke_outline(ctx, path, options, sink)) {
         ps_unref(ctx, outline);
         return nullptr;
     }

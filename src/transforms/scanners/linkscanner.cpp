@@ -47,16 +47,17 @@ public:
     void transformAnnotation(Ref<IAnnotation>) override {}
 
     Node transformCanvas(Ref<IDOMCanvas> canvas, bool& changed, bool descend, const State& state) override {
+        const size_t linksBefore = m_currentLinks.size();
         CTransform::transformCanvas(canvas, changed, descend, state);
-        addLink(*canvas, canvas->getTarget(), state);
+        addLink(*canvas, canvas->getTarget(), state, linksBefore);
         return canvas;
     }
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool&, const State& state) override {
-        addLink(*glyphs, glyphs->getTarget(), state);
+        addLink(*glyphs, glyphs->getTarget(), state, m_currentLinks.size());
         return glyphs;
     }
     Node transformPathNode(Ref<IDOMPathNode> path, bool&, const State& state) override {
-        addLink(*path, path->getTarget(), state);
+        addLink(*path, path->getTarget(), state, m_currentLinks.size());
         return path;
     }
     Node transformForm(Ref<IDOMForm> form, bool& changed, bool descend, const State& state) override {
@@ -70,7 +71,8 @@ public:
     }
 
 private:
-    void addLink(const IDOMNode& node, Ref<IDOMTarget> target, const State& state) {
+    // `linksBefore` is how many links the page had when the node began.
+    void addLink(const IDOMNode& node, Ref<IDOMTarget> target, const State& state, size_t linksBefore) {
         if (!target)
             return;
         CLinkInfo link;
@@ -94,6 +96,7 @@ private:
         }
         link.bounds = node.getBounds(false, false);
         transformRectBounds(state.matrix, link.bounds);
+        link.linksInside = m_currentLinks.size() - linksBefore;
         m_currentLinks.push_back(link);
         ++m_findings;
     }

@@ -6,6 +6,7 @@
 
 #include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
+#include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/domsearch.h"
@@ -72,6 +73,10 @@ TEST_F(Scanners, linksAreFoundWhereverTheirFormIsShown) {
     doubled->appendChild(IDOMFormInstance::create(factory, form));
     doubled->appendChild(named);
     page->appendChild(doubled);
+    const auto canvas = createInstance<IDOMCanvas>(factory, classid::CDOMCanvas);
+    canvas->setTarget(target);
+    canvas->appendChild(IDOMFormInstance::create(factory, form));
+    page->appendChild(canvas);
 
     const auto scanner = ILinkScannerTransform::create(root);
     scanner->skipPage();
@@ -81,7 +86,8 @@ TEST_F(Scanners, linksAreFoundWhereverTheirFormIsShown) {
     const ILinkScannerTransform::Links links = scanner->getLinks();
     ASSERT_EQ(links.size(), 2u);
     EXPECT_TRUE(links[0].empty());
-    ASSERT_EQ(links[1].size(), 2u);
+    ASSERT_EQ(links[1].size(), 4u);
+    EXPECT_EQ(links[1][3].linksInside, 1u);
     EXPECT_EQ(links[1][0].uri, "http://example.org/");
     EXPECT_EQ(numbers(links[1][0].bounds), numbers({1, 2, 3, 4}));
     EXPECT_EQ(numbers(links[1][1].bounds), numbers({12, 4, 6, 8}));

@@ -404,6 +404,11 @@ void CMetadataPacker::endDocument() {
             throwError(errUndefined);
         m_objects->packStore(store, true);
     }
+    // Pages of other documents may share objects with the catalogues there. What they share with the forms is in this
+    // one's form by now.
+    for (const auto& [sourceId, source] : m_foreignSources)
+        if (hasRoot(source->objectStore))
+            m_objects->noteImportedObjects(source->objectStore);
     m_objects->writeDeferredObjects();
 }
 

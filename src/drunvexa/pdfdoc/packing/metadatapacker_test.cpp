@@ -108,6 +108,12 @@ TEST_F(Packer, aPopupMayNameItsNoteAlone) {
     EXPECT_EQ(show(find(annotation(1, 1), {"Parent"})), "5 0 R");
 }
 
+TEST_F(Packer, pagesOfOtherDocumentsKeepWhatTheyShareWithTheirCatalogues) {
+    const Source own = read(""), foreign = read("/Own 8 0 R", "/Own 8 0 R", "8 0 obj << /A (b) >> endobj ");
+    pack(own, {own.pages[0], foreign.pages[0]});
+    EXPECT_EQ(at(storage->getPageReference(2), {"Own", "A"}), "(b)");
+}
+
 TEST_F(Packer, aReferenceToNothingDoesNotFindANewObject) {
     pack(read("/Lost 50 0 R /Names << /Dests << /Names [(a) [3 0 R /Fit]] >> >>"), {});
     EXPECT_EQ(inCatalog({"Lost"}), "-");
@@ -183,6 +189,20 @@ TEST_F(Packer, aPageFromNowhereGetsItsBoxesLabelAndLinks) {
     ASSERT_TRUE(standIn->getAnnotationManager()->getAnnotations()->getNext(&link));
     EXPECT_EQ(link->getRect(), area);
     EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(dynamicCast<IDOMAnnotationLink>(link)->getTarget())->getTop(), 192);
+}
+
+TEST_F(Packer, linksLieAboveThoseAroundThem) {
+    using Link = ILinkScannerTransform::CLinkInfo;
+    const auto link = [](const char* uri, size_t linksInside) {
+        return Link{Link::eExternal, {0, 0, 9, 9}, 0, 0, uri, false, linksInside};
+    };
+    packer.setLinkInfo(
+        {{link("x:a", 0), link("x:d", 0), link("x:c", 1), link("x:e", 0), link("x:b", 3), link("x:f", 0)}}, {});
+    pack({CDocumentLevelMetadata::create(root), {}}, {CPageLevelMetadata::create(root)});
+    CEDLString order;
+    for (int number = 2; number < 8; ++number)
+        order += at(object(number), {"A", "URI"});
+    EXPECT_EQ(order, "(x:a)(x:b)(x:c)(x:d)(x:e)(x:f)");
 }
 
 TEST_F(Packer, bookmarksBelowASkippedLevelMoveUp) {

@@ -19,6 +19,26 @@ using namespace DIZ;
 
 namespace DrunVexa {
 
+namespace {
+
+using ScannedLink = ILinkScannerTransform::CLinkInfo;
+
+// Where links overlap, PDF readers follow the last one. This puts each before those inside it.
+std::vector<ScannedLink> putInnerLinksLast(std::vector<ScannedLink> links) {
+    std::vector<ScannedLink> ordered(links.size());
+    std::vector<size_t> around; // where the content of each link around the current one begins
+    for (size_t i = links.size(); i-- > 0;) {
+        while (!around.empty() && around.back() > i)
+            around.pop_back();
+        const size_t start = i - links[i].linksInside;
+        ordered[start + around.size()] = std::move(links[i]);
+        around.push_back(start);
+    }
+    return ordered;
+}
+
+} // namespace
+
 shared_ptr<IPDFArray> CMetadataPacker::makeTargetDestination(DOMid id) const {
     const auto found = m_linkTargets.find(id);
     if (found == m_linkTargets.end()) {
@@ -35,17 +55,16 @@ shared_ptr<IPDFArray> CMetadataPacker::makeTargetDestination(DOMid id) const {
 }
 
 void CMetadataPacker::packScannedLinks() {
-    using Link = ILinkScannerTransform::CLinkInfo;
     constexpr int32_t printFlag = 4;
     for (size_t index = 0; index < m_links.size(); ++index) {
         const shared_ptr<IPDFReference> page = m_storage->getPageReference(int32_t(index) + 1);
-        for (const Link& link : m_links[index]) {
+        for (const ScannedLink& link : putInnerLinksLast(m_links[index])) {
             if (!page)
                 throwError(errUndefined);
             shared_ptr<IPDFObject> target;
-            if (link.type == Link::eInternal)
+            if (link.type == ScannedLink::eInternal)
                 target = makeTargetDestination(link.internalTarget);
-            else if (link.type == Link::ePage)
+            else if (link.type == ScannedLink::ePage)
                 target = m_storage->makePageDestination(link.pageIndex);
             else
                 target = m_storage->makeUriAction(link.uri, link.isMap);
@@ -56,7 +75,7 @@ void CMetadataPacker::packScannedLinks() {
             const shared_ptr<IPDFDictionary> annotation = IPDFDictionary::create(m_factory);
             annotation->put("Type", IPDFName::create(m_factory, "Annot"));
             annotation->put("Subtype", IPDFName::create(m_factory, "Link"));
-            annotation->put(link.type == Link::eExternal ? "A" : "Dest", target);
+            annotation->put(link.type == ScannedLink::eExternal ? "A" : "Dest", target);
             annotation->put("C", IPDFArray::create(0)); // no colour, so no frame
             annotation->put("F", IPDFInteger::create(printFlag));
             annotation->put("Rect", space.makeRectArray(link.bounds));
@@ -198,12 +217,9 @@ bool CMetadataPacker::isLost(const shared_ptr<IPDFObject>& destination) const {
 // Many viewers follow only the first action of a chain. If that is a jump to a page which isn't in the output, those
 // behind it move up. Returns null if none is left.
 shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFObject>& action) const {
-    std::vector<shared_ptr<IPDFObject>> waiting; // the next is the last
-    const auto wait = [&](const shared_ptr<IPDFObject>& value) {
-        const auto actions = dynamicCast<IPDFArray>(m_storage->resolve(value));
-        for (uint32_t i = actions ? actions->getLength() : 0; i-- > 0;)
-            waiting.push_back(actions->get(i));
-        if (!actions && value)
+    std::vector<shared_ptr<IPDFObject>> waiting;                 // the next is the last
+    const auto wait = [&](const shared_ptr<IPDFObject>& value) { // A damaged file may lack some of the actions.
+        if (dynamicCast<IPDFDictionary>(m_storage->resolve(value)))
             waiting.push_back(value);
     };
     shared_ptr<IPDFObject> next = action;
@@ -214,6 +230,9 @@ shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFOb
         if (!dictionary || (!isLostJump && waiting.empty()))
             return next;
         wait(dictionary->get("Next"));
+        const auto actions = m_storage->get<IPDFArray>(*dictionary, "Next");
+        for (uint32_t k = actions ? actions->getLength() : 0; k-- > 0;)
+            wait(actions->get(k));
         if (!isLostJump) {
             const auto first = dynamicCast<IPDFDictionary>(dictionary->clone());
             const shared_ptr<IPDFArray> others = IPDFArray::create(0);
