@@ -374,6 +374,31 @@ TEST(DistillerMarks, buildTheDocument) {
     }
 }
 
+TEST(DistillerMarks, destinationsLeadToTheirPlaceOnPagesThatTheDeviceTurnsMovesOrScales) {
+    const struct {
+        const char *device, *view, *expected;
+    } cases[] = {
+        {"/Orientation 1", "/XYZ 10 30 2", "/XYZ 170 10 2 ]"},
+        {"/Orientation 1", "/XYZ null 30 0", "/XYZ 170 null 0 ]"},
+        {"/Orientation 1", "/FitR 10 20 40 30", "/FitR 170 10 180 40 ]"},
+        {"/Orientation 1", "/FitH 30", "/FitV 170 ]"},
+        {"/Install { -10 -20 translate }", "/FitBV 30", "/FitBV 20 ]"},
+        {"/Install { -10 -20 translate }", "/Fit", "/Fit ]"},
+        {"/PageSize [20000 200]", "/XYZ 10 30 2", "/XYZ 5 15 2 ]"},
+    };
+    for (const auto& c : cases) {
+        // Only the end of the job knows the page of the first and the last one.
+        const std::string view = std::string(" /View [") + c.view + "] ";
+        const PDFFile file =
+            distil("[/Title (t) /Page 1" + view + "/OUT pdfmark [/Page 1" + view + "/DOCVIEW pdfmark << " + c.device +
+                       " /PageSize [100 200] >> setpagedevice " + "[/Dest /a" + view + "/DEST pdfmark [/Dest /b /X 1" +
+                       view + "/DEST pdfmark [/Rect [0 0 1 1]" + view + "/LNK pdfmark showpage",
+                   "/CompatibilityLevel 1.7");
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.device;
+        EXPECT_EQ(countOf(file.text(), c.expected), 5) << c.device << c.view;
+    }
+}
+
 TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
     const char* job =
         R"([ /_objdef {f} /BBox [0 0 1 1] /BP pdfmark all [/EP pdfmark /note { /Contents exch /ANN pdfmark } def
