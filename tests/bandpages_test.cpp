@@ -855,6 +855,37 @@ TEST_F(BandPages, RadialShadingsOnAntiAliasedPages) {
     }
 }
 
+// Output pixels whose samples hardly differ share a colour. Where the function jumps, and at the end of its domain,
+// each sample counts.
+TEST_F(BandPages, FunctionShadingsOnAntiAliasedPages) {
+    const auto draw = [this](const std::string& function, const std::string& options) {
+        return page("filebandseparationaa", ";aafactor=4" + options,
+                    "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 1 /ColorSpace /DeviceGray "
+                    "/Matrix [100 0 0 100 20.5 50] /Function << /FunctionType 4 /Domain [0 1 0 1] /Range [0 1] "
+                    "/DataSource { " +
+                        function + " } >> >> >> matrix makepattern setcolor clippath fill");
+    };
+    const Pixels smooth = draw("pop 2 div", ""), edge = draw("0.505 gt { pop 1 } { 2 div } ifelse", ""),
+                 line = draw("0.505 sub abs 0.0026 lt { pop 0 } { pop 1 } ifelse", "");
+    const auto at = [](const Pixels& pixels, int x, int y) { // from the bottom
+        return pixels[static_cast<size_t>((height - 1 - y) * width + x)];
+    };
+    for (const int x : {21, 70, 119}) {
+        const double level = (x - 20) / 200.0 * 255;
+        EXPECT_NEAR(at(smooth, x, 60), level, 1) << x;
+        EXPECT_NEAR(at(edge, x, 99), level, 1) << x;
+        EXPECT_NEAR(at(edge, x, 100), (level + 255) / 2, 1) << x;
+        EXPECT_EQ(at(edge, x, 101), 255) << x;
+        EXPECT_NEAR(at(line, x, 100), 127, 1) << x;
+        EXPECT_EQ(at(line, x, 101), 255) << x;
+    }
+    EXPECT_EQ(at(smooth, 19, 60), 255);
+    EXPECT_NEAR(at(smooth, 20, 60), 127, 1);
+    EXPECT_EQ(at(smooth, 70, 49), 255);
+    EXPECT_TRUE(draw("pop 2 div", ";bandsize=9600") == smooth);
+    EXPECT_TRUE(draw("0.505 gt { pop 1 } { 2 div } ifelse", ";bandsize=9600") == edge);
+}
+
 // The job's text comes in pieces, which may end anywhere.
 TEST_F(BandPages, MeshesInTheJobAreWaitedFor) {
     instance.feed("{ << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "

@@ -319,7 +319,8 @@ TEST_P(PDFEditing, whatLeadsToARemovedPageStillDoesTheRest) {
         "<< /Title (Mark) /A 8 0 R >>",
         "<< /Type /Annot /Subtype /Link /Rect [0 0 1 1] /Dest [4 0 R /Fit] >>",
         "<< /Type /Annot /Subtype /Link /Rect [1 0 2 1] /A 8 0 R >>",
-        "<< /S /GoTo /D [4 0 R /Fit] /Next [<< /S /GoTo /D [4 0 R /FitH 1] /Next 9 0 R >> << /S /URI /URI (b:) >>] >>",
+        "<< /S /GoTo /D [4 0 R /Fit] /Next [99 0 R << /S /GoTo /D [4 0 R /FitH 1] /Next 9 0 R >> "
+        "<< /S /URI /URI (b:) >>] >>",
         "<< /S /URI /URI (a:) >>",
     });
     assembly->getDocument(0)->removePageAt(1);
@@ -631,6 +632,35 @@ for field in map(get, get(form["/Fields"])):
     print(get(fonts[field["/DA"][2:].split()[0]])["/BaseFont"])
 ')"),
                   expected);
+}
+
+TEST_P(PDFEditing, fieldsKeepTheSubsetsOfTheirFonts) {
+    const auto openForm = [&](const std::string& program) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /DR << /Font << /F 5 0 R >> >> >> >>",
+            "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+            page("/Annots [4 0 R]"),
+            "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /F 4 /FT /Tx /T (a) /DA (/F 7 Tf) >>",
+            "<< /Type /Font /Subtype /Type0 /BaseFont /A /Encoding /Identity-H /DescendantFonts [6 0 R] >>",
+            "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /A /FontDescriptor 7 0 R >>",
+            "<< /Type /FontDescriptor /FontName /A /FontFile2 8 0 R >>",
+            stream("", program),
+        });
+    };
+    for (const bool isWhole : {false, true})
+        for (const auto& [program, expected] : {std::pair{"one", "/F 7 Tf"}, {"two", "/F_2 7 Tf"}}) {
+            const PDFFile file = writeMerged(openForm("one"), openForm(program)->getDocument(0), isWhole);
+            EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
+import json, sys
+file = json.load(sys.stdin)
+objects = file["qpdf"][1]
+def get(value):
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+print(get(get(get(file["pages"][1]["object"])["/Annots"])[0])["/DA"])
+')"),
+                      "u:" + std::string(expected) + "\n")
+                << isWhole;
+        }
 }
 
 TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {

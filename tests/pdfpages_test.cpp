@@ -1788,6 +1788,20 @@ TEST_F(PdfPages, anImageShowsWhatHasArrivedOfAFileThatWasCutOff) {
     const std::string whole =
         PdfText(onePage("q" + overPage + "/A Do Q", {image(8, 1, gray, "00FF00FF00FF00FF")})).text;
     EXPECT_EQ(cellsOf(render(*open(whole.substr(0, whole.rfind(">\nendstream")))->getPage(0))), "K.K.K.K.") << told;
+
+    // The rows that are there tell how many components the lost profile is for.
+    for (const auto& [row, cells] :
+         {std::pair{"00FF00FF00FF00FF", "K.K.K.K."},
+          {"FF0000FF000000FF0000FF000000FF0000FF000000000000", "RRGGBBKK"},
+          {"000000FF000000FF000000000000000000000000000000FF000000FF000000FF", "KK...KKK"}}) {
+        std::string rows;
+        for (int i = 0; i < 4; ++i)
+            rows += row;
+        const std::string noProfile = "/BitsPerComponent 8 /ColorSpace [/ICCBased 99 0 R]",
+                          lacking = PdfText(onePage("q" + overPage + "/A Do Q", {image(8, 4, noProfile, rows)})).text;
+        const size_t inLastRow = lacking.rfind(row) + 8;
+        EXPECT_EQ(cellsOf(render(*open(lacking.substr(0, inLastRow))->getPage(0))), cells) << told;
+    }
 }
 
 // Each glyph draws a cell and shows the next one twice, the first ones in the next cell.

@@ -122,6 +122,7 @@ private:
     std::optional<CRenderThreads> m_threads;
     CElapsedTimer m_waiting{"Waiting for threads to complete..."};
     bool m_failed = false;
+    bool m_hasPDFPages = false;
 };
 
 // A pipe gives its bytes once and in order, but most formats are read from their end.
@@ -276,13 +277,13 @@ void CRun::reportOldest() {
     if (m_pdfWriter) {
         const auto& encoder = static_cast<const CPDFEncoder&>(*pending.encoder);
         m_pdfWriter->addPage(encoder.getPage(), encoder.getStoredBytes());
+        m_hasPDFPages = true;
     }
     m_waiting.stop();
 }
 
 void CRun::reportFailure(uint32_t page, const CPageFailure& failure) {
     m_failed = true;
-    m_pdfWriter.reset(); // a file that lacks a page would pass for the document
     if (!failure.origin.empty())
         printMessage(failure.origin);
     printMessage("An error occurred during a render/encode");
@@ -409,8 +410,6 @@ int CRun::run() {
     for (const uint32_t page : pages.numbers()) {
         while (m_pending.size() >= mostPending)
             reportOldest();
-        if (m_failed && m_options.outputType == OutputType::pdf)
-            break;
         while (page > m_pagesBefore[document + 1]) {
             ++document;
             m_document.reset();
@@ -427,8 +426,10 @@ int CRun::run() {
         }
     }
     finishBands();
-    if (m_pdfWriter)
+    if (m_pdfWriter && (m_hasPDFPages || !m_failed)) {
+        getTempStore().requireNoRefusalsSince(0); // A full disk may have cost any number of pages.
         m_pdfWriter->finish();
+    }
     timer.stop();
     printMessage("Threads shutdown complete.\n");
     m_assembly->throwInputError();

@@ -107,6 +107,11 @@ public:
     CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps);
     // Returns the references whose elements have ended so far.
     const std::vector<CReference>& getReferences() const { return m_references; }
+    // Takes the place of a part that is lost.
+    void assume(std::vector<CReference> references) {
+        m_references = std::move(references);
+        endEarly();
+    }
 
 private:
     static CNameSpaceTbl makeElements(Kind kind, bool openXps);

@@ -228,9 +228,22 @@ private:
         }
     }
 
+    // A descriptor may lack its signature. It is found only where the next record begins behind it.
+    bool readUnsignedDescriptor(uint64_t at) {
+        constexpr std::string_view signature = "PK\7\b";
+        for (const bool zip64 : {m_isZip64, !m_isZip64}) {
+            const uint64_t size = (zip64 ? zip64DescriptorSize : zipDescriptorSize) - signature.size();
+            if (at - m_data >= size && readZipDescriptor(CEDLString(signature) + m_file.read(at - size, int32_t(size)),
+                                                         zip64, at - size - m_data, m_entries.back()))
+                return true;
+        }
+        return false;
+    }
+
     // The data of a damaged entry end where the next record begins. If what follows is damaged, they end as stated.
     void endEntry(uint64_t at) {
-        if (!std::exchange(m_isInEntry, false))
+        if (!std::exchange(m_isInEntry, false) ||
+            (m_entries.back().flags & zipHasDescriptor && readUnsignedDescriptor(at)))
             return;
         ZipEntryInfo& entry = m_entries.back();
         const uint64_t length = at - m_data;

@@ -200,7 +200,7 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
     for (const bool compress : {false, true}) {
         const CEDLString good = pack(members, compress);
         // The sizes stand behind the data, as in archives that are written to a pipe.
-        const auto describe = [&good](bool zip64) {
+        const auto describe = [&good](bool zip64, const CEDLString& signature = "PK\7\b") {
             CEDLString described = good;
             for (size_t at = described.rfind("PK\3\4"); at != described.npos;
                  at = at ? described.rfind("PK\3\4", at - 1) : at - 1) {
@@ -211,7 +211,7 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
                     described[at + 4] = 45;
                 }
                 const size_t end = std::min(described.find("PK\3\4", at + 4), described.find("PK\1\2", at + 4));
-                described.insert(end, "PK\7\b" + sums);
+                described.insert(end, signature + sums);
                 described.replace(at + 14, 12, 12, '\0');
                 described[at + 6] |= 8;
             }
@@ -229,6 +229,12 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
             const auto cut = IZip::openOrRepair(session, memory(lacking.substr(0, lacking.size() - 100)));
             EXPECT_EQ(contentOf(cut->getEntryStream("a")), text);
             EXPECT_EQ(contentOf(cut->getEntryStream("folder/b")), "content");
+        }
+        for (const bool zip64 : {false, true}) {
+            const CEDLString bytes = describe(zip64, "");
+            const auto zip = IZip::openOrRepair(session, memory(bytes.substr(0, bytes.find("PK\1\2"))));
+            for (const auto& [name, content] : members)
+                EXPECT_EQ(contentOf(zip->getEntryStream(name)), content) << "without signatures: " << name << compress;
         }
     }
     EXPECT_EQ(errorOf([&] { IZip::openOrRepair(session, memory("PK\3\4")); }), errInvalidZip);

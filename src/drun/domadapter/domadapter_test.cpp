@@ -391,7 +391,7 @@ TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
             IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, side,
                                            side, IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, x, 0))));
     mostListBytes = 0;
-    EXPECT_EQ(draw(page), std::string(count, '#') + '\n');
+    EXPECT_EQ(draw(page), std::string(count, '#').append("\n"));
     EXPECT_GT(mostListBytes, 10 * bytes);
     EXPECT_LT(mostListBytes, 30 * bytes);
 }

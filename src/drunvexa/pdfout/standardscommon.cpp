@@ -102,6 +102,28 @@ void cleanObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFOb
     }
 }
 
+// Returns where the first jump leads among the action and those that follow it, or null.
+shared_ptr<IPDFObject> findDestination(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& action) {
+    std::set<const IPDFObject*> visited;
+    for (std::vector waiting{action}; !waiting.empty();) { // The next is the last.
+        const shared_ptr<IPDFObject> next = storage.resolve(waiting.back());
+        waiting.pop_back();
+        if (!next || !visited.insert(next.get()).second)
+            continue;
+        const auto list = dynamicCast<IPDFArray>(next);
+        for (uint32_t i = list ? list->getLength() : 0; i-- > 0;)
+            waiting.push_back(list->get(i));
+        const auto dictionary = dynamicCast<IPDFDictionary>(next);
+        if (!dictionary)
+            continue;
+        const auto type = storage.get<IPDFName>(*dictionary, "S");
+        if (type && type->getValue() == "GoTo" && dictionary->get("D"))
+            return dictionary->get("D");
+        waiting.push_back(dictionary->get("Next"));
+    }
+    return nullptr;
+}
+
 } // namespace
 
 void throwIncompatible(ePDFVersion version, const CEDLString& what) {
@@ -247,13 +269,14 @@ void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const
 }
 
 void CStandardRules::removeAction(const CPDFDocumentStorage& storage, IPDFDictionary& holder) {
-    const auto action = storage.get<IPDFDictionary>(holder, "A");
+    const shared_ptr<IPDFObject> action = holder.get("A");
     holder.remove("A");
-    const auto type = action ? storage.get<IPDFName>(*action, "S") : nullptr;
     const auto subtype = storage.get<IPDFName>(holder, "Subtype"); // Bookmarks have none.
     const bool mayLead = !subtype || subtype->getValue() == "Link";
-    if (mayLead && type && type->getValue() == "GoTo" && action->get("D") && !holder.get("Dest"))
-        holder.put("Dest", action->get("D"));
+    const shared_ptr<IPDFObject> destination =
+        mayLead && !holder.get("Dest") ? findDestination(storage, action) : nullptr;
+    if (destination)
+        holder.put("Dest", destination);
 }
 
 std::vector<shared_ptr<IPDFDictionary>> CStandardRules::listAnnotations(const CPDFDocumentStorage& storage) {

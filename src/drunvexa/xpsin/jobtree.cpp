@@ -69,7 +69,44 @@ XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPa
     return related;
 }
 
+// Many writers add the relationships last, where a file that was cut off lacks them, and perhaps the sequence as well.
+XPSRelatedParts CXPSJobTree::findLostStart() {
+    XPSRelatedParts package;
+    std::vector<CXPSParsedReferences::CReference> documents;
+    for (const CEDLString& name : m_provider.listParts()) {
+        const eXPSPartType type = m_provider.getPartType(name);
+        if (type == ePartFixedDocumentSequence)
+            package.startPart = name;
+        else if (type == ePartFixedDocument)
+            documents.push_back({name, {}});
+    }
+    const bool hasSequence = !package.startPart.empty();
+    if (!hasSequence && documents.empty())
+        m_provider.throwMissing(errMissingPart, xpsRelsPartName("/"));
+    std::ranges::sort(documents, {}, [](const auto& document) { // 2 comes before 10.
+        return std::pair(document.name.size(), document.name);
+    });
+
+    const CEDLString listName = hasSequence ? package.startPart : documents[0].name;
+    const auto canRead = [&](bool openXps) {
+        CXPSParsedReferences list(listName, hasSequence ? CXPSParsedReferences::documents : CXPSParsedReferences::pages,
+                                  openXps);
+        attempt([&] { m_provider.parseNextPiece(listName, list); });
+        return !list.getReferences().empty();
+    };
+    if (!canRead(m_openXps) && canRead(!m_openXps))
+        m_openXps = !m_openXps;
+    if (!hasSequence)
+        package.startPart = "/lost.fdseq";
+    m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
+    if (!hasSequence)
+        m_sequence->assume(std::move(documents));
+    return package;
+}
+
 const XPSRelatedParts& CXPSJobTree::getPackage() {
+    if (!m_package && !m_provider.getPart(xpsRelsPartName("/")) && m_provider.isDamaged())
+        m_package = findLostStart();
     if (!m_package) {
         XPSRelatedParts package = readRelatedParts("/", thePackage);
         if (package.startPart.empty()) {
@@ -98,9 +135,13 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPa
         if (!m_provider.parseNextPiece(partName, reader))
             m_provider.throwMissing(errMissingPart, partName);
     } catch (const IEDLError& error) {
-        // A file that was cut off may end within the list. The pages before that have arrived.
-        if (isFatal(error) || !m_provider.isDamaged() || reader.getReferences().empty())
+        // A file that was cut off may end within the list. The pages before that have arrived, and perhaps those of
+        // other documents.
+        const bool isEmpty = reader.getReferences().empty();
+        if (isFatal(error) || !m_provider.isDamaged() || (isEmpty && type != ePartFixedDocument))
             throw;
+        if (isEmpty)
+            m_lostList = std::current_exception();
         reader.endEarly();
         reportLoss(lossReferences, partName);
     }
@@ -111,11 +152,25 @@ CXPSJobTree::Document* CXPSJobTree::findDocument(uint32_t index) {
     const CEDLString& sequenceName = getPackage().startPart;
     const auto& references = m_sequence->getReferences();
     while (index >= references.size())
-        if (!readMore(sequenceName, ePartFixedDocumentSequence, *m_sequence))
+        if (!readMore(sequenceName, ePartFixedDocumentSequence, *m_sequence)) {
+            requirePage();
             return nullptr;
+        }
     while (index >= m_documents.size())
         m_documents.emplace_back(references[m_documents.size()].name, m_openXps);
     return &m_documents[index];
+}
+
+// Where no document has a page, the fault in their lists is one of the whole package.
+void CXPSJobTree::requirePage() {
+    const std::exception_ptr fault = std::exchange(m_lostList, nullptr);
+    for (uint32_t i = 0; fault && i < m_sequence->getReferences().size(); ++i) {
+        getPage(i, 0);
+        if (!m_documents[i].pages.getReferences().empty())
+            return;
+    }
+    if (fault)
+        std::rethrow_exception(fault);
 }
 
 std::optional<CEDLString> CXPSJobTree::getDocumentName(uint32_t document) {

@@ -57,10 +57,13 @@ private:
         uint32_t examined = 0;      // So many pages have been compared with the range.
     };
 
+    // Finds where the package starts without its relationships.
+    XPSRelatedParts findLostStart();
     Document* findDocument(uint32_t index);
     // Parses the part's next piece. Returns false if the part was complete already.
     bool readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader);
     uint32_t countPagesBefore(uint32_t document);
+    void requirePage();
 
     IXPSDocProvider& m_provider;
     bool m_openXps;
@@ -68,6 +71,7 @@ private:
     std::optional<XPSRelatedParts> m_package;
     std::optional<CXPSParsedReferences> m_sequence;
     std::deque<Document> m_documents;
+    std::exception_ptr m_lostList; // Why the last document without a readable list of pages has none.
 };
 
 } // namespace DIZ

@@ -169,8 +169,8 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
     EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errDTD);
 
     const CEDLString bytes = pack(package);
-    EXPECT_EQ(errorOf([&] { input()->open(shared_ptr<IInputStream>(memory(bytes.substr(0, 900)))); }), errInvalidZip);
-    EXPECT_EQ(errorOf([&] { input()->open(sequential(bytes.substr(0, 900))); }), errInvalidZip);
+    EXPECT_EQ(errorOf([&] { input()->open(shared_ptr<IInputStream>(memory(bytes.substr(0, 300)))); }), errInvalidZip);
+    EXPECT_EQ(errorOf([&] { input()->open(sequential(bytes.substr(0, 300))); }), errInvalidZip);
     for (const char* needed : {"/1/doc.fdoc", "/seq.fdseq", "/_rels/.rels", xpsContentTypesPartName}) {
         TestPackage lacking = package;
         lacking.parts.erase(needed);
@@ -217,6 +217,31 @@ TEST_F(XPSInput, aFileThatEndsWithinAListShowsWhatTheListNamesUntilThere) {
         // Here the compressed list lacks its last bytes.
         const CEDLString packed = pack(members), most = packed.substr(0, packed.find("PK\1\2") - 4);
         EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(most)))), "12||34|");
+    }
+}
+
+// Many writers add what tells where the package starts last.
+TEST_F(XPSInput, aFileThatLacksItsStartShowsThePagesThatHaveArrived) {
+    const auto cutBefore = [this](const TestPackage& whole, const std::vector<CEDLString>& last) {
+        Members members(whole.parts.begin(), whole.parts.end());
+        std::ranges::stable_partition(members, [&](const auto& part) { return !std::ranges::count(last, part.first); });
+        const CEDLString bytes = pack(members);
+        return bytes.substr(0, bytes.find(members[members.size() - last.size()].first.substr(1)));
+    };
+    const TestPackage openXps({{numbered(7)}}, true);
+    const struct {
+        const char* pages;
+        CEDLString bytes;
+    } cases[] = {
+        {"12||34|", cutBefore(package, {"/_rels/.rels"})},
+        {"12||34|", cutBefore(package, {"/_rels/.rels", "/seq.fdseq"})},
+        {"||34|", cutBefore(package, {"/1/doc.fdoc"})},
+        {"7|", cutBefore(openXps, {"/_rels/.rels"})},
+        {"7|", cutBefore(openXps, {"/_rels/.rels", "/seq.fdseq"})},
+    };
+    for (const auto& [pages, bytes] : cases) {
+        EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(bytes)))), pages);
+        EXPECT_EQ(pagesOf(input()->open(sequential(bytes))), pages);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "common/zip/zipsequence.h"
 #include "controller/attempt.h"
 #include "controller/streams/tempstore.h"
+#include "controller/text/numbertext.h"
 
 #include <map>
 
@@ -74,6 +75,8 @@ IXPSDocProvider::Piece IXPSDocProvider::openPiece(const CEDLString& name, uint32
 
 namespace {
 
+ZipPiece splitMemberName(const CEDLString& key) { return parseZipPiece(key).value_or(ZipPiece{key, 0, true}); }
+
 // ---- By the central directory
 
 class CXPSFileProvider : public IXPSDocProvider {
@@ -89,13 +92,26 @@ public:
         m_data = *data;
         return true;
     }
+    std::set<CEDLString> listParts() override {
+        openZip();
+        std::set<CEDLString> parts;
+        for (CEDLString name : m_zip->getEntryNames()) {
+            stringToLower(name.insert(0, "/"));
+            parts.emplace(splitMemberName(name).partKey);
+        }
+        return parts;
+    }
 
 private:
+    void openZip() {
+        if (m_zip)
+            return;
+        m_zip = IZip::openOrRepair(m_data.owner, dynamicCast<IRAInputStream>(m_data.input), &m_inputError);
+        m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
+    }
+
     shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
-        if (!m_zip) {
-            m_zip = IZip::openOrRepair(m_data.owner, dynamicCast<IRAInputStream>(m_data.input), &m_inputError);
-            m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
-        }
+        openZip();
         // Entries should be named with percent-encoding, but not every writer knows.
         const CEDLString entry = m_zip->partExists(name) ? name : xpsDecodePercents(name);
         if (!m_zip->partExists(entry))
@@ -133,6 +149,14 @@ public:
         m_input.emplace(data->owner, data->input);
         return true;
     }
+    std::set<CEDLString> listParts() override {
+        while (spoolMember()) {
+        }
+        std::set<CEDLString> parts;
+        for (const auto& [place, member] : m_members)
+            parts.insert(place.first);
+        return parts;
+    }
 
 private:
     struct Member {
@@ -153,7 +177,7 @@ private:
             return false;
         }
         const CEDLString key = xpsPartKey(member->entry.name);
-        const ZipPiece piece = parseZipPiece(key).value_or(ZipPiece{key, 0, true});
+        const ZipPiece piece = splitMemberName(key);
         m_members.try_emplace({CEDLString(piece.partKey), piece.number}, Member{std::move(*member), piece.last});
         return true;
     }

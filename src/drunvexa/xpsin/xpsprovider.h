@@ -5,6 +5,8 @@
 #include "controller/isession.h"
 #include "controller/streams/streamclasses.h"
 
+#include <set>
+
 namespace DIZ {
 
 struct CXPSInputPart {
@@ -42,6 +44,8 @@ public:
     eXPSPartType getPartType(const CEDLString& name) { return xpsPartTypeOf(findContentType(name)); }
     // Gives the reader the next piece of a part, or all of it. Returns false if the package has no such part or piece.
     bool parseNextPiece(const CEDLString& name, CXPSPackageParser& reader);
+    // Returns the names of all parts that have arrived, in lower case. A stream is read to its end.
+    virtual std::set<CEDLString> listParts() = 0;
     // Tells whether the package has turned out to be damaged, as it is when it was cut off.
     bool isDamaged() const { return bool(m_inputError); }
     // Throws the error for a required part that is missing: `code`, or the error that ended the input too early.

@@ -91,12 +91,15 @@ rip_status undo_clip(rip_context* ctx, mask_state& state, dev_node* next) {
     return dev_fwd_slot8(ctx, reason_grestore, next);
 }
 
-// Clips with the runs that are the current path. A single one mustn't be wider than it would be among others.
-rip_status clip_with_runs(rip_context* ctx, dev_node* next) {
-    rip_path* path = ctx->gs->path;
-    RETURN_IF_FAILED(path_make_region(ctx, path, true));
+rip_status clip_with(rip_context* ctx, rip_path* path, dev_node* next) {
     RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
     return dev_fwd_shape(ctx, path, fill_rule::nonzero, next);
+}
+
+// Clips with the runs that are the current path. A single one mustn't be wider than it would be among others.
+rip_status clip_with_runs(rip_context* ctx, dev_node* next) {
+    RETURN_IF_FAILED(path_make_region(ctx, ctx->gs->path, true));
+    return clip_with(ctx, ctx->gs->path, next);
 }
 
 rip_status begin_piece(rip_context* ctx, mask_state& state, dev_node* next) {
@@ -112,22 +115,47 @@ rip_status end_piece(rip_context* ctx, mask_state& state, dev_node* next) {
     return failed(status) ? status : undone;
 }
 
-// Draws one row of samples through the runs that are the current path. It covers `count` rows of the matrix.
+// Draws one row of samples, which covers `count` rows of the matrix.
+rip_status draw_row(rip_context* ctx, mask_state& state, const rip_matrix& m, float first, float count,
+                    dev_node* next) {
+    image_record& image = state.image;
+    image.matrix.c = m.c * count;
+    image.matrix.d = m.d * count;
+    image.matrix.tx = m.tx + first * m.c;
+    image.matrix.ty = m.ty + first * m.d;
+    image.height = image.height0 = 1;
+    image.row = image.origin.row = 0;
+    RETURN_IF_FAILED(begin_piece(ctx, state, next));
+    return state.skips ? rip_status::ok : dev_fwd_slot12(ctx, &image, next);
+}
+
+// Does that through the runs that are the current path.
 rip_status draw_row_in_runs(rip_context* ctx, mask_state& state, const rip_matrix& m, float first, float count,
                             dev_node* next) {
     if (ctx->gs->has_current_point()) {
         RETURN_IF_FAILED(clip_with_runs(ctx, next));
-        image_record& image = state.image;
-        image.matrix.c = m.c * count;
-        image.matrix.d = m.d * count;
-        image.matrix.tx = m.tx + first * m.c;
-        image.matrix.ty = m.ty + first * m.d;
-        image.height = image.height0 = 1;
-        image.row = image.origin.row = 0;
-        RETURN_IF_FAILED(begin_piece(ctx, state, next));
-        if (!state.skips)
-            RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
+        RETURN_IF_FAILED(draw_row(ctx, state, m, first, count, next));
     }
+    return end_piece(ctx, state, next);
+}
+
+// Does that through the pixels of an upright mask row. Neighbours never both have the pixel between them.
+rip_status draw_row_in_pixels(rip_context* ctx, mask_state& state, const rip_matrix& m, float first, float count,
+                              const mask_row& mask, dev_node* next) {
+    region* pixels = nullptr;
+    RETURN_IF_FAILED(mask_row_region(ctx, ctx->gs->clip->region, mask, pixels));
+    if (pixels->empty()) {
+        ps_unref(ctx, pixels);
+        return rip_status::ok;
+    }
+    rip_path* shape = path_of_region(ctx, pixels);
+    if (!shape)
+        return rip_status::VMerror;
+    const ps_holder held(ctx, shape);
+    RETURN_IF_FAILED(gs_clipsave_core(ctx));
+    state.clip_saved = true;
+    RETURN_IF_FAILED(clip_with(ctx, shape, next));
+    RETURN_IF_FAILED(draw_row(ctx, state, m, first, count, next));
     return end_piece(ctx, state, next);
 }
 
@@ -308,14 +336,17 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
     runs.ty = m.ty + from * m.d;
     runs.c = (to - from) * m.c;
     runs.d = (to - from) * m.d;
+    const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
+    const mask_row bits{place, given.mask_width, mask.data.data()};
+    state.image.row_data = row.data.data();
+    // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
+    if (place.lies_along_axes() && next->flags & dev_takes_regions && ctx->gs->clip->region)
+        return draw_row_in_pixels(ctx, state, m, row_start - 1, 3, bits, next);
     RETURN_IF_FAILED(gs_clipsave_core(ctx));
     state.clip_saved = true;
     RETURN_IF_FAILED(gs_newpath(ctx));
-    const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
     // Neighbours mustn't both have the pixel between them.
-    RETURN_IF_FAILED(add_mask_row(ctx, {place, given.mask_width, mask.data.data()}, place.lies_along_axes()));
-    state.image.row_data = row.data.data();
-    // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
+    RETURN_IF_FAILED(add_mask_row(ctx, bits, place.lies_along_axes()));
     return draw_row_in_runs(ctx, state, m, row_start - 1, 3, next);
 }
 

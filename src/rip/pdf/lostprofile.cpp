@@ -1,5 +1,6 @@
 // Images whose colour profile is missing, as it often is from a file that was cut off. The amount of data tells how
-// many components their colours have, and the device's space of so many stands in.
+// many components their colours have, or their rows if the data were cut off as well, and the device's space of so many
+// stands in.
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
@@ -7,7 +8,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
+#include <functional>
+#include <numeric>
 #include <utility>
+#include <vector>
 
 namespace rip {
 namespace {
@@ -78,19 +83,46 @@ private:
         if (width * height == 0 || width * height > most_pixels)
             return ps_no_value;
         const int64_t bits = std::min(number("BitsPerComponent"_n, 8), 16); // JPEG data have 8.
-        const auto size = [&](int64_t components) { return (width * components * bits + 7) / 8 * height; };
+        const auto row_size = [&](int64_t components) { return (width * components * bits + 7) / 8; };
+        const auto size = [&](int64_t components) { return row_size(components) * height; };
         const ps_holder data(ctx, pdf_stream_open_decoded(ctx, doc, image));
         if (!ps_is_file(data.get()))
             return ps_no_value;
         std::array<char, 16384> part;
         constexpr int64_t line_end = 2; // Some writers count it among the data.
+        std::vector<uint8_t> start;
+        constexpr size_t longest_start = 1 << 20;
         int64_t length = 0, count = 1;
-        for (; count > 0 && length <= size(4) + line_end; length += std::max<int64_t>(count, 0))
+        for (; count > 0 && length <= size(4) + line_end; length += std::max<int64_t>(count, 0)) {
             count = ps_file_read_some(ctx, ps_as_file(data.get()), part.data(), part.size());
+            if (count > 0 && start.size() < longest_start)
+                start.insert(start.end(), part.begin(), part.begin() + count);
+        }
         for (const int64_t components : {4, 3, 1})
-            if (length >= size(components))
-                return length <= size(components) + line_end ? space_of(components) : ps_no_value;
-        return ps_no_value;
+            if (length >= size(components) && length <= size(components) + line_end)
+                return space_of(components);
+
+        // The image itself was cut off. Most pixels are like those beside and above them, so the right number of
+        // components makes for the least differences.
+        int64_t likely = 0;
+        double least = 512;
+        for (const int64_t components : {1, 3, 4}) {
+            const int64_t row = row_size(components);
+            if (length > size(components) || std::ssize(start) <= row)
+                continue;
+            const auto difference = [&](int64_t distance) {
+                const double sum =
+                    std::transform_reduce(start.begin() + distance, start.end(), start.begin(), 0.0, std::plus(),
+                                          [](int one, int other) { return std::abs(one - other); });
+                return sum / static_cast<double>(std::ssize(start) - distance);
+            };
+            const double both = difference(row) + difference(std::max<int64_t>(components * bits / 8, 1));
+            if (both < least) {
+                least = both;
+                likely = components;
+            }
+        }
+        return space_of(likely);
     }
 
     // The palette has as many bytes for each of its colours.

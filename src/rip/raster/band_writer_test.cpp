@@ -6,6 +6,7 @@
 #include "rip/graphics/graphicstest.h"
 #include "rip/graphics/page.h"
 #include "rip/images/bitrows.h"
+#include "rip/raster/marks.h"
 #include "rip/raster/merge.h"
 
 #include <cmath>
@@ -181,6 +182,29 @@ TEST_F(WriterTest, maskRowsPaintTheirRuns) {
         region* all = region_new_rect(ctx, 0, 0, 10, 4);
         EXPECT_EQ(w->ops->imagemask_row(ctx, w, all, {{c.orientation, c.m}, c.count, bits}), rip_status::ok);
         EXPECT_EQ(pixels(), c.picture);
+        ps_unref(ctx, all);
+    }
+}
+
+// Some of these runs lie between the centres of two pixels.
+TEST_F(WriterTest, regionsOfFineMaskRowsHaveThePixelsOfTheirRuns) {
+    const uint8_t bits[] = {0b10110001, 0b01001010, 0b10011100};
+    for (const auto orientation : {image_orientation::rows, image_orientation::columns}) {
+        const bool across = orientation == image_orientation::rows;
+        const mask_row row{
+            {orientation, across ? rip_matrix{0.4F, 0, 0, 2, 0, 1} : rip_matrix{0, 0.4F, 2, 0, 1, 0}}, 24, bits};
+        open(format8, 0, 0, 10, 10);
+        region* all = region_new_rect(ctx, 0, 0, 10, 10);
+        EXPECT_EQ(w->ops->imagemask_row(ctx, w, all, row), rip_status::ok);
+        const std::string painted = pixels();
+        region* found = nullptr;
+        EXPECT_EQ(mask_row_region(ctx, all, row, found), rip_status::ok);
+        for (int32_t i = 1; i < found->row_count; ++i)
+            EXPECT_LT(found->rows[i - 1].y, found->rows[i].y);
+        open(format8, 0, 0, 10, 10);
+        EXPECT_EQ(w->ops->fill_region(ctx, w, found, all), rip_status::ok);
+        EXPECT_EQ(pixels(), painted);
+        ps_unref(ctx, found);
         ps_unref(ctx, all);
     }
 }

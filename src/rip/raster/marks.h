@@ -47,7 +47,7 @@ bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& ru
 
 template<class Paint>
 void clip_rect(const region& clip, int32_t x0, int32_t x1, int32_t y0, int32_t y1, Paint&& paint) {
-    if (x0 >= x1 || clip.empty() || x0 >= clip.x1 || x1 <= clip.x0)
+    if (x0 >= x1 || y0 >= y1 || clip.empty() || x0 >= clip.x1 || x1 <= clip.x0)
         return;
     const region_row* row = region_row_find(&clip, y0 > clip.y0 ? y0 : clip.y0);
     for (; row && row < clip.rows + clip.band_count() && row->y < y1; ++row) {

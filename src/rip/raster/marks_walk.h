@@ -111,7 +111,9 @@ template<class Paint> void walk_mask_row(const region& clip, const mask_row& mas
     int32_t high = image_row_edge(mask.place.first.row + 1, across, across_origin);
     if (low > high)
         std::swap(low, high);
-    for (mask_runs run(mask); low < high && run.next();) {
+    if (low >= high || low >= (rows ? clip.y1 : clip.x1) || high <= (rows ? clip.y0 : clip.x0))
+        return;
+    for (mask_runs run(mask); run.next();) {
         const auto [from, to] = std::minmax({edge(run.from), edge(run.to)});
         if (rows)
             clip_rect(clip, from, to, low, high, paint);

@@ -189,11 +189,15 @@ void shading_rows::paint_run(uint8_t* mask, int32_t from, int32_t to) {
         mask[from >> 3] = static_cast<uint8_t>(mask[from >> 3] | 0x80 >> (from & 7));
 }
 
-void shading_rows::use_cells(int32_t side) {
+void shading_rows::align_to_cells(int32_t side) {
     const page_params* page = ctx->gs->page_device;
     const pixel_box paper = page ? page->device_box : pixel_box{};
     visible.x0 = paper.x0 + static_cast<int32_t>(round_down_to_multiple(visible.x0 - paper.x0, side));
     visible.y0 = paper.y1 + static_cast<int32_t>(round_down_to_multiple(visible.y0 - paper.y1, side));
+}
+
+void shading_rows::use_cells(int32_t side) {
+    align_to_cells(side);
     cell_width = cell_height = side;
 }
 
@@ -212,8 +216,8 @@ rip_status shading_rows::begin_image() {
     image.width = image.width0 = width;
     image.height = image.height0 = height;
     if (!covers_all) {
-        image.mask_width = image.mask_width0 = width;
-        image.mask_height = image.mask_height0 = height;
+        image.mask_width = image.mask_width0 = masks_pixels ? width * cell_width : width;
+        image.mask_height = image.mask_height0 = masks_pixels ? height * cell_height : height;
     }
     image.colour = &colour;
     image.intent = ctx->gs->rendering_intent;
@@ -235,19 +239,24 @@ rip_status shading_rows::begin_image() {
         image.colour = nullptr;
     }
     samples.resize(static_cast<size_t>(width) * maker.size() + 8);
-    mask.resize(static_cast<size_t>(width) / 8 + 9);
+    mask.resize(static_cast<size_t>(std::max(width, image.mask_width)) / 8 + 9);
     return dev_fwd_slot10(ctx, &image, node);
 }
 
 rip_status shading_rows::send_row() {
+    const int32_t mask_rows = mask_rows_in_row(), row = next / mask_rows,
+                  y = visible.y0 + next * cell_height / mask_rows;
+    const bool begins = next % mask_rows == 0, is_stencil = image.kind == image_kind::stencil;
     std::fill(mask.begin(), mask.end(), uint8_t{0});
-    RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(visible.y0 + next * cell_height, samples.data(), mask.data())));
+    if (begins)
+        RETURN_IF_FAILED(shading_tolerate(ctx, fill_row(y, samples.data(), mask.data())));
+    if (masks_pixels && !covers_all)
+        mask_pixels(y, mask.data());
     image.width = image.width0;
-    const bool is_stencil = image.kind == image_kind::stencil;
     if (is_stencil && covers_all)
         paint_run(mask.data(), 0, image.width0);
-    image.has_row = !is_stencil;
-    image.row = image.row_count = next;
+    image.has_row = begins && !is_stencil;
+    image.row = image.row_count = row;
     image.row_data = samples.data();
     if (is_stencil || !covers_all) {
         image.has_mask_row = true;
@@ -275,7 +284,7 @@ rip_status shading_rows::run() {
     }
     if (at == stage::finished)
         return rip_status::ok;
-    while (next < rows() && !image.skip_data) {
+    while (next < rows() * mask_rows_in_row() && !image.skip_data) {
         const rip_status status = send_row();
         if (status == rip_status::again || failed(status))
             return status;
@@ -336,40 +345,195 @@ class function_rows final : public shading_rows {
 public:
     function_rows(rip_context* context, const shading_record& s, const pixel_box& shown, dev_node* target, int bits,
                   const rip_matrix& to_domain)
-        : shading_rows(context, s, shown, target, bits, false), inverse(to_domain),
+        : shading_rows(context, s, shown, target, bits, false), box(shown), inverse(to_domain),
           stride(static_cast<size_t>(std::max(s.ncomps, 4))) {
-        // Functions are slow: above 300 pixels an inch one value serves several.
+        // An output pixel of an anti-aliased page can have one colour, and so can pixels above 300 an inch.
         if (const page_params* page = context->gs->page_device)
-            use_cells(std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8));
+            side = page->band_granule > 1 ? page->band_granule
+                                          : std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
+        align_to_cells(side);
     }
 
 private:
-    rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
-        const float* d = shading.data->domain;
-        const int32_t count = columns();
-        const double middle = cell_width / 2 + 0.5; // the centre of a pixel
-        places.clear();
-        painted.clear();
-        for (int32_t i = 0; i < count; ++i) {
-            const row_line at = line_of(inverse, visible.x0 + i * cell_width + middle, y + middle);
-            const double u = at.x - d[0], v = at.y - d[2];
-            if (!(u >= 0 && u <= d[1] && v >= 0 && v <= d[3]))
-                continue;
-            places.push_back(static_cast<float>(at.x));
-            places.push_back(static_cast<float>(at.y));
-            painted.push_back(i);
+    struct run {
+        int32_t from, to;
+    };
+
+    // Functions are slow, but most of them hardly change from one pixel to the next. So the pixels are seen as square
+    // cells. The function is first evaluated at a few pixels of each cell: one in each of its rows and columns, which
+    // no line along them can pass, and few slanted ones do.
+    //
+    //     . . # .      The pixels of a cell share their average, unless they differ in this cell or
+    //     # . . .      in one beside it. There something may jump, and each pixel has its own colour.
+    //     . . . #
+    //     . # . .
+    //
+    // Without such places the image has one sample for each cell, and only its mask has all pixels.
+    rip_status prepare() override {
+        const int32_t left = box.x0 - visible.x0, right = box.x1 - visible.x0;
+        covers_all = std::ranges::all_of(std::array{box.y0, box.y1 - 1}, [&](int32_t y) { // The domain is convex.
+            const run inside = columns_inside(y, left, right);
+            return inside.from == left && inside.to == right;
+        });
+        if (side == 1)
+            return rip_status::ok;
+        cells_across = (columns() + side - 1) / side + 2;
+        const int32_t cells_down = (rows() + side - 1) / side + 2;
+        const size_t count = static_cast<size_t>(cells_across) * static_cast<size_t>(cells_down);
+        is_even.assign(count, 1);
+        averages.resize(count * maker.size());
+        for (int32_t row = 0; row < cells_down; ++row) {
+            sample_cells(row);
+            rip_host_long_poll(ctx);
+            if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
+                return rip_status::interrupt;
         }
-        RETURN_IF_FAILED(evaluate_cells(painted.size()));
-        for (size_t i = 0; i < painted.size(); ++i)
-            maker.put(&values[i * stride], to + static_cast<size_t>(painted[i]) * maker.size());
-        // The domain is convex, so the painted cells follow each other.
-        if (!painted.empty())
-            paint_run(mask, painted.front(), painted.back() + 1);
+        const bool takes_shape = ctx->gs->device_flags & dev_no_transfer;
+        if (!takes_shape && std::ranges::all_of(is_even, [](uint8_t even) { return even != 0; })) {
+            use_cells(side);
+            masks_pixels = true;
+        }
         return rip_status::ok;
     }
 
-    // Functions are faster for a whole row than for one place after another.
-    rip_status evaluate_cells(size_t count) {
+    rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
+        const size_t size = maker.size();
+        if (masks_pixels) {
+            const size_t row = static_cast<size_t>((y - visible.y0) / side + 1) * static_cast<size_t>(cells_across);
+            std::memcpy(to, &averages[(row + 1) * size], static_cast<size_t>(columns()) * size);
+            return rip_status::ok;
+        }
+        const run inside = columns_inside(y, 0, columns());
+        if (inside.from >= inside.to)
+            return rip_status::ok;
+        if (side > 1) {
+            share_cells((y - visible.y0) / side + 1);
+            std::memcpy(to, shared_row.data(), static_cast<size_t>(columns()) * size);
+        }
+        places.clear();
+        painted.clear();
+        for (int32_t cell = inside.from / side; cell * side < inside.to; ++cell) {
+            if (side > 1 && is_shared[static_cast<size_t>(cell)])
+                continue;
+            const int32_t end = std::min((cell + 1) * side, inside.to);
+            for (int32_t x = std::max(cell * side, inside.from); x < end; ++x) {
+                add_place(middle_of(x, y));
+                painted.push_back(x);
+            }
+        }
+        RETURN_IF_FAILED(evaluate_places());
+        for (size_t i = 0; i < painted.size(); ++i)
+            maker.put(&values[i * stride], to + static_cast<size_t>(painted[i]) * size);
+        paint_run(mask, inside.from, inside.to);
+        return rip_status::ok;
+    }
+
+    void mask_pixels(int32_t y, uint8_t* mask) override {
+        const run inside = columns_inside(y, 0, columns() * side);
+        paint_run(mask, inside.from, inside.to);
+    }
+
+    row_line middle_of(int32_t column, int32_t y) const { return line_of(inverse, visible.x0 + column + 0.5, y + 0.5); }
+    void add_place(const row_line& at) {
+        places.push_back(static_cast<float>(at.x));
+        places.push_back(static_cast<float>(at.y));
+    }
+
+    // Finds the columns between these two that lie in the domain. It is convex, so they follow each other.
+    run columns_inside(int32_t y, int32_t from, int32_t to) const {
+        const float* d = shading.data->domain;
+        const auto cut = [&](auto&& is_inside) {
+            if (from >= to)
+                return;
+            const bool begins = is_inside(middle_of(from, y)), ends = is_inside(middle_of(to - 1, y));
+            if (begins && ends)
+                return;
+            if (!begins && !ends) {
+                to = from;
+                return;
+            }
+            int32_t low = from, high = to - 1; // The domain ends between these two.
+            while (high - low > 1) {
+                const int32_t middle = low + (high - low) / 2;
+                (is_inside(middle_of(middle, y)) == begins ? low : high) = middle;
+            }
+            (begins ? to : from) = high;
+        };
+        cut([d](const row_line& at) { return at.x - d[0] >= 0; });
+        cut([d](const row_line& at) { return at.x - d[0] <= d[1]; });
+        cut([d](const row_line& at) { return at.y - d[2] >= 0; });
+        cut([d](const row_line& at) { return at.y - d[2] <= d[3]; });
+        return {from, to};
+    }
+
+    // Finds the averages of a row's cells, as far as they meet the domain, and whether their pixels differ. The first
+    // row and column of cells lie outside the visible pixels, and so do the last ones.
+    void sample_cells(int32_t row) {
+        const int32_t y0 = visible.y0 + (row - 1) * side, width = cells_across * side;
+        run inside{width, 0};
+        for (int32_t y = y0; y < y0 + side; ++y)
+            if (const run line = columns_inside(y, -side, width - side); line.from < line.to)
+                inside = {std::min(inside.from, line.from + side), std::max(inside.to, line.to + side)};
+        if (inside.from >= inside.to)
+            return;
+        const int32_t first = inside.from / side, end = (inside.to + side - 1) / side;
+        const float* d = shading.data->domain;
+        places.clear();
+        for (int32_t cell = first; cell < end; ++cell)
+            for (int32_t i = 0; i < side; ++i) {
+                row_line at = middle_of((cell - 1) * side + i, y0 + (2 * i + 1) % (side | 1));
+                at.x = std::clamp<double>(at.x, d[0], double{d[0]} + d[1]);
+                at.y = std::clamp<double>(at.y, d[2], double{d[2]} + d[3]);
+                add_place(at);
+            }
+        const auto at = static_cast<size_t>(row) * static_cast<size_t>(cells_across);
+        if (failed(evaluate_places())) { // Each row of pixels finds out for itself whether the function fails there.
+            std::fill_n(&is_even[at], cells_across, uint8_t{0});
+            return;
+        }
+        const auto comps = static_cast<size_t>(maker.comps), samples = static_cast<size_t>(side);
+        std::vector<float> average(comps);
+        const float* value = values.data();
+        for (size_t cell = at + static_cast<size_t>(first); cell < at + static_cast<size_t>(end); ++cell) {
+            for (size_t k = 0; k < comps; ++k) {
+                constexpr float most = 4.0F / 255; // A jump of this height makes an average wrong by a level at most.
+                float low = value[k], high = low, sum = 0;
+                for (size_t i = 0; i < samples; ++i) {
+                    const float v = value[i * stride + k];
+                    low = std::min(low, v);
+                    high = std::max(high, v);
+                    sum += v;
+                }
+                if (!(high - low <= most * std::fabs(shading.ranges[k].scale)) || std::isnan(sum))
+                    is_even[cell] = 0;
+                average[k] = sum / static_cast<float>(side);
+            }
+            maker.put(average.data(), &averages[cell * maker.size()]);
+            value += samples * stride;
+        }
+    }
+
+    // Finds the cells of a row whose pixels share a colour, and makes a row of pixels with these colours.
+    void share_cells(int32_t row) {
+        if (std::exchange(shared_number, row) == row)
+            return;
+        const size_t size = maker.size(), across = static_cast<size_t>(cells_across), count = across - 2;
+        is_shared.resize(count);
+        shared_row.resize(count * static_cast<size_t>(side) * size);
+        uint8_t* to = shared_row.data();
+        for (size_t i = 0; i < count; ++i) {
+            const size_t here = static_cast<size_t>(row) * across + i + 1;
+            is_shared[i] = 1;
+            for (const size_t cell : {here - across, here, here + across})
+                is_shared[i] &= is_even[cell - 1] & is_even[cell] & is_even[cell + 1];
+            for (int32_t x = 0; x < side; ++x, to += size)
+                std::memcpy(to, &averages[here * size], size);
+        }
+    }
+
+    // Functions are faster for many places at once than for one after another.
+    rip_status evaluate_places() {
+        const size_t count = places.size() / 2;
         values.resize(count * stride);
         size_t first = 0;
         for (const auto& f : shading.functions) {
@@ -383,10 +547,18 @@ private:
         return rip_status::ok;
     }
 
+    pixel_box box; // It holds the visible pixels, without those that complete a cell.
     rip_matrix inverse;
-    size_t stride;                // So many values belong to a cell.
-    std::vector<int32_t> painted; // the row's cells that lie in the domain
+    size_t stride;                // So many values belong to a place.
+    std::vector<int32_t> painted; // the row's pixels that have a colour of their own
     std::vector<float> places, results, values;
+
+    int32_t side = 1; // A cell has so many pixels a side.
+    int32_t cells_across = 0;
+    std::vector<uint8_t> is_even, averages; // of all cells
+
+    int32_t shared_number = -1; // The next two are for this row of cells.
+    std::vector<uint8_t> is_shared, shared_row;
 };
 
 // ----- type 2

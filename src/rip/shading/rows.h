@@ -125,9 +125,14 @@ protected:
     // which comes clear.
     virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;
 
+    // Does that for a row of pixels, where `masks_pixels` is set.
+    virtual void mask_pixels(int32_t /*y*/, uint8_t* /*mask*/) {}
+
     static void paint_run(uint8_t* mask, int32_t from, int32_t to); // It sets a run of bits.
-    // Lets each sample cover a square of so many pixels a side. The squares lie alike in all bands, and coincide with
-    // output pixels that average as many.
+    // Moves the first row and column outwards, so that squares of so many pixels a side lie alike in all bands, and
+    // coincide with output pixels that average as many.
+    void align_to_cells(int32_t side);
+    // Lets each sample cover such a square.
     void use_cells(int32_t side);
 
     // These tell how many samples are in a row, and how many rows there are.
@@ -139,11 +144,13 @@ protected:
     pixel_box visible;
     int32_t cell_width = 1, cell_height = 1; // Each sample covers so many pixels.
     sample_maker maker;
-    bool covers_all; // The shading covers every pixel, so it needs no mask.
+    bool covers_all;           // The shading covers every pixel, so it needs no mask.
+    bool masks_pixels = false; // The mask has a bit for each pixel, even where a sample covers several.
 
 private:
     enum class stage : uint8_t { begin, rows, finished };
 
+    int32_t mask_rows_in_row() const { return masks_pixels && !covers_all ? cell_height : 1; }
     rip_status begin_image();
     rip_status send_row();
 
@@ -153,7 +160,7 @@ private:
     colour_record colour{};
     std::vector<float> decode;
     std::vector<uint8_t> samples, mask;
-    int32_t next = 0;
+    int32_t next = 0; // the next mask row
 };
 
 // Returns the part of the box that marks within these bounds can reach. It may be empty.

@@ -208,6 +208,19 @@ uint64_t hashFieldFont(const shared_ptr<IPDFObject>& object, const PDFResolver& 
     for (const char* key : {"BaseEncoding", "Differences"})
         if (encoding)
             add(*encoding, key);
+
+    // Subsets of one font may differ in nothing but their programs.
+    const auto descendants = dynamicCast<IPDFArray>(resolve(font->get("DescendantFonts")));
+    const auto descendant =
+        descendants && descendants->getLength() ? dynamicCast<IPDFDictionary>(resolve(descendants->get(0))) : nullptr;
+    const auto descriptor =
+        dynamicCast<IPDFDictionary>(resolve((descendant ? descendant : font)->get("FontDescriptor")));
+    for (const char* key : {"FontFile", "FontFile2", "FontFile3"}) {
+        const auto program = descriptor ? dynamicCast<IPDFStream>(resolve(descriptor->get(key))) : nullptr;
+        uint64_t data = 0;
+        if (program && program->getInputStream()->hash(data))
+            hash = hash * 31 + data;
+    }
     return hash;
 }
 

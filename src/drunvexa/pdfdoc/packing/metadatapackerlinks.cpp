@@ -217,12 +217,9 @@ bool CMetadataPacker::isLost(const shared_ptr<IPDFObject>& destination) const {
 // Many viewers follow only the first action of a chain. If that is a jump to a page which isn't in the output, those
 // behind it move up. Returns null if none is left.
 shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFObject>& action) const {
-    std::vector<shared_ptr<IPDFObject>> waiting; // the next is the last
-    const auto wait = [&](const shared_ptr<IPDFObject>& value) {
-        const auto actions = dynamicCast<IPDFArray>(m_storage->resolve(value));
-        for (uint32_t i = actions ? actions->getLength() : 0; i-- > 0;)
-            waiting.push_back(actions->get(i));
-        if (!actions && value)
+    std::vector<shared_ptr<IPDFObject>> waiting;                 // the next is the last
+    const auto wait = [&](const shared_ptr<IPDFObject>& value) { // A damaged file may lack some of the actions.
+        if (dynamicCast<IPDFDictionary>(m_storage->resolve(value)))
             waiting.push_back(value);
     };
     shared_ptr<IPDFObject> next = action;
@@ -233,6 +230,9 @@ shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFOb
         if (!dictionary || (!isLostJump && waiting.empty()))
             return next;
         wait(dictionary->get("Next"));
+        const auto actions = m_storage->get<IPDFArray>(*dictionary, "Next");
+        for (uint32_t k = actions ? actions->getLength() : 0; k-- > 0;)
+            wait(actions->get(k));
         if (!isLostJump) {
             const auto first = dynamicCast<IPDFDictionary>(dictionary->clone());
             const shared_ptr<IPDFArray> others = IPDFArray::create(0);
