@@ -110,6 +110,8 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
          "[ 0 0 595.28 841.89 ]"},
         {"/CompatibilityLevel 1.7", "<< /PageSize [20000 10000] >> setpagedevice showpage", "/UserUnit 2"},
         {"", "%%ViewingOrientation: 0 1 -1 0\nshowpage", "/Rotate 90"},
+        {"", "[/CropBox [1 2 9 5] /PAGES pdfmark << /PageSize [10 20] /Orientation 1 >> setpagedevice showpage",
+         "/CropBox [ 15 1 18 9 ]"},
         {"/ParseDSCCommentsForOrientation 7",
          "%%Orientation: Landscape\n%%BeginDocument: x\n%%Orientation: Portrait\n%%EndDocument\nshowpage",
          "/Rotate 90"},
