@@ -127,6 +127,8 @@ TEST(DistillerPages, theirDictionariesFollowTheJob) {
          "[ 0 0 595.28 841.89 ]"},
         {"/CompatibilityLevel 1.7", "<< /PageSize [20000 10000] >> setpagedevice showpage", "/UserUnit 2"},
         {"", "%%ViewingOrientation: 0 1 -1 0\nshowpage", "/Rotate 90"},
+        {"", "[/CropBox [1 2 9 5] /PAGES pdfmark << /PageSize [10 20] /Orientation 1 >> setpagedevice showpage",
+         "/CropBox [ 15 1 18 9 ]"},
         {"/ParseDSCCommentsForOrientation 7",
          "%%Orientation: Landscape\n%%BeginDocument: x\n%%Orientation: Portrait\n%%EndDocument\nshowpage",
          "/Rotate 90"},
@@ -388,6 +390,31 @@ TEST(DistillerMarks, buildTheDocument) {
         const PDFFile file = distil(smallPage + c.job + " all showpage");
         EXPECT_EQ(file.complaints(), "") << c.job << file.messages;
         EXPECT_PRED_FORMAT2(IsSubstring, c.expected, file.text()) << c.job;
+    }
+}
+
+TEST(DistillerMarks, destinationsLeadToTheirPlaceOnPagesThatTheDeviceTurnsMovesOrScales) {
+    const struct {
+        const char *device, *view, *expected;
+    } cases[] = {
+        {"/Orientation 1", "/XYZ 10 30 2", "/XYZ 170 10 2 ]"},
+        {"/Orientation 1", "/XYZ null 30 0", "/XYZ 170 null 0 ]"},
+        {"/Orientation 1", "/FitR 10 20 40 30", "/FitR 170 10 180 40 ]"},
+        {"/Orientation 1", "/FitH 30", "/FitV 170 ]"},
+        {"/Install { -10 -20 translate }", "/FitBV 30", "/FitBV 20 ]"},
+        {"/Install { -10 -20 translate }", "/Fit", "/Fit ]"},
+        {"/PageSize [20000 200]", "/XYZ 10 30 2", "/XYZ 5 15 2 ]"},
+    };
+    for (const auto& c : cases) {
+        // Only the end of the job knows the page of the first and the last one.
+        const std::string view = std::string(" /View [") + c.view + "] ";
+        const PDFFile file =
+            distil("[/Title (t) /Page 1" + view + "/OUT pdfmark [/Page 1" + view + "/DOCVIEW pdfmark << " + c.device +
+                       " /PageSize [100 200] >> setpagedevice " + "[/Dest /a" + view + "/DEST pdfmark [/Dest /b /X 1" +
+                       view + "/DEST pdfmark [/Rect [0 0 1 1]" + view + "/LNK pdfmark showpage",
+                   "/CompatibilityLevel 1.7");
+        EXPECT_EQ(file.messages + file.complaints(), "") << c.device;
+        EXPECT_EQ(countOf(file.text(), c.expected), 5) << c.device << c.view;
     }
 }
 

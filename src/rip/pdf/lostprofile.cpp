@@ -122,7 +122,9 @@ private:
                 likely = components;
             }
         }
-        return space_of(likely);
+        // An even area is white more often than black, and zeros are white only in CMYK.
+        const bool isEven = likely && std::ranges::all_of(start, [](uint8_t byte) { return byte == 0; });
+        return space_of(isEven ? 4 : likely);
     }
 
     // The palette has as many bytes for each of its colours.

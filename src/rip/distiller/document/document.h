@@ -30,6 +30,8 @@ rip_status pdfmark_dest(dist_mark& mark);
 rip_status pdfmark_article(dist_mark& mark);
 rip_status pdfmark_docview(dist_mark& mark);
 rip_status pdfmark_embed(dist_mark& mark);
+// Destinations can only be placed when the job has ended, since they may lead to later pages.
+rip_status dist_note_page_space(dist_content& content, dist_object& page);
 rip_status dist_interactive_finish(dist_state& state);
 
 // ----- labels.cpp

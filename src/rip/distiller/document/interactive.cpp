@@ -161,6 +161,70 @@ bool pdfmark_annot_pdfa_ok(const dist_dict& dict) {
            (!dict.has("AP") || (appearances && appearances->size() == 1 && appearances->get("N").object()));
 }
 
+// The default user space of the job, in that of the written page, where the page device has turned, moved or scaled it.
+struct page_spaces {
+    std::map<const dist_object*, rip_matrix> by_page;
+};
+
+// Either coordinate may be null, which leaves the viewer's own in force.
+void move_place(const rip_matrix& space, bool turned, dist_value& x, dist_value& y) {
+    if (turned)
+        std::swap(x, y);
+    if (x.is_number())
+        x = x.number() * (turned ? space.c : space.a) + space.tx;
+    if (y.is_number())
+        y = y.number() * (turned ? space.b : space.d) + space.ty;
+}
+
+void move_destination(const page_spaces& spaces, dist_value& destination) {
+    dist_array* view = destination.as<dist_array>();
+    const auto found = view && view->size() > 2 ? spaces.by_page.find(view->front().object()) : spaces.by_page.end();
+    if (found == spaces.by_page.end())
+        return;
+    const rip_matrix& space = found->second;
+    const bool turned = std::fabs(space.a) < std::fabs(space.b);
+    const std::string kind((*view)[1].text());
+    const std::span<dist_value> numbers = std::span(*view).subspan(2);
+    if (kind == "XYZ" && numbers.size() > 1) {
+        move_place(space, turned, numbers[0], numbers[1]);
+    } else if (kind == "FitR") {
+        auto corners = dist_four_numbers(dist_array(numbers.begin(), numbers.end()));
+        if (corners && mtx_transform_rect(space, (*corners)[0], (*corners)[1], (*corners)[2], (*corners)[3]))
+            std::ranges::copy(dist_numbers(*corners), numbers.begin());
+    } else if (kind.ends_with('H') || kind.ends_with('V')) { // It tells the top edge alone, or the left one.
+        const bool is_top = kind.ends_with('H');
+        dist_value place[2];
+        place[is_top] = numbers[0];
+        move_place(space, turned, place[0], place[1]);
+        numbers[0] = place[is_top != turned];
+        (*view)[1] = dist_name{kind.substr(0, kind.size() - 1) + (is_top != turned ? 'H' : 'V')};
+    }
+}
+
+// The dictionary belongs to a link, to an outline item or to a named destination.
+void move_destinations_in(const page_spaces& spaces, dist_object& object) {
+    dist_dict* dict = object.value.as<dist_dict>();
+    dist_value* action = dict ? dict->find("A") : nullptr;
+    dist_dict* action_dict = action ? action->as<dist_dict>() : nullptr;
+    for (dist_value* destination : {dict ? dict->find("Dest") : nullptr, dict ? dict->find("D") : nullptr,
+                                    action_dict ? action_dict->find("D") : nullptr})
+        if (destination)
+            move_destination(spaces, *destination);
+}
+
+void move_destinations(const page_spaces& spaces, collected& all) {
+    for (const auto& [page, annotations] : all.annotations)
+        for (const dist_value& annotation : annotations)
+            move_destinations_in(spaces, *annotation.object());
+    for (dist_object* item : all.outline)
+        move_destinations_in(spaces, *item);
+    for (auto& [name, destination] : all.destinations)
+        if (destination.object())
+            move_destinations_in(spaces, *destination.object());
+        else
+            move_destination(spaces, destination);
+}
+
 // Links up to `count` items from `at` on under the parent. Returns how many of them and their descendants are seen.
 int64_t link_outline_level(std::span<dist_object* const> items, size_t& at, dist_object& parent, int64_t count,
                            int depth) {
@@ -313,11 +377,24 @@ rip_status pdfmark_embed(dist_mark& mark) {
     return rip_status::ok;
 }
 
+rip_status dist_note_page_space(dist_content& content, dist_object& page) {
+    const rip_matrix space = dist_to_stream(content, content.ctx->gs->page_device->default_matrix);
+    if (!content.ctx->dom && !dist_is_identity(space))
+        content.state.part<page_spaces>().by_page[&page] = space;
+    return rip_status::ok;
+}
+
 rip_status dist_interactive_finish(dist_state& state) {
-    const collected* all = state.find_part<collected>();
+    dist_dict& catalog = dist_catalog_obj(state).dict();
+    collected* all = state.find_part<collected>();
+    if (const page_spaces* spaces = state.find_part<page_spaces>()) {
+        if (dist_value* opening = catalog.find("OpenAction"))
+            move_destination(*spaces, *opening);
+        if (all)
+            move_destinations(*spaces, *all);
+    }
     if (!all)
         return rip_status::ok;
-    dist_dict& catalog = dist_catalog_obj(state).dict();
     if (!all->outline.empty()) {
         dist_object& root = dist_obj_new(state, dist_dict{{"Type", dist_name{"Outlines"}}});
         size_t at = 0;

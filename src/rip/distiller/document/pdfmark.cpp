@@ -356,8 +356,11 @@ const dist_request_row document_requests[] = {{"pdfmark", dist_pdfmark}, {}};
 
 } // namespace
 
-const dist_area dist_document_area = {
-    .requests = document_requests, .control = watch_control, .content_end = dist_emc_all, .job_end = finish_document};
+const dist_area dist_document_area = {.requests = document_requests,
+                                      .control = watch_control,
+                                      .content_end = dist_emc_all,
+                                      .page_end = dist_note_page_space,
+                                      .job_end = finish_document};
 
 rip_status dist_mark::pairs(dist_dict& result) const {
     if (operands.size() % 2)
