@@ -235,6 +235,10 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
             const auto zip = IZip::openOrRepair(session, memory(bytes.substr(0, bytes.find("PK\1\2"))));
             for (const auto& [name, content] : members)
                 EXPECT_EQ(contentOf(zip->getEntryStream(name)), content) << "without signatures: " << name << compress;
+            const Members inSequence = readInSequence(bytes);
+            ASSERT_EQ(inSequence.size(), members.size());
+            for (size_t i = 0; i < members.size(); ++i)
+                EXPECT_EQ(inSequence[i].second, members[i].second) << "without signatures: " << i << compress;
         }
     }
     EXPECT_EQ(errorOf([&] { IZip::openOrRepair(session, memory("PK\3\4")); }), errInvalidZip);

@@ -44,17 +44,26 @@ void CZipSequence::spool(IOutputStream& target, size_t count) {
     }
 }
 
-// The data end at the first descriptor that states their length.
+// The data end at the first descriptor that states their length. One without a signature is found by the header that
+// follows it.
 void CZipSequence::spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry, bool zip64) {
     constexpr std::string_view signature = "PK\7\b";
     const size_t descriptorSize = zip64 ? zip64DescriptorSize : zipDescriptorSize;
+    const size_t unsignedSize = descriptorSize - signature.size();
     for (uint64_t length = 0;;) {
         const std::string_view bytes = peek(descriptorSize);
         if (readZipDescriptor(bytes, zip64, length, entry)) {
             m_next += descriptorSize;
             return;
         }
-        const size_t dataBytes = std::min(bytes.find(signature, 1), bytes.size() - (signature.size() - 1));
+        const uint32_t following = ZipFieldReader(bytes.substr(unsignedSize)).u32();
+        if ((following == zipLocalHeader || following == zipCentralHeader) &&
+            readZipDescriptor(CEDLString(signature).append(bytes, 0, unsignedSize), zip64, length, entry)) {
+            m_next += unsignedSize;
+            return;
+        }
+        const size_t record = std::min(bytes.find("PK", unsignedSize + 1), bytes.size() - 1);
+        const size_t dataBytes = std::min(bytes.find(signature, 1), record - unsignedSize);
         spool(target, dataBytes);
         length += dataBytes;
     }

@@ -46,6 +46,18 @@ rip_status dist_page_group(dist_content& content, dist_dict& page) {
     return ps_is_dict(group) ? dist_group_value(content, *group.as<ps_dict>(), page["Group"]) : rip_status::ok;
 }
 
+// The box on the sheet, in points. The job gives it in its default user space, which the page device may have turned or
+// moved.
+dist_box crop_on_sheet(dist_state& state) {
+    const page_params& device = *state.ctx->gs->page_device;
+    dist_box crop = state.crop_box;
+    rip_matrix space;
+    mtx_concat(space, device.default_matrix, {72 / device.resolution[0], 0, 0, 72 / device.resolution[1], 0, 0});
+    if (crop.empty() || dist_is_identity(space))
+        return crop;
+    return mtx_transform_rect(space, crop.x0, crop.y0, crop.x1, crop.y1) ? crop : dist_box();
+}
+
 rip_status dist_page_dict_fill(dist_state& state) {
     dist_content& content = *state.page;
     const page_params& device = *state.ctx->gs->page_device;
@@ -61,7 +73,7 @@ rip_status dist_page_dict_fill(dist_state& state) {
     const dist_box media{0, 0, device.page_size[0], device.page_size[1]};
     page["MediaBox"] = placed(media);
     // The job may have changed the sheet since, so that nothing of the box is left on it.
-    const dist_box& crop = state.crop_box;
+    const dist_box crop = crop_on_sheet(state);
     const bool meets_sheet = crop.x0 < media.x1 && crop.y0 < media.y1 && crop.x1 > 0 && crop.y1 > 0;
     if (!crop.empty() && crop != media && meets_sheet)
         page["CropBox"] = placed(crop);
