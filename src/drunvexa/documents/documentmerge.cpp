@@ -139,8 +139,14 @@ private:
     // Where a bookmark leads, or else the first below it that leads somewhere.
     uint32_t getPageIndex(const Node& node) {
         const shared_ptr<IDOMTarget> target = node.getValue() ? getPlace(node.getValue()->getTarget()) : nullptr;
-        if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
-            return m_document.getPageIndexForDOMid(internal->getTargetID());
+        if (const auto internal = dynamicCast<IDOMInternalTarget>(target)) {
+            try {
+                return m_document.getPageIndexForDOMid(internal->getTargetID());
+            } catch (const IEDLError& error) { // Its page may have been removed.
+                if (error.getErrorCode() != errTargetNotFound)
+                    throw;
+            }
+        }
         if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {
             if (m_pages.empty()) {
                 for (uint32_t i = 0; i < m_document.getNumPages(); ++i)

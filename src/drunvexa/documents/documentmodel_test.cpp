@@ -391,6 +391,13 @@ TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
 
     const shared_ptr<IDocument> own = IDocument::create(root);
     own->appendPage(theirs->getPage(3), theirs);
+    const auto lost = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
+    lost->setValue(createInstance<IDOMOutlineEntry>(root.get(), classid::CDOMOutlineEntry));
+    lost->getValue()->setTitle(u"x");
+    const auto removedPlace = createInstance<IDOMInternalTarget>(root.get(), classid::CDOMInternalTarget);
+    removedPlace->setTargetID(7);
+    lost->getValue()->setTarget(removedPlace);
+    own->getOutline()->getTree()->getRoot()->getChild(0)->insertChild(0, lost);
     own->insertPage(theirs->getPage(1), 0, theirs);
     own->insertPage(theirs->getPage(2), 1, theirs);
     own->appendPage(theirs->getPage(0));
@@ -400,6 +407,6 @@ TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
     CEDLWString titles;
     for (uint32_t i = 0; i < top->getChild(0)->getChildCount(); ++i)
         titles += top->getChild(0)->getChild(i)->getValue()->getTitle();
-    EXPECT_EQ(titles, u"123");
+    EXPECT_EQ(titles, u"12x3");
     EXPECT_FALSE(own->getOptionalContent()->isVisible(layer->getReference(), eOptionalContentView));
 }
