@@ -122,8 +122,7 @@ public:
         Rect mediaBox = emptyRect, cropBox = emptyRect, bleedBox = emptyRect, trimBox = emptyRect, artBox = emptyRect;
         float userUnit = 1;
         int32_t rotate = 0;
-        // The media box had its top left corner here, in points, before the output moved it to another place.
-        Point cornerBefore;
+        Point shift; // New media boxes have moved the content by this, in page units.
 
         PageRecord();
         PageRecord(const PageRecord&);

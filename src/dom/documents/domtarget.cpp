@@ -63,7 +63,7 @@ public:
         target->setTop(m_top);
         target->setRight(m_right);
         target->setBottom(m_bottom);
-        target->setOrigin(m_origin);
+        target->setCountsFromSourceCorner(m_countsFromSourceCorner);
         return true;
     }
 
@@ -81,15 +81,15 @@ public:
     void setRight(std::optional<double> right) override { m_right = right; }
     std::optional<double> getBottom() const override { return m_bottom; }
     void setBottom(std::optional<double> bottom) override { m_bottom = bottom; }
-    std::optional<Point> getOrigin() const override { return m_origin; }
-    void setOrigin(std::optional<Point> origin) override { m_origin = origin; }
+    bool countsFromSourceCorner() const override { return m_countsFromSourceCorner; }
+    void setCountsFromSourceCorner(bool counts) override { m_countsFromSourceCorner = counts; }
 
 private:
     DOMid m_pageID = 0;
     eFitType m_fitType = eFitNone;
     double m_zoom = 0;
     std::optional<double> m_left, m_top, m_right, m_bottom;
-    std::optional<Point> m_origin;
+    bool m_countsFromSourceCorner = false;
 };
 
 class CDOMActionLaunch : public IDOMActionLaunch {
@@ -150,11 +150,6 @@ private:
     }
     shared_ptr<IEDLCollection<DOMid>> m_links = CEDLCollectionSinge<DOMid>::create();
 };
-
-Point IDOMPageRectTarget::getShift(const Point& corner) const {
-    const Point origin = getOrigin().value_or(corner);
-    return {(origin.x - corner.x) * 96 / 72, (corner.y - origin.y) * 96 / 72};
-}
 
 CDOMClasses targetClasses() {
     static constexpr CClassRow rows[] = {

@@ -3,8 +3,6 @@
 
 #include "dom/domcollection.h"
 
-#include "controller/values/geometry.h"
-
 #include <optional>
 
 namespace DIZ {
@@ -75,13 +73,10 @@ public:
     virtual void setRight(std::optional<double> right) = 0;
     virtual std::optional<double> getBottom() const = 0;
     virtual void setBottom(std::optional<double> bottom) = 0;
-    // The edges count from this point, which is in PDF's points with y upwards. So a place that was read from a file
-    // stays where it was when the page gets another media box. Without a value, the edges count from the top left
-    // corner of the page's present box.
-    virtual std::optional<Point> getOrigin() const = 0;
-    virtual void setOrigin(std::optional<Point> origin) = 0;
-    // Returns by how much the edges move, in page units, when they count from the present corner.
-    Point getShift(const Point& corner) const;
+    // Tells whether the edges count from the corner that the page had in its file, so that the place stays the same
+    // when the page gets another media box. Otherwise they count from the corner that it has now, which is the default.
+    virtual bool countsFromSourceCorner() const = 0;
+    virtual void setCountsFromSourceCorner(bool counts) = 0;
 };
 
 // A launch action opens a file.

@@ -114,6 +114,7 @@ void CPage::setMediaBox(const PDFBox& box) {
     const double dy = (media.y + media.height - (old.y + old.height)) * pointsToPageUnits;
     for (const shared_ptr<IAnnotation>& annotation : metadata->annotations)
         annotation->setRect(moved(annotation->getRect(), dx, dy));
+    metadata->shift = {metadata->shift.x + dx, metadata->shift.y + dy};
     CPageBoxes& boxes = metadata->boxes;
     for (Rect* other : {&boxes.cropBox, &boxes.bleedBox, &boxes.trimBox, &boxes.artBox})
         *other = moved(*other, dx, dy);

@@ -24,6 +24,7 @@ shared_ptr<CPageLevelMetadata> CPageLevelMetadata::clone() const {
     shared_ptr<CPageLevelMetadata> copy = create(m_root);
     copy->domId = domId;
     copy->boxes = boxes;
+    copy->shift = shift;
     copy->jobTicket = jobTicket ? cloneJobTicket(jobTicket, m_root.get()) : nullptr;
     if (jobTicket && !copy->jobTicket)
         throwError(errUndefined);

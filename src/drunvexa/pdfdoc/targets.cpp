@@ -143,8 +143,7 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
     target->setRight(across(fit->right));
     target->setTop(down(fit->top));
     target->setBottom(down(fit->bottom));
-    const double toPoints = space.scale * 72 / 96;
-    target->setOrigin(Point{space.left * toPoints, space.top * toPoints});
+    target->setCountsFromSourceCorner(true);
     if (fit->type == Target::eFitXYZ)
         target->setZoom(numberAt(4).value_or(0));
     return target;

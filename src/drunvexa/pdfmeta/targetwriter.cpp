@@ -97,7 +97,7 @@ CPDFDocumentStorage::Array CPDFDocumentStorage::makePageRectDestination(const ID
         throwError(errUndefined);
 
     const Array destination = IPDFArray::create({page->reference, IPDFName::create(m_factory, fit->name)});
-    const Point shift = target.getShift(page->cornerBefore);
+    const Point shift = target.countsFromSourceCorner() ? page->shift : Point();
     const auto setEdge = [&](uint32_t index, std::optional<double> edge, double Point::*axis) {
         if (index && edge)
             destination->set(index,

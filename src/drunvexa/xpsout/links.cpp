@@ -49,24 +49,30 @@ CEDLString encodeUri(std::string_view uri) {
     return result;
 }
 
+// Returns the part of the page that the target shows, before the page is turned.
 Rect getTargetRect(const IDOMPageRectTarget& target, CPage& page) {
     const Rect whole = page.getCropBox();
-    const Rect media = page.getPageBoxes().mediaBox;
-    const Point shift = target.getShift({media.x, media.y + media.height});
+    const Point shift = target.countsFromSourceCorner() ? page.getPageLevelMetadata()->shift : Point();
     const auto across = [&](std::optional<double> edge, double other) { return edge ? *edge + shift.x : other; };
     const auto down = [&](std::optional<double> edge, double other) { return edge ? *edge + shift.y : other; };
-    const double x = across(target.getLeft(), 0), y = down(target.getTop(), 0);
     Rect rect = whole;
     switch (target.getFitType()) {
     case IDOMPageRectTarget::eFitXYZ: {
         const double zoom = target.getZoom() < 0.000001 ? 1 : target.getZoom();
-        rect = {x, y, whole.width / zoom, whole.height / zoom};
+        rect = {0, 0, whole.width / zoom, whole.height / zoom};
+        // The place is the corner that is at the top left when the page has been turned.
+        const int32_t quarterTurns = countQuarterTurns(page.getRotate());
+        const bool fromRight = quarterTurns >= 2, fromBottom = quarterTurns == 1 || quarterTurns == 2;
+        rect.x = across(target.getLeft(), fromRight ? whole.x + whole.width : 0) - (fromRight ? rect.width : 0);
+        rect.y = down(target.getTop(), fromBottom ? whole.y + whole.height : 0) - (fromBottom ? rect.height : 0);
         break;
     }
-    case IDOMPageRectTarget::eFitR:
+    case IDOMPageRectTarget::eFitR: {
+        const double x = across(target.getLeft(), 0), y = down(target.getTop(), 0);
         rect = {x, y, across(target.getRight(), whole.x + whole.width) - x,
                 down(target.getBottom(), whole.y + whole.height) - y};
         break;
+    }
     case IDOMPageRectTarget::eFitB:
     case IDOMPageRectTarget::eFitBH:
     case IDOMPageRectTarget::eFitBV:

@@ -26,6 +26,7 @@
 #include "platform/testhost.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/images/imageencoder.h"
+#include "transforms/scanners/linkscanner.h"
 
 using namespace DIZ;
 
@@ -672,6 +673,28 @@ TEST_F(XPSOutput, aBookmarkWithSeveralActionsLeadsToTheFirstPlace) {
         ASSERT_TRUE(outline && outline->getTree()->getRoot()->getChildCount()) << pageLinks;
         EXPECT_EQ(outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget()->getTargetType(),
                   std::string_view(pageLinks) == "true" ? eTargetPage : eTargetInternal);
+    }
+}
+
+TEST_F(XPSOutput, aBookmarkLeadsToTheSamePlaceOfATurnedPage) {
+    const struct {
+        const char* rotation;
+        Point expected; // in points from the top left corner
+    } cases[] = {{"0", {10, 44}}, {"90", {100, 10}}, {"180", {62, 100}}, {"270", {44, 62}}};
+    for (const auto& [rotation, expected] : cases) {
+        const Assembly written =
+            read(write(openPDF({{1, "<</Type/Catalog/Pages 2 0 R/Outlines 10 0 R>>"},
+                                {3, CEDLString("<</Type/Page/Parent 2 0 R/Rotate ") + rotation + ">>"},
+                                {10, "<</First 11 0 R/Last 11 0 R>>"},
+                                {11, "<</Title(Here)/Parent 10 0 R/Dest[3 0 R/XYZ 10 100 0]>>"}})));
+        const auto bookmark = written->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
+        const auto place = dynamicCast<IDOMInternalTarget>(bookmark->getTarget());
+        ASSERT_TRUE(place);
+        const auto scanner = ILinkScannerTransform::create(root);
+        scanner->transformPage(pageOf(written), true, false);
+        const Rect bounds = scanner->getTargets().at(place->getTargetID()).bounds;
+        EXPECT_NEAR(bounds.x * 0.75, expected.x, 0.1) << rotation;
+        EXPECT_NEAR(bounds.y * 0.75, expected.y, 0.1) << rotation;
     }
 }
 

@@ -75,9 +75,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     requireDocument();
     PageRecord record;
     takeBoxes(page.boxes, record);
-    const CPDFPageSpace before = sourceSpace.value_or(record.getSpace());
-    record.cornerBefore = {before.mediaBox.x * before.userUnit,
-                           (before.mediaBox.y + before.mediaBox.height) * before.userUnit};
+    record.shift = page.shift;
     if (packOptionalContent)
         packOptionalContentGroups();
     if (page.pageLabel) {
