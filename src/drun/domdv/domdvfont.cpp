@@ -141,7 +141,7 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
         const ps_holder toUnicode(m_context, device.getEntry(dict, "ToUnicode"_n));
         m_toUnicode = device.makeToUnicode(toUnicode.get(), !font.codes);
     }
-    if (font.codes && !device.getHost().onlyDraws)
+    if ((font.codes || font.embedded) && !font.type3 && !device.getHost().onlyDraws)
         m_keepsUnknown = font.embedded || dizGetEnv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE").empty();
     if (!font.codes)
         readEncoding(device, font, dict);

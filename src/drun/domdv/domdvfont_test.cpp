@@ -261,6 +261,20 @@ TEST_F(DOMDeviceFontTest, lettersThatAnEmbeddedFontLacksKeepTheirText) {
     }
 }
 
+// The same holds for a simple font, whose program may call the letter by another name.
+TEST_F(DOMDeviceFontTest, lettersThatASimpleFontLacksKeepTheirText) {
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("BT /F 10 Tf (ABA) Tj ET",
+                {"<</Font<</F 6 0 R>>>>",
+                 "<</Type/Font/Subtype/Type1/Encoding<</Differences[66/afii57664]>>/FontDescriptor 7 0 R>>",
+                 "<</Flags 32/FontFile 8 0 R>>",
+                 "stream \n" + platform::read_bytes("/usr/share/fonts/type1/urw-base35/P052-Roman.t1")});
+    ASSERT_TRUE(page) << m_messages;
+    const auto runs = runsOf(*page); // One for each font.
+    ASSERT_EQ(runs.size(), 3U);
+    EXPECT_EQ(runs[1]->getUnicodeString(), u"א");
+}
+
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
 TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B qux"}, {"/foo/eacute", "foo eacute qux"}};

@@ -174,7 +174,9 @@ private:
 // The runs are those of the nearer row. Their ends move towards where the other row has them.
 class mask_interpolator final : public interpolator<std::vector<uint8_t>> {
 public:
-    using interpolator::interpolator;
+    mask_interpolator(const sample_grid& from, int32_t across_factor, int32_t down_factor, column_range needed)
+        : interpolator(from, across_factor, down_factor), first(std::max(needed.first, 0)),
+          last(std::min(needed.end, from.width)) {}
 
 private:
     std::vector<uint8_t> keep(const uint8_t* row, const uint8_t*) const override {
@@ -199,17 +201,20 @@ private:
             return static_cast<int32_t>((2 * (column * rows.whole + shift) * across + rows.whole) / (2 * rows.whole));
         };
         std::ranges::fill(out, uint8_t{0});
-        int32_t start, end = 0;
-        while (bitrow_find_run(nearer, end, source.width, start, end))
+        int32_t start, end = first;
+        while (bitrow_find_run(nearer, end, last, start, end))
             bitrow_fill(out.data(), place(start, -growth(start - 1, start)), place(end, growth(end, end - 1)));
     }
+
+    int32_t first, last; // Only the runs between these columns are needed.
 };
 
 } // namespace
 
-std::unique_ptr<row_resampler> interpolator_new(const sample_grid& source, int32_t across, int32_t down) {
+std::unique_ptr<row_resampler> interpolator_new(const sample_grid& source, int32_t across, int32_t down,
+                                                column_range needed) {
     if (source.bits == 1)
-        return std::make_unique<mask_interpolator>(source, across, down);
+        return std::make_unique<mask_interpolator>(source, across, down, needed);
     if (source.bits == 8)
         return std::make_unique<sample_interpolator<uint8_t, uint32_t>>(source, across, down);
     return std::make_unique<sample_interpolator<uint16_t, uint64_t>>(source, across, down);

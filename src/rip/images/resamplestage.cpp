@@ -24,6 +24,7 @@ struct channel {
     downsample_method method = downsample_method::average;
     std::unique_ptr<row_resampler> resampler; // made at the first row: a band's replay leaves out the rows before it
     int32_t next_row = 0;                     // of the target
+    column_range needed{};                    // of the source; only masks are interpolated in parts
 
     // Where a source sample begins in the target. Interpolation enlarges by whole factors.
     sample_position enlarged(sample_position at) const {
@@ -39,8 +40,8 @@ struct channel {
     void take(int32_t row, const uint8_t* data, const uint8_t* painted = nullptr) {
         if (!resampler && interpolates) {
             const int32_t down = target.height / source.height;
-            resampler =
-                interpolator_new(source.resized(source.width, source.height - row), target.width / source.width, down);
+            resampler = interpolator_new(source.resized(source.width, source.height - row), target.width / source.width,
+                                         down, needed);
             next_row = row * down;
         } else if (!resampler && !averages()) {
             const int32_t rows = source.height - row;
@@ -191,6 +192,15 @@ resample_state plan_downsampling(const rip_context* ctx, const image_record& ima
 
 // ----- the devices
 
+// Bands have every row of an image that lies on its side, but show few of its columns.
+column_range visible_mask_columns(rip_context* ctx, const image_record& image) {
+    constexpr int32_t margin = 4; // for rounding, and ends that move
+    const rip_matrix m = image.kind == image_kind::stencil ? image.matrix : image.mask_matrix();
+    const image_window seen =
+        image_visible_part(ctx, image_matrix_from(m, image.mask_origin), image.mask_width, image.mask_height, margin);
+    return {seen.x0, seen.x1};
+}
+
 rip_status begin_resampled(rip_context* ctx, resample_state planned, image_record* image, dev_node* node) {
     auto* state = new resample_state(std::move(planned));
     node->data = state;
@@ -199,6 +209,8 @@ rip_status begin_resampled(rip_context* ctx, resample_state planned, image_recor
             state->samples.take(0, samples, painted);
             return rip_status::ok;
         });
+    if (state->mask.interpolates)
+        state->mask.needed = visible_mask_columns(ctx, *image);
     image_record& out = state->out;
     const channel& placed = state->placed();
     const float across = resample_state::ratio(placed.source.width, placed.target.width);

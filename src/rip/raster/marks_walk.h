@@ -97,6 +97,19 @@ template<class Paint> void walk_hairline(const region& clip, hairline line, Pain
     }
 }
 
+// Returns a part of the row, which holds all samples between two columns of the whole mask. Bands have every row of an
+// image that lies on its side, but show few of its columns.
+inline mask_row part_of_mask_row(mask_row row, double from, double to) {
+    const auto column = [&row](double at) {
+        return static_cast<int32_t>(std::clamp<double>(at - row.place.first.column, 0, row.count));
+    };
+    const int32_t first = std::max(column(std::min(from, to)) - 1, 0) / 8 * 8;
+    row.count = std::min(column(std::max(from, to)) + 2, row.count) - first;
+    row.place.first.column += first;
+    row.bits += first / 8;
+    return row;
+}
+
 // The mask's rows must lie along device rows or columns. Each run of set samples is then a rectangle.
 template<class Paint> void walk_mask_row(const region& clip, const mask_row& mask, Paint&& paint) {
     const rip_matrix& m = mask.place.matrix;
@@ -113,7 +126,10 @@ template<class Paint> void walk_mask_row(const region& clip, const mask_row& mas
         std::swap(low, high);
     if (low >= high || low >= (rows ? clip.y1 : clip.x1) || high <= (rows ? clip.y0 : clip.x0))
         return;
-    for (mask_runs run(mask); run.next();) {
+    const double low_end = rows ? clip.x0 : clip.y0, high_end = rows ? clip.x1 : clip.y1;
+    const mask_row shown =
+        step != 0 ? part_of_mask_row(mask, (low_end - origin) / step, (high_end - origin) / step) : mask;
+    for (mask_runs run(shown); run.next();) {
         const auto [from, to] = std::minmax({edge(run.from), edge(run.to)});
         if (rows)
             clip_rect(clip, from, to, low, high, paint);
