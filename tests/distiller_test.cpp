@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <sstream>
+
 namespace {
 
 using testing::IsSubstring;
@@ -39,6 +42,20 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(distil(std::string("false setstrokeadjust ") + c.job).content(), c.content) << c.job;
+}
+
+// A film or a plate is much finer than this device, and would show the corners.
+TEST(DistillerContent, flattenedCurvesStayRound) {
+    std::istringstream content(
+        distil("false setstrokeadjust 100 100 translate 0 0 60 0 360 arc flattenpath fill").content());
+    double x = 0, y = 0, fromX = 0, fromY = 0;
+    int lines = 0;
+    for (std::string op; content >> x >> y >> op; fromX = x, fromY = y)
+        if (op == "l") {
+            EXPECT_GT(std::hypot((fromX + x) / 2 - 100, (fromY + y) / 2 - 100), 59.95);
+            ++lines;
+        }
+    EXPECT_GT(lines, 50);
 }
 
 TEST(DistillerContent, clipsFollowEveryWayOfChangingThem) {
@@ -399,6 +416,16 @@ TEST(DistillerMarks, destinationsLeadToTheirPlaceOnPagesThatTheDeviceTurnsMovesO
         EXPECT_EQ(file.messages + file.complaints(), "") << c.device;
         EXPECT_EQ(countOf(file.text(), c.expected), 5) << c.device << c.view;
     }
+}
+
+TEST(DistillerMarks, shapesOfAnnotationsStayInTheirRectangles) {
+    const PDFFile file =
+        distil("<< /PageSize [100 200] /Orientation 1 >> setpagedevice [/Rect [10 20 30 50] /Subtype /Highlight "
+               "/QuadPoints [10 50 30 50 10 20 30 20] /ANN pdfmark [/Rect [10 20 30 50] /Subtype /Ink "
+               "/InkList [[10 20] [30 50 10 50]] /ANN pdfmark showpage");
+    EXPECT_EQ(countOf(file.text(), "/Rect [ 150 10 180 30 ]"), 2);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/QuadPoints [ 150 10 150 30 180 10 180 30 ]", file.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/InkList [ [ 180 10 ] [ 150 30 150 10 ] ]", file.text());
 }
 
 TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {

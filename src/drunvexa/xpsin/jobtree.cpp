@@ -22,6 +22,21 @@ void relateOnce(CEDLString& field, const CEDLString& target, EDLErrorCode error,
     field = target;
 }
 
+// Sorts parts as their writer numbered them, so that 2 comes before 10.
+void sortByNumbers(std::vector<CXPSParsedReferences::CReference>& parts) {
+    std::ranges::sort(parts, {}, [](const auto& part) {
+        CEDLString key;
+        for (size_t at = 0; at < part.name.size();) {
+            const size_t end = std::min(part.name.find_first_not_of("0123456789", at), part.name.size());
+            if (end > at) // Longer numbers are larger.
+                key += char('0' + std::min<size_t>(end - at, 9));
+            key.append(part.name, at, end - at + 1);
+            at = end + 1;
+        }
+        return key;
+    });
+}
+
 } // namespace
 
 CXPSJobTree::CXPSJobTree(IXPSDocProvider& provider, bool openXps, const std::optional<XPSPageRange>& range)
@@ -69,36 +84,39 @@ XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPa
     return related;
 }
 
-// Many writers add the relationships last, where a file that was cut off lacks them, and perhaps the sequence as well.
+// Many writers add the relationships last, where a file that was cut off lacks them, and perhaps the lists as well.
 XPSRelatedParts CXPSJobTree::findLostStart() {
     XPSRelatedParts package;
     std::vector<CXPSParsedReferences::CReference> documents;
+    CEDLString page;
     for (const CEDLString& name : m_provider.listParts()) {
         const eXPSPartType type = m_provider.getPartType(name);
         if (type == ePartFixedDocumentSequence)
             package.startPart = name;
         else if (type == ePartFixedDocument)
             documents.push_back({name, {}});
+        else if (type == ePartFixedPage)
+            page = name;
     }
     const bool hasSequence = !package.startPart.empty();
-    if (!hasSequence && documents.empty())
+    const CEDLString known = hasSequence ? package.startPart : documents.empty() ? page : documents[0].name;
+    if (known.empty())
         m_provider.throwMissing(errMissingPart, xpsRelsPartName("/"));
-    std::ranges::sort(documents, {}, [](const auto& document) { // 2 comes before 10.
-        return std::pair(document.name.size(), document.name);
+    CEDLString start(1024, '\0');
+    attempt([&] {
+        const shared_ptr<IInputStream> stream = m_provider.getPart(known).stream;
+        stream->open();
+        stream->read(start.data(), int32_t(start.size()));
     });
-
-    const CEDLString listName = hasSequence ? package.startPart : documents[0].name;
-    const auto canRead = [&](bool openXps) {
-        CXPSParsedReferences list(listName, hasSequence ? CXPSParsedReferences::documents : CXPSParsedReferences::pages,
-                                  openXps);
-        attempt([&] { m_provider.parseNextPiece(listName, list); });
-        return !list.getReferences().empty();
-    };
-    if (!canRead(m_openXps) && canRead(!m_openXps))
+    if (start.find(xpsFlavour(!m_openXps).documentNamespace->text) != start.npos)
         m_openXps = !m_openXps;
+
     if (!hasSequence)
         package.startPart = "/lost.fdseq";
     m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
+    if (documents.empty())
+        documents.push_back({"/lost.fdoc", {}});
+    sortByNumbers(documents);
     if (!hasSequence)
         m_sequence->assume(std::move(documents));
     return package;
@@ -126,6 +144,21 @@ bool CXPSJobTree::isOpenXps() {
     return m_openXps;
 }
 
+// Nearly all writers put a document's pages into its folder.
+std::vector<CXPSJobTree::Page> CXPSJobTree::findUnlistedPages(const CEDLString& documentName) {
+    std::set<CEDLString> listed;
+    for (const Document& document : m_documents)
+        for (const Page& page : document.pages.getReferences())
+            listed.insert(xpsPartKey(page.name));
+    const CEDLString folder = xpsPartKey(documentName.substr(0, documentName.rfind('/') + 1));
+    std::vector<Page> pages;
+    for (const CEDLString& name : m_provider.listParts())
+        if (name.starts_with(folder) && !listed.contains(name) && m_provider.getPartType(name) == ePartFixedPage)
+            pages.push_back({name, {}});
+    sortByNumbers(pages);
+    return pages;
+}
+
 bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader) {
     if (reader.isComplete())
         return false;
@@ -140,9 +173,11 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPa
         const bool isEmpty = reader.getReferences().empty();
         if (isFatal(error) || !m_provider.isDamaged() || (isEmpty && type != ePartFixedDocument))
             throw;
-        if (isEmpty)
-            m_lostList = std::current_exception();
         reader.endEarly();
+        if (isEmpty)
+            reader.assume(findUnlistedPages(partName));
+        if (reader.getReferences().empty())
+            m_lostList = std::current_exception();
         reportLoss(lossReferences, partName);
     }
     return true;

@@ -59,6 +59,8 @@ private:
 
     // Finds where the package starts without its relationships.
     XPSRelatedParts findLostStart();
+    // Finds the pages of a document whose list is lost.
+    std::vector<Page> findUnlistedPages(const CEDLString& documentName);
     Document* findDocument(uint32_t index);
     // Parses the part's next piece. Returns false if the part was complete already.
     bool readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader);

@@ -169,8 +169,8 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
     EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errDTD);
 
     const CEDLString bytes = pack(package);
-    EXPECT_EQ(errorOf([&] { input()->open(shared_ptr<IInputStream>(memory(bytes.substr(0, 300)))); }), errInvalidZip);
-    EXPECT_EQ(errorOf([&] { input()->open(sequential(bytes.substr(0, 300))); }), errInvalidZip);
+    EXPECT_EQ(errorOf([&] { input()->open(shared_ptr<IInputStream>(memory(bytes.substr(0, 20)))); }), errInvalidZip);
+    EXPECT_EQ(errorOf([&] { input()->open(sequential(bytes.substr(0, 20))); }), errInvalidZip);
     for (const char* needed : {"/1/doc.fdoc", "/seq.fdseq", "/_rels/.rels", xpsContentTypesPartName}) {
         TestPackage lacking = package;
         lacking.parts.erase(needed);
@@ -229,15 +229,19 @@ TEST_F(XPSInput, aFileThatLacksItsStartShowsThePagesThatHaveArrived) {
         return bytes.substr(0, bytes.find(members[members.size() - last.size()].first.substr(1)));
     };
     const TestPackage openXps({{numbered(7)}}, true);
+    TestPackage::Pages manyPages;
+    for (int i = 1; i <= 11; ++i)
+        manyPages.push_back(numbered(i % 10));
     const struct {
         const char* pages;
         CEDLString bytes;
     } cases[] = {
         {"12||34|", cutBefore(package, {"/_rels/.rels"})},
         {"12||34|", cutBefore(package, {"/_rels/.rels", "/seq.fdseq"})},
-        {"||34|", cutBefore(package, {"/1/doc.fdoc"})},
+        {"12||34|", cutBefore(package, {"/1/doc.fdoc"})},
+        {"12345678901|", cutBefore(TestPackage({manyPages}), {"/_rels/.rels", "/seq.fdseq", "/1/doc.fdoc"})},
         {"7|", cutBefore(openXps, {"/_rels/.rels"})},
-        {"7|", cutBefore(openXps, {"/_rels/.rels", "/seq.fdseq"})},
+        {"7|", cutBefore(openXps, {"/_rels/.rels", "/seq.fdseq", "/1/doc.fdoc"})},
     };
     for (const auto& [pages, bytes] : cases) {
         EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(bytes)))), pages);

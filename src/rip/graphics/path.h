@@ -158,6 +158,10 @@ rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&
 rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles);
 rip_status path_reverse(rip_context* ctx, rip_path* path);
 rip_status path_flatten_current(rip_context* ctx);
+// True when shapes are written down. Then another device draws them, at any resolution.
+bool path_is_for_others(const rip_context* ctx);
+// Returns how many pixels the lines that a path keeps in place of a curve may be off.
+float path_flatness(const rip_context* ctx);
 // Returns a copy with lines in place of curves, or null when memory is short.
 rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness);
 // Returns a path in which what lies outside the box and its margin has become lines along the edges, so that it fills

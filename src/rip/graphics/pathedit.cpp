@@ -183,12 +183,23 @@ rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness)
     return flat;
 }
 
+bool path_is_for_others(const rip_context* ctx) { return ctx->capture || ctx->gs->device_flags & dev_keeps_geometry; }
+
+float path_flatness(const rip_context* ctx) {
+    const gstate* gs = ctx->gs;
+    if (!path_is_for_others(ctx) || !gs->page_device)
+        return gs->flatness;
+    constexpr float least_resolution = 72, finest_resolution = 2400; // Corners would be seen on films and plates.
+    return gs->flatness * std::clamp(gs->page_device->resolution[0], least_resolution, finest_resolution) /
+           finest_resolution;
+}
+
 rip_status path_flatten_current(rip_context* ctx) {
     gstate* gs = ctx->gs;
     const rip_path* old = gs->path;
     if (std::find(old->ops, old->ops + old->count, path_op::curve) == old->ops + old->count)
         return rip_status::ok;
-    rip_path* path = path_flattened(ctx, old, gs->flatness);
+    rip_path* path = path_flattened(ctx, old, path_flatness(ctx));
     if (!path)
         return rip_status::VMerror;
     ps_unref(ctx, gs->path);

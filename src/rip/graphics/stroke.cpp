@@ -336,7 +336,7 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
         continues = true;
         return segment(p);
     };
-    return curve_flatten(cubic{a, c1, c2, b}, gs.flatness, add_piece);
+    return curve_flatten(cubic{a, c1, c2, b}, options.flatness, add_piece);
 }
 
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
@@ -886,7 +886,7 @@ private:
 } // namespace
 
 stroke_options stroke_options_of(const rip_context* ctx) {
-    stroke_options options{ctx->gs->half_line_width};
+    stroke_options options{ctx->gs->half_line_width, ctx->gs->flatness};
     options.adjust = ctx->gs->stroke_adjust();
     if (ctx->gs->clip)
         options.seen = ctx->gs->clip->box;
@@ -902,8 +902,8 @@ rip_path* stroke_to_path(rip_context* ctx, const rip_path* path) {
     if (!outline)
         return nullptr;
     stroke_options options = stroke_options_of(ctx);
-    // Adjusted outlines are right only for the pixels of this device. What is written down is drawn by another.
-    if (ctx->capture || ctx->gs->device_flags & dev_keeps_geometry)
+    options.flatness = path_flatness(ctx);
+    if (path_is_for_others(ctx)) // Adjusted outlines are right only for the pixels of this device.
         options.adjust = false;
     path_sink sink(ctx, outline);
     if (!stroke_outline(ctx, path, options, sink)) {

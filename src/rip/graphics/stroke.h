@@ -30,6 +30,7 @@ inline constexpr float stroke_snap_tolerance = 1.0F / 256;
 
 struct stroke_options {
     float half_width;             // in user space; 0 is replaced by the thinnest line
+    float flatness;               // of the lines that follow a curve, in pixels
     bool adjust = false;          // ends snap to half pixels, so that equal lines get equal widths
     bool equal_phase = false;     // both edges of a thin slanting line cut the pixels alike: for outlines that are
                                   // converted at once
