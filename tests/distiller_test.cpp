@@ -418,6 +418,16 @@ TEST(DistillerMarks, destinationsLeadToTheirPlaceOnPagesThatTheDeviceTurnsMovesO
     }
 }
 
+TEST(DistillerMarks, shapesOfAnnotationsStayInTheirRectangles) {
+    const PDFFile file =
+        distil("<< /PageSize [100 200] /Orientation 1 >> setpagedevice [/Rect [10 20 30 50] /Subtype /Highlight "
+               "/QuadPoints [10 50 30 50 10 20 30 20] /ANN pdfmark [/Rect [10 20 30 50] /Subtype /Ink "
+               "/InkList [[10 20] [30 50 10 50]] /ANN pdfmark showpage");
+    EXPECT_EQ(countOf(file.text(), "/Rect [ 150 10 180 30 ]"), 2);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/QuadPoints [ 150 10 150 30 180 10 180 30 ]", file.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/InkList [ [ 180 10 ] [ 150 30 150 10 ] ]", file.text());
+}
+
 TEST(DistillerMarks, archivesKeepOnlyAnnotationsThatPrintAsTheyLook) {
     const char* job =
         R"([ /_objdef {f} /BBox [0 0 1 1] /BP pdfmark all [/EP pdfmark /note { /Contents exch /ANN pdfmark } def

@@ -252,6 +252,15 @@ TEST_F(PDFOutputText, glyphsInAPatternAreFoundAsText) {
     EXPECT_EQ(wordsOf(file), "ca aa ");
 }
 
+TEST_F(PDFOutputText, invisibleTextWithinGlyphsStaysInvisible) {
+    const std::string plain = documentOf({"BT /D 20 Tf 10 20 Td (a) Tj ET"});
+    std::string file = plain;
+    const std::string glyph = "5 0 5 5 re f", forms = "/Resources << /XObject << /F ";
+    file.insert(file.find(glyph) + glyph.size(), " BT /T 9 Tf 3 Tr 2 2 Td (abc) Tj ET");
+    file.insert(file.find(forms) + 14, "/Font << /T 4 0 R >> ");
+    EXPECT_EQ(countDifferences(write(open(file)).picture(), PDFFile(plain).picture()), 0);
+}
+
 // One name tells its character. Readers take the code of the other for its character, which needs no table.
 TEST_F(PDFOutputText, glyphsWithoutTextKeepTheirCodes) {
     std::string file = documentOf({"BT /D 10 Tf 9 9 Td (ac) Tj ET"});

@@ -166,8 +166,11 @@ struct page_spaces {
     std::map<const dist_object*, rip_matrix> by_page;
 };
 
+bool is_turned(const rip_matrix& space) { return std::fabs(space.a) < std::fabs(space.b); }
+
 // Either coordinate may be null, which leaves the viewer's own in force.
-void move_place(const rip_matrix& space, bool turned, dist_value& x, dist_value& y) {
+void move_place(const rip_matrix& space, dist_value& x, dist_value& y) {
+    const bool turned = is_turned(space);
     if (turned)
         std::swap(x, y);
     if (x.is_number())
@@ -182,11 +185,11 @@ void move_destination(const page_spaces& spaces, dist_value& destination) {
     if (found == spaces.by_page.end())
         return;
     const rip_matrix& space = found->second;
-    const bool turned = std::fabs(space.a) < std::fabs(space.b);
+    const bool turned = is_turned(space);
     const std::string kind((*view)[1].text());
     const std::span<dist_value> numbers = std::span(*view).subspan(2);
     if (kind == "XYZ" && numbers.size() > 1) {
-        move_place(space, turned, numbers[0], numbers[1]);
+        move_place(space, numbers[0], numbers[1]);
     } else if (kind == "FitR") {
         auto corners = dist_four_numbers(dist_array(numbers.begin(), numbers.end()));
         if (corners && mtx_transform_rect(space, (*corners)[0], (*corners)[1], (*corners)[2], (*corners)[3]))
@@ -195,7 +198,7 @@ void move_destination(const page_spaces& spaces, dist_value& destination) {
         const bool is_top = kind.ends_with('H');
         dist_value place[2];
         place[is_top] = numbers[0];
-        move_place(space, turned, place[0], place[1]);
+        move_place(space, place[0], place[1]);
         numbers[0] = place[is_top != turned];
         (*view)[1] = dist_name{kind.substr(0, kind.size() - 1) + (is_top != turned ? 'H' : 'V')};
     }
@@ -212,10 +215,34 @@ void move_destinations_in(const page_spaces& spaces, dist_object& object) {
             move_destination(spaces, *destination);
 }
 
-void move_destinations(const page_spaces& spaces, collected& all) {
-    for (const auto& [page, annotations] : all.annotations)
-        for (const dist_value& annotation : annotations)
+// The points are pairs of numbers, or lists of such pairs.
+void move_points(const rip_matrix& space, dist_value& points) {
+    dist_array* list = points.as<dist_array>();
+    for (size_t i = 0; list && i < list->size(); ++i) {
+        dist_value& item = (*list)[i];
+        move_points(space, item);
+        if (i % 2 && item.is_number() && (*list)[i - 1].is_number())
+            move_place(space, (*list)[i - 1], item);
+    }
+}
+
+// The rectangle has been mapped already, from the user space that was in force.
+void move_shapes_of(const rip_matrix& space, dist_object& annotation) {
+    if (dist_dict* dict = annotation.value.as<dist_dict>())
+        for (const char* key : {"QuadPoints", "L", "CL", "Vertices", "InkList"})
+            if (dist_value* points = dict->find(key))
+                move_points(space, *points);
+}
+
+void move_places(dist_state& state, const page_spaces& spaces, collected& all) {
+    for (const auto& [page, annotations] : all.annotations) {
+        const auto space = spaces.by_page.find(&dist_page_obj(state, page));
+        for (const dist_value& annotation : annotations) {
             move_destinations_in(spaces, *annotation.object());
+            if (space != spaces.by_page.end())
+                move_shapes_of(space->second, *annotation.object());
+        }
+    }
     for (dist_object* item : all.outline)
         move_destinations_in(spaces, *item);
     for (auto& [name, destination] : all.destinations)
@@ -391,7 +418,7 @@ rip_status dist_interactive_finish(dist_state& state) {
         if (dist_value* opening = catalog.find("OpenAction"))
             move_destination(*spaces, *opening);
         if (all)
-            move_destinations(*spaces, *all);
+            move_places(state, *spaces, *all);
     }
     if (!all)
         return rip_status::ok;

@@ -236,9 +236,10 @@ rip_status show_pdf_run(dist_content& content, const pdf_text_run& run) {
 
 rip_status take_text(rip_context*, const text_frame& frame, dev_node* node) {
     dist_content& content = dist_content_of(node);
-    // Text within a glyph would be found twice by a search, and a font that shows itself upsets readers.
+    // Text within a glyph would be found twice by a search, and a font that shows itself upsets readers. So it becomes
+    // outlines, unless nobody sees it.
     if (content.kind == dist_content_kind::glyph)
-        return rip_status::ok;
+        return wanted_mode(content) == dist_text_mode::invisible ? rip_status::handled : rip_status::ok;
     if (!frame.run)
         return frame.pdf_run ? show_pdf_run(content, *frame.pdf_run) : rip_status::ok;
     const text_run& run = *frame.run;
