@@ -370,11 +370,6 @@ private:
     //
     // Without such places the image has one sample for each cell, and only its mask has all pixels.
     rip_status prepare() override {
-        const int32_t left = box.x0 - visible.x0, right = box.x1 - visible.x0;
-        covers_all = std::ranges::all_of(std::array{box.y0, box.y1 - 1}, [&](int32_t y) { // The domain is convex.
-            const run inside = columns_inside(y, left, right);
-            return inside.from == left && inside.to == right;
-        });
         if (side == 1)
             return rip_status::ok;
         cells_across = (columns() + side - 1) / side + 2;
@@ -390,6 +385,11 @@ private:
         }
         const bool takes_shape = ctx->gs->device_flags & dev_no_transfer;
         if (!takes_shape && std::ranges::all_of(is_even, [](uint8_t even) { return even != 0; })) {
+            const int32_t left = box.x0 - visible.x0, right = box.x1 - visible.x0;
+            covers_all = std::ranges::all_of(std::array{box.y0, box.y1 - 1}, [&](int32_t y) { // The domain is convex.
+                const run inside = columns_inside(y, left, right);
+                return inside.from == left && inside.to == right;
+            });
             use_cells(side);
             masks_pixels = true;
         }
