@@ -111,8 +111,8 @@ void CPainter::countOutline(const rip_path& outline, double penWidth, const IDOM
     countPixels(std::min(seen, covered * seen / all), isComposited() || brush.getOpacity() < 1);
 }
 
-CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
-    if (m_page.pageHasTransparency && !(m_page.output && keepsItsAlpha(m_page.factory, *brush)) &&
+CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
+    if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
         co_await setOpacityMask(brush, area);
         if (brush->getBrushType() == eMaskedBrush) { // its mask is its image alone
