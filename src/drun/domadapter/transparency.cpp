@@ -140,24 +140,31 @@ bool CPainter::isComposited() const {
     return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
 }
 
+// Pages may paint thousands of marks with one pattern.
+bool CPainter::hasTranslucentCell(const IDOMBrush& brush) const {
+    shared_ptr<IDOMNode> cell;
+    if (brush.getBrushType() == eVisualBrush)
+        cell = static_cast<const IDOMVisualBrush&>(brush).getVisual();
+    else if (brush.getBrushType() == eTilingPatternBrush)
+        cell = static_cast<const IDOMTilingPatternBrush&>(brush).getVisual();
+    if (!cell)
+        return false;
+    const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
+    if (isNew)
+        known->second = hasTransparency(m_page.factory, *cell);
+    return known->second;
+}
+
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
-    // Pages may paint thousands of marks with one pattern.
-    const auto isTranslucent = [this](const shared_ptr<IDOMNode>& cell) {
-        const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
-        if (isNew)
-            known->second = hasTransparency(m_page.factory, *cell);
-        return known->second;
-    };
     switch (brush.getBrushType()) {
     case eImageBrush:
     case eMaskedBrush:
         return !fillsPath || isMaskedImage(m_page.factory, brush);
     case eVisualBrush:
-        return !fillsPath || isTranslucent(static_cast<IDOMVisualBrush&>(brush).getVisual());
     case eTilingPatternBrush:
-        return !fillsPath || isTranslucent(static_cast<IDOMTilingPatternBrush&>(brush).getVisual());
+        return !fillsPath || hasTranslucentCell(brush);
     default:
         return false;
     }
