@@ -2,6 +2,7 @@
 #include "distilled.h"
 #include "pdftext.h"
 
+#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
@@ -11,7 +12,9 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/resources/domfontopentype.h"
+#include "dom/resources/domimage.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
@@ -646,6 +649,18 @@ TEST_F(PDFOutputText, runsOfOtherSources) {
     });
     EXPECT_EQ(translucent.picture().find_first_not_of("./"), std::string::npos) << "Light gray counts as white.";
     EXPECT_EQ(wordsOf(translucent), "ab ");
+    const PDFFile translucentPicture = writeRun(trueType, [&](IDOMGlyphs& run) {
+        run.setFontRenderingEmSize(40);
+        run.setStyleSimulations(IDOMGlyphs::eStyleBold);
+        shared_ptr<IImageFrameWriter> writer;
+        const auto image = IDOMRawImage::create(root.get(), writer, IDOMColorSpaceDeviceGray::create(root.get()), 1, 1,
+                                                8, 96, 96, eECAlpha);
+        const uint8_t pixel[] = {0, 61};
+        writer->writeScanLine(pixel, sizeof pixel);
+        writer->flush();
+        run.setFill(IDOMImageBrush::create(root.get(), image, emptyRect, {0, 0, 200, 200}));
+    });
+    EXPECT_EQ(translucentPicture.picture().find_first_not_of("./"), std::string::npos);
 
     // A font for Japanese without glyph names
     constexpr size_t codePagesAt = 78;

@@ -5,7 +5,9 @@
 #include "transforms/formunpacker.h"
 #include "transforms/framework/transformcommon.h"
 
+#include "dom/domclone.h"
 #include "dom/resources/domfonttype3.h"
+#include "dom/nodes/domglyph.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domglyphsutil.h"
@@ -23,6 +25,8 @@ namespace {
 void passOnColorSettings(const IDOMGlyphs& run, IDOMNode& content) {
     constexpr const char* alphaIsShape = "AlphaIsShape";
     const bool isShape = isPropertySet(run, alphaIsShape, false);
+    if (isShape && content.getNodeType() == eNodeTransparencyGroup)
+        content.setProperty(alphaIsShape, PValue(true));
     const auto passOn = [&](const shared_ptr<IDOMNode>& node) {
         if (node->getNodeType() == eNodePath) {
             if (isPropertySet(*node, alphaIsShape, false) != isShape)
@@ -37,6 +41,21 @@ void passOnColorSettings(const IDOMGlyphs& run, IDOMNode& content) {
         return true;
     };
     content.walkTree(passOn, false, false);
+}
+
+// A mark that covers another one of the same glyph would show it through, if each were translucent.
+bool mayHideMarks(const IDOMGlyph& glyph) {
+    int marks = 0;
+    const auto count = [&marks](const shared_ptr<IDOMNode>& node) {
+        if (const auto* path = dynamic_cast<const IDOMPathNode*>(node.get()))
+            marks += bool(path->getFill()) + bool(path->getStroke());
+        else if (!dynamic_cast<const IDOMGroup*>(node.get()))
+            marks += node->getNodeType() == eNodeFormInstance ? 2 : 1; // A form may have any number.
+        return marks <= 1;
+    };
+    for (IDOMNode* child = glyph.firstChild(); child; child = child->nextSibling())
+        child->walkTree(count, false, false);
+    return marks > 1;
 }
 
 class CType3UnpackerTransform : public CTransform<IType3UnpackerTransform> {
@@ -72,8 +91,13 @@ public:
 
 private:
     void appendGlyphs(const IDOMGlyphs& run, const IDOMType3Font& font, IDOMGroup& parent) {
-        const shared_ptr<ITransform> applicator =
-            IUncolouredTilingColourApplicator::createForBrush(getRoot(), run.getFill());
+        const auto paintWith = [&](const shared_ptr<IDOMBrush>& brush) {
+            return IUncolouredTilingColourApplicator::createForBrush(getRoot(), brush);
+        };
+        const shared_ptr<IDOMBrush> fill = run.getFill();
+        const float opacity = fill->getOpacity();
+        const shared_ptr<ITransform> applicator = paintWith(fill);
+        shared_ptr<ITransform> opaqueApplicator;
         const double size = run.getFontRenderingEmSize();
         Point pen{run.getOriginX(), run.getOriginY()};
         for (const IDOMGlyph::Data& placed : run.getGlyphData()) {
@@ -83,12 +107,19 @@ private:
             if (!font.hasGlyphForID(placed.glyphIndex))
                 continue;
             const shared_ptr<IDOMGlyph> glyph = font.getGlyphForID(placed.glyphIndex);
-            const Node group = IDOMGroup::create(getFactory(), matrix);
+            const bool isWhole = opacity != 1 && !glyph->isColored() && mayHideMarks(*glyph);
+            const shared_ptr<IDOMGroup> group =
+                createGroupFor(getFactory(), matrix, nullptr, isWhole ? opacity : 1, eBlendNormal, nullptr);
+            if (isWhole && !opaqueApplicator) {
+                const shared_ptr<IDOMBrush> opaque = cloneObject(*fill, getFactory());
+                opaque->setOpacity(1);
+                opaqueApplicator = paintWith(opaque);
+            }
             for (IDOMNode* child = glyph->firstChild(); child; child = child->nextSibling())
                 child->cloneTreeInto(getFactory(), group);
             if (!glyph->isColored()) {
                 bool colored = false;
-                applicator->transform(group, colored);
+                (isWhole ? opaqueApplicator : applicator)->transform(group, colored);
                 passOnColorSettings(run, *group);
             }
             parent.appendChild(group);

@@ -13,7 +13,6 @@ XPSFlavour makeFlavour(const CEDLString& base) {
         .storyFragments = dizInternName(base + "/story-fragments"),
         .startPart = dizInternName(base + "/fixedrepresentation"),
         .requiredResource = dizInternName(base + "/required-resource"),
-        .restrictedFont = dizInternName(base + "/restricted-font"),
         .printTicket = dizInternName(base + "/printticket"),
         .annotations = dizInternName(base + "/annotations"),
     };

@@ -15,7 +15,6 @@ struct XPSFlavour {
 
     DizName startPart;
     DizName requiredResource;
-    DizName restrictedFont;
     DizName printTicket;
     DizName annotations;
 };

@@ -848,6 +848,21 @@ TEST_F(DOMAdapterTest, brushesThatShareADrawingAreLookedAtEach) {
     EXPECT_EQ(draw(page), "####....\n####....\n####....\n####....\n");
 }
 
+// The edges of such letters are painted twice.
+TEST_F(DOMAdapterTest, simulatedBoldDoesNotShowThroughItself) {
+    const auto veil =
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 0.4F, nullptr, eBlendNormal, nullptr, true, false);
+    veil->appendChild(IDOMPathNode::create(factory, path("M 0,0 L 60,0 60,50 0,50 Z"), rgb(0, 0, 0)));
+    const Rect area{0, 0, 60, 50};
+    const auto run = IDOMGlyphs::create(factory, u"H", 60, Point{5, 45},
+                                        IDOMVisualBrush::create(factory, veil, area, area), loadSans());
+    run->setStyleSimulations(IDOMGlyphs::eStyleBold);
+    const auto page = IDOMFixedPage::create(factory, 60, 50);
+    page->appendChild(run);
+    const std::vector<uint8_t> pixels = render(page);
+    EXPECT_NEAR(*std::ranges::min_element(pixels), 153, 1);
+}
+
 // A form with many instances is looked at only a few times, and still is something that a clear mark can erase.
 TEST_F(DOMAdapterTest, clearMarksEraseFormsOfKnockoutGroups) {
     const auto form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 4, 1});

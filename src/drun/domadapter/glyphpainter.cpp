@@ -194,7 +194,8 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         const bool twoMasks = m_page.transparency.soft_mask && brushNeedsMask(m_page.factory, *brush);
         if (twoMasks)
             beginGroup({-1, -1, 0});
-        co_await splitBrush(brush, bounds);
+        const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
+        co_await splitBrush(brush, bounds, bold);
         brush = fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
@@ -206,10 +207,11 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             const bool drawn = run.getFont()->getFontType() == eFontType3;
             const bool composited = !m_page.output && isComposited();
             const bool eachGrouped = composited && drawn && !m_page.transparency.text_knockout;
-            const bool grouped =
-                composited && !eachGrouped && (drawn || run.getStyleSimulations() & IDOMGlyphs::eStyleBold);
+            // What the brush itself shows may be translucent, too.
+            const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && hasTranslucentCell(*brush);
+            const bool grouped = knocksOut || (composited && !eachGrouped && (drawn || bold));
             if (grouped)
-                beginGroup({-1, -1, 0});
+                beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
             if (m_page.output)
                 co_await writeGlyphs(run);
             else if (drawn)

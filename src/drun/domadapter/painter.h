@@ -127,8 +127,10 @@ private:
     CPaintTask setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                    const IDOMNode* node = nullptr);
     // Replaces a brush that is transparent in parts by an opaque one, and adds its mask to the parameters. A radial
-    // gradient becomes a shading that covers the area.
-    CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area);
+    // gradient becomes a shading that covers the area. Images in written PDF files keep their alpha, unless
+    // `paintsTwice` tells of marks that would then show through each other.
+    CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice = false);
+    bool hasTranslucentCell(const IDOMBrush& brush) const;
     // True if the parameters in force make a mark anything but opaque.
     bool isComposited() const;
     // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They

@@ -111,8 +111,8 @@ void CPainter::countOutline(const rip_path& outline, double penWidth, const IDOM
     countPixels(std::min(seen, covered * seen / all), isComposited() || brush.getOpacity() < 1);
 }
 
-CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area) {
-    if (m_page.pageHasTransparency && !(m_page.output && keepsItsAlpha(m_page.factory, *brush)) &&
+CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
+    if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
         co_await setOpacityMask(brush, area);
         if (brush->getBrushType() == eMaskedBrush) { // its mask is its image alone
@@ -140,24 +140,31 @@ bool CPainter::isComposited() const {
     return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
 }
 
+// Pages may paint thousands of marks with one pattern.
+bool CPainter::hasTranslucentCell(const IDOMBrush& brush) const {
+    shared_ptr<IDOMNode> cell;
+    if (brush.getBrushType() == eVisualBrush)
+        cell = static_cast<const IDOMVisualBrush&>(brush).getVisual();
+    else if (brush.getBrushType() == eTilingPatternBrush)
+        cell = static_cast<const IDOMTilingPatternBrush&>(brush).getVisual();
+    if (!cell)
+        return false;
+    const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
+    if (isNew)
+        known->second = hasTransparency(m_page.factory, *cell);
+    return known->second;
+}
+
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
-    // Pages may paint thousands of marks with one pattern.
-    const auto isTranslucent = [this](const shared_ptr<IDOMNode>& cell) {
-        const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
-        if (isNew)
-            known->second = hasTransparency(m_page.factory, *cell);
-        return known->second;
-    };
     switch (brush.getBrushType()) {
     case eImageBrush:
     case eMaskedBrush:
         return !fillsPath || isMaskedImage(m_page.factory, brush);
     case eVisualBrush:
-        return !fillsPath || isTranslucent(static_cast<IDOMVisualBrush&>(brush).getVisual());
     case eTilingPatternBrush:
-        return !fillsPath || isTranslucent(static_cast<IDOMTilingPatternBrush&>(brush).getVisual());
+        return !fillsPath || hasTranslucentCell(brush);
     default:
         return false;
     }

@@ -323,7 +323,8 @@ TEST_F(DOMDeviceTest, nothingIsBlendedInASpaceThatColoursCannotBeConvertedTo) {
 
 TEST_F(DOMDeviceTest, paintsWithPatterns) {
     const std::vector<std::string> objects = {
-        "<</ColorSpace<</U[/Pattern/DeviceGray]>>/Pattern<</T 6 0 R/U 7 0 R/A 8 0 R/M 9 0 R/V 13 0 R>>/Shading<</S 10 "
+        "<</ColorSpace<</U[/Pattern/DeviceGray]/I[/Indexed/DeviceGray 1.0<00ff>]>>/Pattern<</T 6 0 R/U 7 0 R/A 8 0 R/M "
+        "9 0 R/V 13 0 R>>/Shading<</S 10 "
         "0 "
         "R>>/XObject"
         "<</F 11 0 R>>>>",
@@ -331,7 +332,7 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
         "0]/Resources<<>>\n0.5 g 0 0 2 2 re f",
         "stream /PatternType 1/PaintType 2/TilingType 1/BBox[0 0 5 5]/XStep 5/YStep 5/Resources<<>>\n0 0 2 2 re f",
         "<</PatternType 2/Matrix[2 0 0 2 0 0]/Shading 10 0 R>>",
-        "<</PatternType 2/Shading 12 0 R>>",
+        "<</PatternType 2.0/Shading 12 0 R>>", // Some writers give all their numbers as reals.
         "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
         "stream /Type/XObject/Subtype/Form/BBox[0 0 99 99]/Resources<</Pattern<</T 6 0 R>>>>\n/Pattern cs /T scn 0 0 9 "
         "9 re f",
@@ -352,6 +353,7 @@ TEST_F(DOMDeviceTest, paintsWithPatterns) {
          "{fill brush12 R-1.984,-1.984 6.984,6.984} fill brush12 R0,0 2,2} R0,0 9,9"},
         {"/Pattern cs /A scn 0 0 9 9 re f 0 g 0 0 1 1 re f", "fill brush9[2 0 0 2 0 0] R0,0 9,9 fill Gray(0) R0,0 1,1"},
         {"3 0 0 3 0 0 cm 0 0 9 9 re W n /S sh", "clip R0,0 27,27 {fill brush9[3 0 0 3 0 0] R-2,-2 29,29}"},
+        {"/I cs 1 sc 0 0 9 9 re f", "fill Indexed(1) R0,0 9,9"},
         {"/Pattern cs /M scn 0 0 9 9 re f", "fill brush11[1 0 0 1 0 0] R0,0 9,9"},
         {"2 0 0 2 0 0 cm /F Do", "form [2 0 0 2 0 0] {fill tiles [1 0 0 1 3 0] {fill Gray(0.5) R0,0 2,2} R0,0 9,9}"},
     };

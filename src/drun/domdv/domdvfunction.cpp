@@ -340,7 +340,20 @@ shared_ptr<IDOMFunction> CDomDevice::getDomFunction(ps_value function) {
     }
     const ps_holder resolved(m_context, resolve(function));
     CFunctionAllowance allowance;
-    return CFunctionReader(*this, resolved.get(), allowance).read(0);
+    const auto* stream =
+        resolved.get().is_object(rip::type_pdf_stream) ? resolved.get().as<rip::pdf_stream>() : nullptr;
+    if (!stream || stream->number < 0)
+        return CFunctionReader(*this, resolved.get(), allowance).read(0);
+    const auto number = uint64_t(stream->number);
+    shared_ptr<IDOMFunction> result;
+    if (!m_functions.contains(number, result)) {
+        constexpr uint64_t largestKept = 1 << 20; // bytes of samples
+        const uint64_t allowed = allowance.sampleBytes;
+        result = CFunctionReader(*this, resolved.get(), allowance).read(0);
+        if (allowed - allowance.sampleBytes <= largestKept)
+            m_functions.insert(number, result);
+    }
+    return result;
 }
 
 shared_ptr<IDOMFunction> CDomDevice::getDomFunctions(ps_value functions) {

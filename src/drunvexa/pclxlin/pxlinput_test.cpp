@@ -163,6 +163,16 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
 
 // Drivers write gradients and photographs like this. A page of a million marks would take gigabytes. What has one
 // colour for a while is one long rectangle.
+TEST_F(PxlInput, longGroupsOfScanLinesAreDrawnInFull) {
+    constexpr int repeats = 33000;
+    std::string data = bytes({3, 2, 0, 1, 0, 1, 0, 0, 0, 1});
+    for (int i = 0; i < repeats; ++i)
+        data += bytes({0, 0, 0, 0, 2, 0, 0, 0, 1, 1, 1});
+    data += bytes({1, 0, 1, 0, 1, 0, 0, 0, 1});
+    const std::string lineCount = '\xC1' + word(repeats + 2) + named(NumberOfScanLines);
+    expectPictures({{"", op(ePOBeginScan) + op(ePOScanLineRel, lineCount, data) + op(ePOEndScan), "#.#./.##."}});
+}
+
 TEST_F(PxlInput, thousandsOfTinyRectanglesBecomeAPicture) {
     constexpr int side = 90, longRun = 70, scale = 4;
     constexpr std::string_view colours = "#rgybmc.";

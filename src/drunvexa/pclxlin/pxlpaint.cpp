@@ -218,8 +218,49 @@ shared_ptr<IDOMPathNode> makeStrokedPath(IEDLClassFactory* factory, const CPxlGr
                                        state.dashOffset / dashUnit, dashes, true);
 }
 
-// Reads the block of one ScanLineRel. Each run becomes a line along the middle of its row.
-void readScanLines(CPxlParser& parser, CPxlPath& runs) {
+// The runs of a group of scan lines. Each becomes a line along the middle of its row.
+class CScanRuns {
+public:
+    explicit CScanRuns(CPxlParser& parser) : m_parser(parser) {}
+
+    void add(double x, double y, uint16_t length) {
+        // A dithered photograph has millions of runs, and would take gigabytes as one path. The raster operations that
+        // apply to lines give the same picture if parts overlap.
+        constexpr uint32_t mostInPath = 1 << 16;
+        if (length == 0 || !m_parser.state().brush)
+            return;
+        if (m_count == mostInPath)
+            paint();
+        m_path.moveTo({x, y}, Matrix());
+        m_path.lineTo({x + length, y}, Matrix());
+        ++m_count;
+    }
+
+    void paint() {
+        if (m_count == 0)
+            return;
+        CPxlGraphicsState& state = m_parser.state();
+        IEDLClassFactory* factory = m_parser.getFactory();
+        // Unlike paths, the runs take a pattern in their own user space, whatever the transform was when it was
+        // selected.
+        const auto pattern = dynamicCast<IDOMImageBrush>(state.brush);
+        const Matrix selected = pattern ? pattern->getTransform() : Matrix();
+        m_parser.target.addPath(
+            state, IDOMPathNode::createStroked(factory, m_path.makeGeometry(factory, eFillNonZero),
+                                               state.brush->getInverseTransformedBrush(factory, selected), state.ctm));
+        state.path.restart();
+        m_path.restart();
+        m_count = 0;
+    }
+
+private:
+    CPxlParser& m_parser;
+    CPxlPath m_path; // in user units
+    uint32_t m_count = 0;
+};
+
+// Reads the block of one ScanLineRel.
+void readScanLines(CPxlParser& parser, CScanRuns& runs) {
     constexpr uint8_t signedWords = 3, bytePairs = 0, wordPairs = 2;
     const int64_t lineCount =
         parser.attributes.has(NumberOfScanLines) ? parser.attributes.takeInt(NumberOfScanLines) : 1;
@@ -242,10 +283,8 @@ void readScanLines(CPxlParser& parser, CPxlPath& runs) {
         for (uint16_t pair = 0; pair < pairCount; ++pair) {
             x += pairType == bytePairs ? stream.readByte() : readWord();
             const uint16_t runLength = pairType == bytePairs ? stream.readByte() : readWord();
-            runs.moveTo({x, y}, Matrix());
+            runs.add(x, y, runLength);
             x += runLength;
-            if (runLength)
-                runs.lineTo({x, y}, Matrix());
         }
     }
     if (stream.position() != end)
@@ -256,23 +295,13 @@ void beginScan(CPxlParser& parser) {
     parser.checkAttributesConsumed("BeginScan");
     if (parser.stream().atEmbeddedData())
         parser.fail("BeginScan: Unexpected data");
-    CPxlPath runs; // in user units
+    CScanRuns runs(parser);
     for (ePxlOperator tag = parser.readNextInGroup(); tag != ePOEndScan; tag = parser.readNextInGroup()) {
         if (tag != ePOScanLineRel)
             parser.fail("BeginScan: InvalidOperatorSequence");
         readScanLines(parser, runs);
     }
-    CPxlGraphicsState& state = parser.state();
-    if (!runs.hasSegments() || !state.brush)
-        return;
-    IEDLClassFactory* factory = parser.getFactory();
-    // Unlike paths, the runs take a pattern in their own user space, whatever the transform was when it was selected.
-    const auto pattern = dynamicCast<IDOMImageBrush>(state.brush);
-    const Matrix selected = pattern ? pattern->getTransform() : Matrix();
-    parser.target.addPath(state, IDOMPathNode::createStroked(factory, runs.makeGeometry(factory, eFillNonZero),
-                                                             state.brush->getInverseTransformedBrush(factory, selected),
-                                                             state.ctm));
-    state.path.restart();
+    runs.paint();
 }
 
 } // namespace

@@ -142,10 +142,10 @@ private:
         if (base.get().is_error())
             return base.get();
         const ps_holder highest(ctx, item(array, 2));
-        int64_t hival;
-        if (!ps_get_integer(highest.get(), &hival))
+        int32_t hival; // Some writers give all their numbers as reals.
+        if (!ps_get_int(highest.get(), &hival))
             return rip_status::typecheck;
-        hival = std::clamp<int64_t>(hival, 0, 255);
+        hival = std::clamp(hival, 0, 255);
         const int64_t n = component_count(ctx, base.get());
         ps_holder lookup(ctx, item(array, 3));
         if (lookup.get() == ps_no_value || lookup.get().is_null())
@@ -325,8 +325,8 @@ private:
                       !ctx->params.repair_broken_pdf))
             return rip_status::typecheck;
         const ps_holder count(ctx, pdf_dict_get_resolved(ctx, doc, dict, "N"_n));
-        int64_t n;
-        if (!ps_get_integer(count.get(), &n) || (n != 1 && n != 3 && n != 4))
+        int32_t n;
+        if (!ps_get_int(count.get(), &n) || (n != 1 && n != 3 && n != 4))
             return rip_status::typecheck;
         if (state.flags & exec_device_takes_icc && known < 0)
             RETURN_IF_FAILED(register_profile(given.get(), n));

@@ -37,12 +37,14 @@ rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, p
     RETURN_IF_FAILED(ps_dict_copy_into(ctx, pdf_dict_of(pattern), dict));
     for (ps_value key : {"PatternType"_n, "XStep"_n, "YStep"_n, "BBox"_n, "Matrix"_n, "TilingType"_n, "PaintType"_n})
         static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
-    const ps_value type = ps_dict_get(dict, "PatternType"_n);
-    if (type == ps_value::of_int(2)) {
+    int32_t type;
+    if (!ps_get_int(ps_dict_get(dict, "PatternType"_n), &type))
+        return rip_status::typecheck;
+    if (type == 2) {
         const ps_value shading = pdf_shading_prepare(ctx, state, ps_dict_get(dict, "Shading"_n));
         return shading == ps_no_value ? rip_status::undefined : ps_dict_give(ctx, dict, "Shading"_n, shading);
     }
-    if (!(type == ps_value::of_int(1)) || !pdf_is_stream(pattern))
+    if (type != 1 || !pdf_is_stream(pattern))
         return rip_status::typecheck;
     auto* stream = pattern.as<pdf_stream>();
     if (pdf_runs_itself(ctx, state, *stream))

@@ -363,24 +363,19 @@ private:
     // cells. The function is first evaluated at a few pixels of each cell: one in each of its rows and columns, which
     // no line along them can pass, and few slanted ones do.
     //
-    //     . . # .      The pixels of a cell share their average, unless they differ in this cell or
-    //     # . . .      in one beside it. There something may jump, and each pixel has its own colour.
+    //     . . # .      The pixels of a cell share their average, unless those of this cell and the ones
+    //     # . . .      around it differ. There something may jump, and each pixel has its own colour.
     //     . . . #
     //     . # . .
     //
     // Without such places the image has one sample for each cell, and only its mask has all pixels.
     rip_status prepare() override {
-        const int32_t left = box.x0 - visible.x0, right = box.x1 - visible.x0;
-        covers_all = std::ranges::all_of(std::array{box.y0, box.y1 - 1}, [&](int32_t y) { // The domain is convex.
-            const run inside = columns_inside(y, left, right);
-            return inside.from == left && inside.to == right;
-        });
         if (side == 1)
             return rip_status::ok;
         cells_across = (columns() + side - 1) / side + 2;
         const int32_t cells_down = (rows() + side - 1) / side + 2;
         const size_t count = static_cast<size_t>(cells_across) * static_cast<size_t>(cells_down);
-        is_even.assign(count, 1);
+        cells.assign(count, is_even | like_next | like_upper | is_outside);
         averages.resize(count * maker.size());
         for (int32_t row = 0; row < cells_down; ++row) {
             sample_cells(row);
@@ -389,7 +384,17 @@ private:
                 return rip_status::interrupt;
         }
         const bool takes_shape = ctx->gs->device_flags & dev_no_transfer;
-        if (!takes_shape && std::ranges::all_of(is_even, [](uint8_t even) { return even != 0; })) {
+        compare_cells();
+        bool all_share = !takes_shape;
+        for (int32_t row = 1; all_share && row < cells_down - 1; ++row)
+            for (int32_t cell = 1; all_share && cell < cells_across - 1; ++cell)
+                all_share = shares_colour(row, cell);
+        if (all_share) {
+            const int32_t left = box.x0 - visible.x0, right = box.x1 - visible.x0;
+            covers_all = std::ranges::all_of(std::array{box.y0, box.y1 - 1}, [&](int32_t y) { // The domain is convex.
+                const run inside = columns_inside(y, left, right);
+                return inside.from == left && inside.to == right;
+            });
             use_cells(side);
             masks_pixels = true;
         }
@@ -488,15 +493,16 @@ private:
             }
         const auto at = static_cast<size_t>(row) * static_cast<size_t>(cells_across);
         if (failed(evaluate_places())) { // Each row of pixels finds out for itself whether the function fails there.
-            std::fill_n(&is_even[at], cells_across, uint8_t{0});
+            std::fill_n(&cells[at], cells_across, uint8_t{0});
             return;
         }
         const auto comps = static_cast<size_t>(maker.comps), samples = static_cast<size_t>(side);
         std::vector<float> average(comps);
         const float* value = values.data();
         for (size_t cell = at + static_cast<size_t>(first); cell < at + static_cast<size_t>(end); ++cell) {
+            cells[cell] = is_even;
             for (size_t k = 0; k < comps; ++k) {
-                constexpr float most = 4.0F / 255; // A jump of this height makes an average wrong by a level at most.
+                constexpr float most = most_levels / 255.0F;
                 float low = value[k], high = low, sum = 0;
                 for (size_t i = 0; i < samples; ++i) {
                     const float v = value[i * stride + k];
@@ -505,12 +511,39 @@ private:
                     sum += v;
                 }
                 if (!(high - low <= most * std::fabs(shading.ranges[k].scale)) || std::isnan(sum))
-                    is_even[cell] = 0;
+                    cells[cell] = 0;
                 average[k] = sum / static_cast<float>(side);
             }
             maker.put(average.data(), &averages[cell * maker.size()]);
             value += samples * stride;
         }
+    }
+
+    // Finds the cells whose averages are close to those of the next cell and of the one above.
+    void compare_cells() {
+        const auto comps = static_cast<size_t>(maker.comps), across = static_cast<size_t>(cells_across);
+        const int32_t most = 2 * most_levels * (maker.bytes == 2 ? 257 : 1);
+        const auto are_close = [&](size_t a, size_t b) {
+            if (b >= cells.size() || cells[b] & is_outside)
+                return true;
+            for (size_t k = 0; k < comps; ++k)
+                if (std::abs(maker.value(averages.data(), a * comps + k) -
+                             maker.value(averages.data(), b * comps + k)) > most)
+                    return false;
+            return true;
+        };
+        for (size_t cell = 0; cell < cells.size(); ++cell)
+            if (!(cells[cell] & is_outside))
+                cells[cell] = static_cast<uint8_t>(cells[cell] | (are_close(cell, cell + 1) ? like_next : 0) |
+                                                   (are_close(cell, cell + across) ? like_upper : 0));
+    }
+    bool shares_colour(int32_t row, int32_t cell) const {
+        const auto across = static_cast<size_t>(cells_across);
+        const uint8_t* const lower = &cells[static_cast<size_t>(row - 1) * across + static_cast<size_t>(cell - 1)];
+        const uint8_t *const middle = lower + across, *const upper = middle + across;
+        const int next = lower[0] & lower[1] & middle[0] & middle[1] & upper[0] & upper[1];
+        const int above = lower[0] & lower[1] & lower[2] & middle[0] & middle[1] & middle[2];
+        return next & like_next && above & like_upper && next & above & lower[2] & middle[2] & upper[2] & is_even;
     }
 
     // Finds the cells of a row whose pixels share a colour, and makes a row of pixels with these colours.
@@ -523,9 +556,7 @@ private:
         uint8_t* to = shared_row.data();
         for (size_t i = 0; i < count; ++i) {
             const size_t here = static_cast<size_t>(row) * across + i + 1;
-            is_shared[i] = 1;
-            for (const size_t cell : {here - across, here, here + across})
-                is_shared[i] &= is_even[cell - 1] & is_even[cell] & is_even[cell + 1];
+            is_shared[i] = shares_colour(row, static_cast<int32_t>(i) + 1);
             for (int32_t x = 0; x < side; ++x, to += size)
                 std::memcpy(to, &averages[here * size], size);
         }
@@ -555,7 +586,10 @@ private:
 
     int32_t side = 1; // A cell has so many pixels a side.
     int32_t cells_across = 0;
-    std::vector<uint8_t> is_even, averages; // of all cells
+    enum : uint8_t { is_even = 1, like_next = 2, like_upper = 4, is_outside = 8 };
+    static constexpr int32_t most_levels = 4; // A jump of so many makes an average wrong by one at most.
+    std::vector<uint8_t> cells;               // These flags tell what is known of each cell.
+    std::vector<uint8_t> averages;
 
     int32_t shared_number = -1; // The next two are for this row of cells.
     std::vector<uint8_t> is_shared, shared_row;

@@ -48,6 +48,13 @@ rip_status dist_row_converter::begin(dist_state& state, const image_record& imag
         make_table(state.params.image_direct_indexed);
     if (how != method::none)
         out.resize(width * space->components());
+    constexpr size_t places = size_t{1} << place_bits;
+    if (how == method::each_pixel && in_bytes <= sizeof(uint64_t) &&
+        width * static_cast<size_t>(image.height) >= places) {
+        known_samples.resize(places);
+        known_samples[place_of(0)] = 1; // It belongs elsewhere, so this place is free like all others.
+        known_pixels.resize(places * space->components());
+    }
     return rip_status::ok;
 }
 
@@ -79,6 +86,20 @@ void dist_row_converter::convert_pixel(const uint8_t* in, uint8_t* pixel) const 
     }
     for (size_t i = 0; i < space->components(); ++i)
         pixel[i] = was_cmyk ? static_cast<uint8_t>(((255 - samples[i]) * (255 - samples[3]) + 127) / 255) : samples[i];
+}
+
+void dist_row_converter::convert_or_recall(const uint8_t* in, uint8_t* pixel) {
+    if (known_samples.empty())
+        return convert_pixel(in, pixel);
+    uint64_t samples = 0;
+    std::memcpy(&samples, in, in_bytes);
+    const size_t n = space->components(), place = place_of(samples);
+    uint8_t* const known = &known_pixels[place * n];
+    if (known_samples[place] != samples) {
+        convert_pixel(in, known);
+        known_samples[place] = samples;
+    }
+    std::copy_n(known, n, pixel);
 }
 
 // Unless indices are to be kept as they are, those of one colour become the first of them, which compresses better.
@@ -121,7 +142,7 @@ const uint8_t* dist_row_converter::convert(const uint8_t* row) {
             if (x > 0 && std::equal(row, row + in_bytes, row - in_bytes))
                 std::copy_n(&out[(x - 1) * n], n, &out[x * n]);
             else
-                convert_pixel(row, &out[x * n]);
+                convert_or_recall(row, &out[x * n]);
         }
         break;
     }

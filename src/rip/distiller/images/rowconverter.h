@@ -28,7 +28,15 @@ private:
     bool expands_index = false;
     std::vector<uint8_t> table, out;
 
+    // Even the colours of a photo come back soon. Each is kept at a place that its samples choose, until another one
+    // takes that place.
+    static constexpr int place_bits = 16;
+    std::vector<uint64_t> known_samples; // These are empty for small images, and where a pixel has more than 8 bytes.
+    std::vector<uint8_t> known_pixels;
+    static size_t place_of(uint64_t samples) { return samples * 0x9E3779B97F4A7C15 >> (64 - place_bits); }
+
     void convert_pixel(const uint8_t* in, uint8_t* pixel) const;
+    void convert_or_recall(const uint8_t* in, uint8_t* pixel);
     void make_table(bool direct_indices);
 };
 
