@@ -9,6 +9,7 @@
 #include "controller/values/geometry.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
 #include "rip/colour/colour.h"
 #include "rip/transparency/marks.h"
 #include "drun/domdv/devicefunctions.h"
