@@ -161,8 +161,6 @@ TEST_F(PxlInput, pathsAreFilledAndClipped) {
     });
 }
 
-// Drivers write gradients and photographs like this. A page of a million marks would take gigabytes. What has one
-// colour for a while is one long rectangle.
 TEST_F(PxlInput, longGroupsOfScanLinesAreDrawnInFull) {
     constexpr int repeats = 33000;
     std::string data = bytes({3, 2, 0, 1, 0, 1, 0, 0, 0, 1});
@@ -173,6 +171,8 @@ TEST_F(PxlInput, longGroupsOfScanLinesAreDrawnInFull) {
     expectPictures({{"", op(ePOBeginScan) + op(ePOScanLineRel, lineCount, data) + op(ePOEndScan), "#.#./.##."}});
 }
 
+// Drivers write gradients and photographs like this. A page of a million marks would take gigabytes. What has one
+// colour for a while is one long rectangle.
 TEST_F(PxlInput, thousandsOfTinyRectanglesBecomeAPicture) {
     constexpr int side = 90, longRun = 70, scale = 4;
     constexpr std::string_view colours = "#rgybmc.";

@@ -6,6 +6,8 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 
+#include <set>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -97,22 +99,26 @@ public:
                 addUnit(child, state, chosen || (onStage && m_decisions.shouldRenderContentOf(*child, knockout)));
                 continue;
             }
+            bool isRepeated = false;
             if (child->getNodeType() == eNodeFormInstance) {
-                // Forms within forms can hold millions of marks. Once there are too many, whole forms go into a
+                // Forms within forms can repeat millions of marks. Once there are too many, whole forms go into a
                 // picture.
-                constexpr size_t mostUnits = 100'000;
+                constexpr size_t mostRepeatedUnits = 100'000;
+                const auto& instance = static_cast<IDOMFormInstance&>(*child);
                 const bool isRendered = onStage && m_decisions.shouldRenderContentOf(*child, knockout);
-                if (!isRendered || m_plan.units.size() >= mostUnits) {
+                isRepeated = isRendered && !m_unpackedForms.insert(instance.getForm()).second;
+                if (!isRendered || (isRepeated && m_repeatedUnits >= mostRepeatedUnits)) {
                     addUnit(child, state, isRendered);
                     continue;
                 }
-                const shared_ptr<IDOMNode> unpacked =
-                    unpackFormInstance(m_factory, static_cast<IDOMFormInstance&>(*child));
+                const shared_ptr<IDOMNode> unpacked = unpackFormInstance(m_factory, instance);
                 parent.replaceChild(child, unpacked);
                 child = unpacked;
             }
+            m_repeatDepth += isRepeated;
             analyseChildren(*child, state.forNode(*child, {.clipBounds = true}), isKnockoutWithin(*child, knockout),
                             onStage, wholly);
+            m_repeatDepth -= isRepeated;
         }
     }
 
@@ -159,6 +165,7 @@ private:
     }
 
     void addUnit(const shared_ptr<IDOMNode>& node, const CTransformState& state, bool chosen) {
+        m_repeatedUnits += m_repeatDepth > 0;
         CTransformState within = state;
         within.limitBounds(node->getBounds(true, true));
         const CDOMIntRect area = getPixels(within.bounds, 1);
@@ -191,6 +198,9 @@ private:
     CRenderPlan& m_plan;
     const double m_scale; // pixels for each unit
     const CDOMIntRect m_page;
+    std::set<shared_ptr<IDOMForm>> m_unpackedForms;
+    uint32_t m_repeatDepth = 0; // The planner is within so many forms that had been unpacked before.
+    size_t m_repeatedUnits = 0; // These were made there.
 };
 
 shared_ptr<IDOMNode> findStage(const shared_ptr<IDOMNode>& root) {

@@ -305,6 +305,15 @@ TEST_F(RendererTransform, formsThatDoubleAreLimitedInPictures) {
                                                           "some were left out"});
 }
 
+TEST_F(RendererTransform, aFormBehindManyMarksKeepsItsOpaqueOnes) {
+    std::string marks;
+    for (int i = 0; i < 100'000; ++i)
+        marks += "0 0 1 1 re f ";
+    const shared_ptr<IPage> page = open(marks + "/Plain Do");
+    renderer->transformPage(page);
+    EXPECT_TRUE(describe(page->getContent()).ends_with("PPPRP"));
+}
+
 TEST_F(RendererTransform, formsWithoutTextAreSearchedForItOnce) {
     shared_ptr<IDOMNode> top = rectangle({0, 0, 9, 9}, solid(1, 0, 0));
     for (int i = 0; i < 60; ++i) {
