@@ -25,12 +25,20 @@ using namespace DrunVexa;
 
 namespace {
 
-// A line for each annotation: its page, subtype and rectangle, and what its links lead to.
-constexpr const char* listAnnotations = R"(qpdf --no-warn --json $F | python3 -c '
+// What a script in Python prints of the file. "file" is what qpdf tells of it, and get() follows a reference.
+std::string ask(const PDFFile& file, const std::string& script) {
+    return file.run(R"(qpdf --no-warn --json $F | python3 -c '
 import json, sys
 file = json.load(sys.stdin)
+objects = file["qpdf"][1]
 def get(value):
-    return file["qpdf"][1]["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+catalog = get(objects["trailer"]["value"]["/Root"])
+)" + script + "'");
+}
+
+// A line for each annotation: its page, subtype and rectangle, and what its links lead to.
+constexpr const char* listAnnotations = R"(
 pages = [page["object"] for page in file["pages"]]
 for page in pages:
     for name in get(get(page).get("/Annots", [])):
@@ -45,15 +53,11 @@ for page in pages:
         if "/Dest" in annotation:
             words += ["to", pages.index(get(annotation["/Dest"])[0]) + 1]
         print(*words)
-')";
+)";
 
 // A line for each configuration of layers: its name, the groups that it has on and off, and those that it lists.
-constexpr const char* listLayers = R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-objects = json.load(sys.stdin)["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
-properties = get(get(objects["trailer"]["value"]["/Root"])["/OCProperties"])
+constexpr const char* listLayers = R"(
+properties = get(catalog["/OCProperties"])
 def names(groups):
     return "+".join(get(group)["/Name"][2:] for group in get(groups))
 print(names(properties["/OCGs"]))
@@ -61,7 +65,7 @@ for configuration in [properties["/D"], *get(properties.get("/Configs", []))]:
     configuration = get(configuration)
     keys = ["/ON", "/OFF", "/Order"]
     print(configuration.get("/Name", "-"), *(names(configuration.get(key, [])) or "none" for key in keys))
-')";
+)";
 
 class PDFEditing : public testing::TestWithParam<bool> {
 protected:
@@ -142,13 +146,13 @@ TEST_P(PDFEditing, annotationsFieldsAndDestinationsFollowTheirPages) {
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
     EXPECT_EQ(countOf(file.bytes, "%%EOF"), GetParam() ? 2 : 1);
-    EXPECT_EQ(file.run(listAnnotations), "1 /Square 0 0 3 2\n"
-                                         "1 /Stamp 4 2 6 4\n"
-                                         "2 /Link 0 0 1 1 to 3\n"
-                                         "2 /Text 1 1 2 2 popup True\n"
-                                         "2 /Popup 2 2 3 3\n"
-                                         "3 /Stamp 3 2 5 4\n"
-                                         "3 /Widget 0 3 1 4 u:new True\n");
+    EXPECT_EQ(ask(file, listAnnotations), "1 /Square 0 0 3 2\n"
+                                          "1 /Stamp 4 2 6 4\n"
+                                          "2 /Link 0 0 1 1 to 3\n"
+                                          "2 /Text 1 1 2 2 popup True\n"
+                                          "2 /Popup 2 2 3 3\n"
+                                          "3 /Stamp 3 2 5 4\n"
+                                          "3 /Widget 0 3 1 4 u:new True\n");
     EXPECT_EQ(file.run("pdfinfo -dests $F | awk 'NR > 1 { print $1, $NF }' | sort"), "1 \"last\"\n2 \"first\"\n");
     EXPECT_EQ(file.run("mutool show $F outline | grep -o 'Second.*page=[0-9]*' | tr -d '\t'"), "Second\"#page=3\n");
     EXPECT_EQ(file.picture(1), "....GG/....../BBB.../BBB...");
@@ -219,7 +223,7 @@ TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
 
     const PDFFile file = write(assembly->clone());
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(listAnnotations), "2 /Text 2 2 3 3\n");
+    EXPECT_EQ(ask(file, listAnnotations), "2 /Text 2 2 3 3\n");
     EXPECT_EQ(file.run("pdfinfo -dests $F | awk 'NR > 1 { print $1, $NF }' | sort"), "2 \"moved\"\n2 \"new\"\n");
     EXPECT_EQ(file.run("pdfinfo -f 2 -l 2 $F | awk '/rot:/ { print $NF }'"), "90\n");
     EXPECT_EQ(file.run("qpdf --json --json-key=pagelabels $F | grep -c Cover"), "1\n");
@@ -263,9 +267,9 @@ TEST_P(PDFEditing, layersAreMadeTakenOverAndRemoved) {
 
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(listLayers), "shown+sub+foreign+made\n"
-                                    "- shown foreign+made shown+sub+foreign+made\n"
-                                    "u:Spare foreign none none\n");
+    EXPECT_EQ(ask(file, listLayers), "shown+sub+foreign+made\n"
+                                     "- shown foreign+made shown+sub+foreign+made\n"
+                                     "u:Spare foreign none none\n");
     EXPECT_EQ(file.picture(1), "RG.");
     EXPECT_EQ(file.run("qpdf --no-warn --json $F | grep -c 'u:gone'"), "0\n");
 }
@@ -292,20 +296,15 @@ TEST_P(PDFEditing, bookmarksKeepWhatElseTheyDo) {
                 ->getDocument(0);
         const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.complaints(), "");
-        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-file = json.load(sys.stdin)
-objects = file["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+        EXPECT_EQ(ask(file, R"(
 values = {"u:" + field["fullname"]: field["value"] for field in file["acroform"]["fields"]}
-outlines = get(get(objects["trailer"]["value"]["/Root"])["/Outlines"])
+outlines = get(catalog["/Outlines"])
 items = sorted((get(outlines[key]) for key in ["/First", "/Last"]), key=lambda item: item["/Title"])
 far, near = (item["/A"] for item in items)
 print(far["/S"], far["/D"], far["/NewWindow"], get(items[0]["/SE"])["/T"])
 script = near["/Next"]
 print([page["object"] for page in file["pages"]].index(near["/D"][0]), script["/JS"], values[script["/Next"]["/Fields"][0]])
-')"),
+)"),
                   "/GoToR /place True u:Far\n1 u:beep u:Near\n")
             << isWhole;
     }
@@ -327,19 +326,13 @@ TEST_P(PDFEditing, whatLeadsToARemovedPageStillDoesTheRest) {
     assembly->getDocument(0)->removePageAt(1);
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-file = json.load(sys.stdin)
-objects = file["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+    EXPECT_EQ(ask(file, R"(
 def listActions(action):
     action = get(action)
     return action["/S"], action["/URI"], [get(other)["/URI"] for other in get(action["/Next"])]
-catalog = get(objects["trailer"]["value"]["/Root"])
 place, chain = map(get, get(get(file["pages"][0]["object"])["/Annots"]))
 print("/Dest" in place, *map(listActions, [chain["/A"], get(get(catalog["/Outlines"])["/First"])["/A"], catalog["/OpenAction"]]))
-')"),
+)"),
               "False ('/URI', 'u:a:', ['u:b:']) ('/URI', 'u:a:', ['u:b:']) ('/URI', 'u:a:', ['u:b:'])\n");
 }
 
@@ -366,18 +359,13 @@ TEST_P(PDFEditing, placesStayWhereTheyAreOnPagesThatAreCropped) {
 
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-objects = json.load(sys.stdin)["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
-catalog = get(objects["trailer"]["value"]["/Root"])
+    EXPECT_EQ(ask(file, R"(
 outlines, names = get(catalog["/Outlines"]), get(get(catalog["/Names"])["/Dests"])
 while "/Kids" in names:
     names = get(names["/Kids"][0])
 for place in get(outlines["/First"])["/Dest"], get(outlines["/Last"])["/Dest"], get(names["/Names"][1]):
     print(place[1], *map(round, place[2:]))
-')"),
+)"),
               "/XYZ 2 3 0\n/FitH 2\n/FitR 1 1 5 3\n");
 }
 
@@ -402,17 +390,13 @@ TEST_P(PDFEditing, articlesCloseUpWhenPagesGo) {
     assembly->getDocument(0)->removePageAt(0);
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-objects = json.load(sys.stdin)["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
-for thread in get(get(objects["trailer"]["value"]["/Root"])["/Threads"]):
+    EXPECT_EQ(ask(file, R"(
+for thread in get(catalog["/Threads"]):
     first = get(get(thread)["/F"])
     second = get(first["/N"])
     print(get(thread)["/I"]["/Title"], first["/R"][2], second["/R"][2], get(second["/N"]) == first,
           get(first["/V"]) == second, get(first["/T"]) == get(thread))
-')"),
+)"),
               "u:Long 4 5 True True True\n");
 }
 
@@ -460,20 +444,17 @@ TEST_P(PDFEditing, buttonsResetTheFieldsOfTheirOwnDocument) {
         const shared_ptr<IDocument> other = openForm("<FEFF006E0061006D0065>", "Bob")->getDocument(0); // in UTF-16
         const PDFFile file = writeMerged(assembly, other, isWhole);
         EXPECT_EQ(file.complaints(), "");
-        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-file = json.load(sys.stdin)
-objects = file["qpdf"][1]
+        EXPECT_EQ(ask(file, R"(
 values = {"u:" + field["fullname"]: field["value"] for field in file["acroform"]["fields"]}
-for page in file["pages"]:
-    print(values[objects["obj:" + page["object"]]["value"]["/AA"]["/O"]["/Fields"][0]])
+lines = [values[get(page["object"])["/AA"]["/O"]["/Fields"][0]] for page in file["pages"]]
 for object in objects.values():
     action = object.get("value", {}).get("/A") if isinstance(object.get("value"), dict) else None
     if action:
         reset = action["/Next"]
-        field = objects["obj:" + reset["/Next"]["/T"]]["value"]
-        print(values[action["/T"]], *(values[name] for name in reset["/Fields"]), field["/V"])
-' | sort)"),
+        told = [values[action["/T"]], *(values[name] for name in reset["/Fields"]), get(reset["/Next"]["/T"])["/V"]]
+        lines.append(" ".join(told))
+print(*sorted(lines), sep="\n")
+)"),
                   "u:Ann\nu:Ann u:Ann u:Ann u:Ann\nu:Bob\nu:Bob u:Bob u:Bob u:Bob\n")
             << isWhole;
     }
@@ -497,7 +478,7 @@ TEST_P(PDFEditing, widgetsBringAlongFieldsThatNoFormLists) {
     assembly->getDocument(0)->appendPage(other->getPage(0), other);
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(listAnnotations), "2 /Widget 0 0 1 1 u:Ann True\n");
+    EXPECT_EQ(ask(file, listAnnotations), "2 /Widget 0 0 1 1 u:Ann True\n");
     const IForm::Fields fields = read(file.bytes)->getDocument(0)->getForm()->getFields();
     ASSERT_EQ(fields.size(), 1U);
     EXPECT_EQ(fields[0]->getPartialName(), "name");
@@ -514,7 +495,7 @@ TEST_P(PDFEditing, fieldsStayWhenOneOfTwoEqualPagesGoes) {
     assembly->getDocument(0)->removePageAt(0);
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(listAnnotations), "1 /Widget 0 0 1 1 u:Ann True\n");
+    EXPECT_EQ(ask(file, listAnnotations), "1 /Widget 0 0 1 1 u:Ann True\n");
 }
 
 TEST_P(PDFEditing, fieldsThatNoFormListsHaveTheCopiesOfTheirWidgets) {
@@ -545,15 +526,10 @@ TEST_P(PDFEditing, fieldsThatNoFormListsBringAlongHowTheyLook) {
         const shared_ptr<IDocumentAssembly> assembly = openForm("Courier", 0);
         const shared_ptr<IDocument> other = openForm("Helvetica", 2)->getDocument(0);
         const PDFFile file = writeMerged(assembly, other, isWhole);
-        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-file = json.load(sys.stdin)
-objects = file["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+        EXPECT_EQ(ask(file, R"(
 for widget in map(get, get(get(file["pages"][1]["object"])["/Annots"])):
     print(widget["/DA"], widget["/Q"] if "/Q" in widget else get(widget["/Parent"])["/Q"])
-')"),
+)"),
                   "u:/F_2 7 Tf 2\nu:/F_2 9 Tf 1\n")
             << isWhole;
     }
@@ -570,19 +546,15 @@ TEST_P(PDFEditing, fieldsBringAlongWhatTheirFormSaysForAll) {
             "<< /Type /Encoding /Differences [65 /B] >>",
         });
     };
-    constexpr const char* listDefaults = R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-objects = json.load(sys.stdin)["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
-form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+    constexpr const char* listDefaults = R"(
+form = get(catalog["/AcroForm"])
 fonts = get(get(form["/DR"])["/Font"])
 print(form.get("/DA"), form.get("/NeedAppearances"),
       *(get(field).get(key) for field in get(form["/Fields"]) for key in ("/DA", "/Q")))
 for name in sorted(fonts):
     font = get(fonts[name])
     print(name, font["/BaseFont"], get(font["/Encoding"])["/Differences"])
-')";
+)";
     for (const auto& [defaults, expected] :
          {std::pair{"",
                     "None True None None u:/A 9 Tf 1 0 0 rg 1\n/A /Courier [65, \'/B\']\n/B /Courier [65, \'/B\']\n"},
@@ -602,7 +574,7 @@ for name in sorted(fonts):
             else
                 assembly->getDocument(0)->appendPage(page, source);
             const PDFFile file = write(assembly);
-            EXPECT_EQ(file.complaints() + file.run(listDefaults), expected) << way;
+            EXPECT_EQ(file.complaints() + ask(file, listDefaults), expected) << way;
         }
     }
 }
@@ -631,17 +603,13 @@ TEST_P(PDFEditing, mergedFieldsKeepTheirCalculationsAndFontsWithOddNames) {
             dynamicCast<IPDFDictionary>(resources->get("Font"))->remove("Gone");
         }
         const PDFFile file = writeMerged(assembly, other, isWhole);
-        EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-objects = json.load(sys.stdin)["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
-form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+        EXPECT_EQ(ask(file, R"(
+form = get(catalog["/AcroForm"])
 for field in get(form["/CO"]):
     print(get(field)["/DA"])
 for name, font in get(get(form["/DR"])["/Font"]).items():
     print(name, get(font)["/BaseFont"])
-')"),
+)"),
                   "u:/My#20Font 9 Tf\nu:/My#20Font_2 9 Tf\n/My Font /Courier\n/My Font_2 /Helvetica\n")
             << isWhole;
     }
@@ -660,16 +628,12 @@ TEST_P(PDFEditing, fieldsKeepTheirFontsWhereverTheirPageIs) {
     const shared_ptr<IDocumentAssembly> assembly = openForm("Courier"), other = openForm("Helvetica");
     assembly->getDocument(0)->appendPage(other->getDocument(0)->getPage(0), other->getDocument(0));
     for (const auto& [written, expected] : {std::pair{assembly, "/Courier\n/Helvetica\n"}, {other, "/Helvetica\n"}})
-        EXPECT_EQ(write(written).run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-objects = json.load(sys.stdin)["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
-form = get(get(objects["trailer"]["value"]["/Root"])["/AcroForm"])
+        EXPECT_EQ(ask(write(written), R"(
+form = get(catalog["/AcroForm"])
 fonts = get(get(form["/DR"])["/Font"])
 for field in map(get, get(form["/Fields"])):
     print(get(fonts[field["/DA"][2:].split()[0]])["/BaseFont"])
-')"),
+)"),
                   expected);
 }
 
@@ -689,14 +653,9 @@ TEST_P(PDFEditing, fieldsKeepTheSubsetsOfTheirFonts) {
     for (const bool isWhole : {false, true})
         for (const auto& [program, expected] : {std::pair{"one", "/F 7 Tf"}, {"two", "/F_2 7 Tf"}}) {
             const PDFFile file = writeMerged(openForm("one"), openForm(program)->getDocument(0), isWhole);
-            EXPECT_EQ(file.run(R"(qpdf --no-warn --json $F | python3 -c '
-import json, sys
-file = json.load(sys.stdin)
-objects = file["qpdf"][1]
-def get(value):
-    return objects["obj:" + value]["value"] if isinstance(value, str) and value.endswith(" R") else value
+            EXPECT_EQ(ask(file, R"(
 print(get(get(get(file["pages"][1]["object"])["/Annots"])[0])["/DA"])
-')"),
+)"),
                       "u:" + std::string(expected) + "\n")
                 << isWhole;
         }
@@ -742,8 +701,8 @@ TEST_P(PDFEditing, aDocumentIsMadeFromNothing) {
     assembly->appendDocument(document);
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(listAnnotations), "1 /Widget 10 10 110 30 b:4772fcdf65 True\n");
-    EXPECT_EQ(file.run(listLayers), "layer\n- layer none layer\n");
+    EXPECT_EQ(ask(file, listAnnotations), "1 /Widget 10 10 110 30 b:4772fcdf65 True\n");
+    EXPECT_EQ(ask(file, listLayers), "layer\n- layer none layer\n");
     EXPECT_EQ(file.run("pdftotext $F - | head -1"), "Grüße\n");
 }
 
@@ -778,7 +737,7 @@ TEST_P(PDFEditing, loopsCostTheirOwnItemsAlone) {
         "<< /F 12 0 R /N 12 0 R >>",
         "13 0 R",
     }));
-    EXPECT_EQ(file.run(listAnnotations), "1 /Link 0 0 1 1\n1 /Text 1 1 2 2\n");
+    EXPECT_EQ(ask(file, listAnnotations), "1 /Link 0 0 1 1\n1 /Text 1 1 2 2\n");
     EXPECT_EQ(file.run("pdfinfo -dests $F 2>/dev/null | grep -c good"), "1\n");
     EXPECT_EQ(countOf(file.run("mutool show $F outline"), "Ring"), 1);
 }

@@ -1802,6 +1802,13 @@ TEST_F(PdfPages, anImageShowsWhatHasArrivedOfAFileThatWasCutOff) {
         const size_t inLastRow = lacking.rfind(row) + 8;
         EXPECT_EQ(cellsOf(render(*open(lacking.substr(0, inLastRow))->getPage(0))), cells) << told;
     }
+    const std::string facsimile = stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace [/ICCBased 99 0 R] "
+                                         "/Filter [/ASCIIHexDecode /CCITTFaxDecode] "
+                                         "/DecodeParms [null << /K -1 /Columns 8 /Rows 1 >>]",
+                                         "26AE>");
+    EXPECT_EQ(cellsOf(render(*open(PdfText(onePage("q" + overPage + "/A Do Q", {facsimile})).text)->getPage(0))),
+              "KKKK....")
+        << told;
 }
 
 // Each glyph draws a cell and shows the next one twice, the first ones in the next cell.

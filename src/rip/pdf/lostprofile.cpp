@@ -30,7 +30,7 @@ public:
                                                                                          : rip_status::ok;
         if (!is_lost(space.get()) || ps_holder(ctx, entry("ImageMask"_n)).get().is_true())
             return rip_status::ok;
-        if (is_jpeg2000()) { // Its data have a space of their own.
+        if (is_decoded_by("JPXDecode"_n)) { // Its data have a space of their own.
             RETURN_IF_FAILED(vm_dict_prepare_write(ctx, dict));
             ps_dict_remove(ctx, dict, "ColorSpace"_n);
             return rip_status::ok;
@@ -51,12 +51,12 @@ private:
                is_missing(ps_holder(ctx, pdf_resolve(ctx, doc, array->items[1])).get());
     }
 
-    bool is_jpeg2000() const {
+    bool is_decoded_by(ps_value last_filter) const {
         const ps_holder filter(ctx, entry("Filter"_n));
         if (!ps_is_array(filter.get()) || !filter.get().as<ps_array>()->length)
-            return filter.get() == "JPXDecode"_n;
+            return filter.get() == last_filter;
         const auto* array = filter.get().as<ps_array>();
-        return ps_holder(ctx, pdf_resolve(ctx, doc, array->items[array->length - 1])).get() == "JPXDecode"_n;
+        return ps_holder(ctx, pdf_resolve(ctx, doc, array->items[array->length - 1])).get() == last_filter;
     }
 
     static ps_value space_of(int64_t components) {
@@ -82,7 +82,7 @@ private:
         constexpr int64_t most_pixels = int64_t{1} << 40; // No file has the data for more.
         if (width * height == 0 || width * height > most_pixels)
             return ps_no_value;
-        const int64_t bits = std::min(number("BitsPerComponent"_n, 8), 16); // JPEG data have 8.
+        const int64_t bits = std::min(number("BitsPerComponent"_n, is_decoded_by("DCTDecode"_n) ? 8 : 1), 16);
         const auto row_size = [&](int64_t components) { return (width * components * bits + 7) / 8; };
         const auto size = [&](int64_t components) { return row_size(components) * height; };
         const ps_holder data(ctx, pdf_stream_open_decoded(ctx, doc, image));
@@ -102,8 +102,12 @@ private:
             if (length >= size(components) && length <= size(components) + line_end)
                 return space_of(components);
 
-        // The image itself was cut off. Most pixels are like those beside and above them, so the right number of
-        // components makes for the least differences.
+        // The image itself was cut off. Pixels of one bit are hardly ever coloured.
+        if (bits == 1 && length > 0 && length < size(1))
+            return space_of(1);
+
+        // Most other pixels are like those beside and above them, so the right number of components makes for the least
+        // differences.
         int64_t likely = 0;
         double least = 512;
         for (const int64_t components : {1, 3, 4}) {
@@ -123,8 +127,8 @@ private:
             }
         }
         // An even area is white more often than black, and zeros are white only in CMYK.
-        const bool isEven = likely && std::ranges::all_of(start, [](uint8_t byte) { return byte == 0; });
-        return space_of(isEven ? 4 : likely);
+        const bool is_even = likely && std::ranges::all_of(start, [](uint8_t byte) { return byte == 0; });
+        return space_of(is_even ? 4 : likely);
     }
 
     // The palette has as many bytes for each of its colours.

@@ -268,20 +268,20 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
 
 jbig2_decoder::segment jbig2_decoder::decode_segment(int type, jbig2_reader data, const jbig2_referred& referred,
                                                      uint32_t most_rows) {
-    constexpr int64_t most_kept_pixels = int64_t{1}
-                                         << 31; // White symbols and patterns need memory, but almost no data.
-    if (kept_pixels > most_kept_pixels && (type == symbol_dictionary_segment || type == pattern_dictionary_segment))
+    // White or empty symbols and patterns need memory, but almost no data.
+    constexpr int64_t most_in_dictionaries = int64_t{1} << 31;
+    if (dictionary_cost > most_in_dictionaries &&
+        (type == symbol_dictionary_segment || type == pattern_dictionary_segment))
         throw jbig2_trouble{"Dictionaries are too large"};
     segment result;
     switch (type) {
     case symbol_dictionary_segment:
         result.symbols = std::make_unique<jbig2_symbol_dictionary>(jbig2_read_symbol_dictionary(data, referred));
-        kept_pixels += result.symbols->new_pixels;
+        dictionary_cost += result.symbols->cost;
         break;
     case pattern_dictionary_segment:
         result.patterns = std::make_unique<jbig2_pattern_dictionary>(jbig2_read_pattern_dictionary(data));
-        for (const jbig2_bitmap& pattern : result.patterns->patterns)
-            kept_pixels += int64_t{pattern.width} * pattern.height;
+        dictionary_cost += result.patterns->cost;
         break;
     case page_information_segment:
         start_page(data);
@@ -339,6 +339,9 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         throw jbig2_trouble{message_without_page(type)};
     // White regions of any size need almost no data, but time. Few pages have more than a handful as large as they are.
     constexpr int64_t most_pages = 4, most_more = int64_t{1} << 28;
+    constexpr int64_t pixels_for_each_symbol = 4; // A text goes through all that it may use.
+    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
+        region_pixels += pixels_for_each_symbol * std::ssize(dictionary->symbols);
     if (region_pixels > most_pages * bitmap.width * bitmap.height + most_more)
         throw jbig2_trouble{"Regions are too large"};
     jbig2_bitmap region(width, height);

@@ -110,10 +110,11 @@ void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbi
 struct jbig2_symbol_dictionary {
     std::vector<jbig2_symbol> symbols;
     jbig2_contexts generic, refinement; // A later dictionary may go on with these contexts.
-    int64_t new_pixels = 0;             // in the symbols that no earlier dictionary has
+    int64_t cost = 0;                   // in memory and time, counted in pixels
 };
 struct jbig2_pattern_dictionary {
     std::vector<jbig2_bitmap> patterns;
+    int64_t cost = 0; // as above
 };
 
 // These are the results of the segments that a segment refers to, in the order of its references.
@@ -168,9 +169,9 @@ private:
     std::map<uint32_t, segment> segments;
     jbig2_bitmap bitmap;
     bool started = false, ended = false, black = false;
-    bool grows = false;        // The page's height becomes known only with its stripes.
-    int64_t region_pixels = 0; // in all regions so far
-    int64_t kept_pixels = 0;   // in all dictionaries so far
+    bool grows = false;          // The page's height becomes known only with its stripes.
+    int64_t region_pixels = 0;   // in all regions so far
+    int64_t dictionary_cost = 0; // of all dictionaries so far
     const char* first_damage = nullptr;
     int damaged_segments = 0;
 };

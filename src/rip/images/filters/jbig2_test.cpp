@@ -651,6 +651,50 @@ TEST(JBIG2, fewBytesDoNotFillTheMemoryWithEmptySymbolsOrPatterns) {
     EXPECT_STREQ(second.damage(), "Too many patterns");
 }
 
+// A dictionary that exports the empty symbols of an earlier one, and adds some.
+bytes empty_symbols(uint32_t number, const bytes& earlier, uint32_t before, uint32_t added) {
+    bytes data{0, 0};
+    for (const jbig2_pixel& pixel : usual[0]) {
+        data.push_back(static_cast<uint8_t>(pixel.x));
+        data.push_back(static_cast<uint8_t>(pixel.y));
+    }
+    put(data, before + added, 4);
+    put(data, added, 4);
+    mq_encoder coder;
+    number_encoder height, width, exported;
+    if (added) {
+        height.encode(coder, 0);
+        for (uint32_t i = 0; i < added; ++i)
+            width.encode(coder, 0);
+        width.encode(coder, number_encoder::out_of_band);
+    }
+    exported.encode(coder, 0);
+    exported.encode(coder, before + added);
+    append(data, coder.finish());
+    return segment(number, 0, earlier, data);
+}
+
+TEST(JBIG2, fewBytesDoNotPileUpDictionaries) {
+    constexpr uint32_t count = 1 << 18, dictionaries = 20;
+    const bytes first = empty_symbols(0, {}, 0, count), page = page_segment(64, 40);
+    bytes again = first, patterns, references = first, text = region_start(64, 40);
+    for (uint32_t number = 2; number < dictionaries; ++number)
+        append(again, empty_symbols(number, {0}, count, 0));
+    for (uint32_t number = 2; number < 80; ++number)
+        append(patterns, segment(number, 16, {}, {1, 1, 0, 0, 0, 255, 255, 0, 0x10, 0x01}));
+    text.resize(text.size() + 20);
+    append(references, page);
+    append(references, empty_symbols(2, {0}, count, 1));
+    append(references, segment(3, 6, {0, 0, 0, 2}, text));
+    for (const auto& [file, damage] : {std::pair{again, "Dictionaries are too large"},
+                                       {patterns, "Dictionaries are too large"},
+                                       {references, "Too many symbols"}}) {
+        jbig2_decoder decoder;
+        decoder.read(file);
+        EXPECT_STREQ(decoder.damage(), damage);
+    }
+}
+
 TEST(JBIG2, halftonesThatPileUpTheirPatternsEnd) {
     const bytes no_rows{0, 0x10, 0x01}; // facsimile data
     bytes patterns{1, 255, 255, 0, 0, 0, 0}, data = region_start(1024, 1024);

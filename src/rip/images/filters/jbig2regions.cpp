@@ -183,6 +183,19 @@ void expect_data(mq_decoder& in, int64_t pixels) {
         throw jbig2_trouble{"Data end too early"};
 }
 
+constexpr size_t most_symbols = 1 << 20; // Empty ones need no data.
+constexpr int64_t pixels_for_each = 512; // Even an empty symbol or pattern takes memory and time.
+
+std::vector<jbig2_symbol> all_symbols(const jbig2_referred& referred) {
+    std::vector<jbig2_symbol> symbols;
+    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries) {
+        if (symbols.size() + dictionary->symbols.size() > most_symbols)
+            throw jbig2_trouble{"Too many symbols"};
+        symbols.insert(symbols.end(), dictionary->symbols.begin(), dictionary->symbols.end());
+    }
+    return symbols;
+}
+
 // The symbols or patterns of a region may overlap, but a few bytes could pile up huge ones for hours.
 class mark_limit {
 public:
@@ -684,9 +697,7 @@ void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbi
     if (params.refines)
         params.refinement.read_adaptive(in);
     params.instances = in.number(4);
-    std::vector<jbig2_symbol> symbols;
-    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
-        symbols.insert(symbols.end(), dictionary->symbols.begin(), dictionary->symbols.end());
+    const std::vector<jbig2_symbol> symbols = all_symbols(referred);
     if (flags & 0x200)
         std::fill(region.bits.begin(), region.bits.end(), uint8_t(0xff));
 
@@ -731,7 +742,7 @@ public:
 
         take_inputs(flags & 0x100);
         total = symbols.size() + added;
-        if (total > size_t{1} << 20) // Empty ones need no data.
+        if (total > most_symbols)
             throw jbig2_trouble{"Too many symbols"};
         text.bits = in;
         if (!text.huffman) {
@@ -754,7 +765,7 @@ public:
             result.generic.clear();
             result.refinement.clear();
         }
-        result.new_pixels = area;
+        result.cost = area + pixels_for_each * std::ssize(symbols);
         return std::move(result);
     }
 
@@ -783,8 +794,7 @@ private:
                 result.refinement = last.refinement;
             }
         }
-        for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
-            symbols.insert(symbols.end(), dictionary->symbols.begin(), dictionary->symbols.end());
+        symbols = all_symbols(referred);
     }
 
     void read_height_class(int64_t height) {
@@ -914,6 +924,7 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
         jbig2_decode_generic(decoder, contexts, params, all);
     }
     jbig2_pattern_dictionary result;
+    result.cost = count * (int64_t{width} * height + pixels_for_each);
     for (int64_t i = 0; i < count && width > 0; ++i)
         result.patterns.push_back(all.part(static_cast<int32_t>(i) * width, 0, width, height));
     return result;
