@@ -6,7 +6,9 @@
 #include "controller/streams/edlstream.h"
 #include "common/pdfobjects/pdfstoredobject.h"
 
+#include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 
 using namespace DIZ;
@@ -223,9 +225,9 @@ public:
 class CPDFStream : public CPDFDictionaryCommon<IPDFStream> {
 public:
     CPDFStream(IEDLClassFactory* factory, const shared_ptr<IInputStream>& data, uint32_t capacity)
-        : CPDFDictionaryCommon(factory, capacity), m_data(data) {}
+        : CPDFDictionaryCommon(factory, capacity), m_data(std::make_shared<CData>(data)) {}
     CPDFStream(const CPDFStream& other, bool deep) : CPDFDictionaryCommon(other, deep), m_data(other.m_data) {
-        if (!m_data)
+        if (!m_data->stream)
             throwError(errInvalidPDFObject, "IPDFStream has missing stream");
     }
 
@@ -236,9 +238,10 @@ public:
     void updateHash(uint64_t& state) override {
         hashBytes("Stream", 6, state);
         CPDFDictionaryCommon::updateHash(state);
-        uint64_t data = 0;
-        if (!getInputStream()->hash(data))
+        uint64_t data = m_data->hash;
+        if (!data && !getInputStream()->hash(data))
             throwError(errIO);
+        m_data->hash = data;
         hashValue(data, state);
     }
 
@@ -246,11 +249,11 @@ public:
         return IInputStream::createRandomAccess(m_factory, getInputStream());
     }
     shared_ptr<IInputStream> getInputStream() override {
-        if (!m_data)
+        if (!m_data->stream)
             throwError(errInvalidPDFObject, "Stream missing from IPDFStream object");
         shared_ptr<IEDLObject> copy;
         shared_ptr<IInputStream> stream;
-        if (m_data->clone(copy, m_factory))
+        if (m_data->stream->clone(copy, m_factory))
             stream = dynamicCast<IInputStream>(copy);
         if (!stream)
             throwError(errUndefined);
@@ -258,7 +261,12 @@ public:
     }
 
 private:
-    const shared_ptr<IInputStream> m_data; // never read itself, so that copies can share it
+    struct CData {
+        explicit CData(const shared_ptr<IInputStream>& source) : stream(source) {}
+        const shared_ptr<IInputStream> stream; // It is never read itself, so that copies can share it.
+        std::atomic<uint64_t> hash = 0;        // It is 0 until somebody has asked for it.
+    };
+    const std::shared_ptr<CData> m_data;
 };
 
 } // namespace

@@ -7,6 +7,8 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
 
+#include "controller/attempt.h"
+
 #include <map>
 #include <set>
 
@@ -217,9 +219,16 @@ uint64_t hashFieldFont(const shared_ptr<IPDFObject>& object, const PDFResolver& 
         dynamicCast<IPDFDictionary>(resolve((descendant ? descendant : font)->get("FontDescriptor")));
     for (const char* key : {"FontFile", "FontFile2", "FontFile3"}) {
         const auto program = descriptor ? dynamicCast<IPDFStream>(resolve(descriptor->get(key))) : nullptr;
-        uint64_t data = 0;
-        if (program && program->getInputStream()->hash(data))
-            hash = hash * 31 + data;
+        if (!program)
+            continue;
+        // Streams remember the hash of their data, which matters here: each page that is merged asks again.
+        attempt([&] {
+            const auto data = dynamicCast<IPDFStream>(program->clone());
+            for (uint32_t i = 0; i < program->getLength(); ++i)
+                if (const shared_ptr<IPDFName> entry = program->getKeyAt(i))
+                    data->remove(entry);
+            hash = hash * 31 + data->hash();
+        });
     }
     return hash;
 }
