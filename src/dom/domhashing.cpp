@@ -325,17 +325,14 @@ bool hashNode(IDOMNode& node, bool formsByContent, bool recurse, uint64_t& state
         return false;
     if (depth == 1)
         known = {};
-    const bool isComplete = formsByContent && recurse;
-    KnownHashes forms;
-    const auto run = [&](uint64_t& hash) {
-        return NodeHasher(formsByContent, recurse, isComplete ? known : forms, hash).run(node);
-    };
-    if (depth == 1 || !isComplete)
-        return run(state);
+    if (!formsByContent || !recurse) {
+        KnownHashes forms; // Hashes of a part mustn't pass for those of the whole.
+        return NodeHasher(formsByContent, recurse, forms, state).run(node);
+    }
     auto content = known.find(&node);
     if (content == known.end()) {
         uint64_t hash = 0;
-        if (!run(hash))
+        if (!NodeHasher(true, true, known, hash).run(node))
             return false;
         content = known.try_emplace(&node, hash).first;
     }

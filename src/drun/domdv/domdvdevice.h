@@ -246,7 +246,8 @@ private:
 
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // The key is the pattern's id.
 
-    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFunction>> m_functions{100}; // The key is the stream's object number.
+    // The key is the stream's object number, and the cost are the bytes of samples.
+    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFunction>> m_functions{64 << 20, 100};
 
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;

@@ -347,11 +347,9 @@ shared_ptr<IDOMFunction> CDomDevice::getDomFunction(ps_value function) {
     const auto number = uint64_t(stream->number);
     shared_ptr<IDOMFunction> result;
     if (!m_functions.contains(number, result)) {
-        constexpr uint64_t largestKept = 1 << 20; // bytes of samples
         const uint64_t allowed = allowance.sampleBytes;
         result = CFunctionReader(*this, resolved.get(), allowance).read(0);
-        if (allowed - allowance.sampleBytes <= largestKept)
-            m_functions.insert(number, result);
+        m_functions.insert(number, result, allowed - allowance.sampleBytes);
     }
     return result;
 }
