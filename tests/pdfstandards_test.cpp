@@ -325,7 +325,8 @@ TEST_F(PDFStandards, linksLeadToTheirPlacesWithoutForbiddenActions) {
     const std::string link = "<< /Subtype /Link /F 4 /Rect [5 5 8 8] /A << /S ", script = "/JavaScript /JS (1) ";
     const Source source{.page = "/MediaBox [0 0 9 9] /TrimBox [0 0 3 3] /Annots [" + link +
                                 "/GoTo /D [3 0 R /FitH 3] /Next << /S " + script + ">> >> >> " + link + script +
-                                "/Next [<< /S " + script + ">> << /S /GoTo /D [3 0 R /FitH 4] >>] >> >>]"};
+                                "/Next [<< /S " + script +
+                                ">> << /S /GoTo /D [null /Fit] >> << /S /GoTo /D [3 0 R /FitH 4] >>] >> >>]"};
     for (const char* level : {"PDF/A-1b", "PDF/A-2b", "PDF/X-1a", "PDF/X-4"}) {
         const PDFFile file = write(source, {{"preset", level}});
         EXPECT_EQ(faultsOf(file, level), "");

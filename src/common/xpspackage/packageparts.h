@@ -107,10 +107,9 @@ public:
     CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps);
     // Returns the references whose elements have ended so far.
     const std::vector<CReference>& getReferences() const { return m_references; }
-    // Takes the place of a part that is lost.
-    void assume(std::vector<CReference> references) {
-        m_references = std::move(references);
-        endEarly();
+    // Adds what a lost part, or the lost end of one, would have named.
+    void add(const std::vector<CReference>& references) {
+        m_references.insert(m_references.end(), references.begin(), references.end());
     }
 
 private:

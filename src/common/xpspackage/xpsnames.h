@@ -57,7 +57,6 @@ inline constexpr char obfuscatedFont[] = "application/vnd.ms-package.obfuscated-
 inline constexpr char colorProfile[] = "application/vnd.ms-color.iccprofile";
 inline constexpr char jpeg[] = "image/jpeg";
 inline constexpr char png[] = "image/png";
-inline constexpr char gif[] = "image/gif";
 inline constexpr char tiff[] = "image/tiff";
 inline constexpr char hdPhoto[] = "image/vnd.ms-photo";
 inline constexpr char jpegXR[] = "image/jxr"; // This is OpenXPS's name for the same format.

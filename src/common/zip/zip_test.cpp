@@ -230,6 +230,12 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
             EXPECT_EQ(contentOf(cut->getEntryStream("a")), text);
             EXPECT_EQ(contentOf(cut->getEntryStream("folder/b")), "content");
         }
+        CEDLString unannounced = describe(true);
+        for (size_t at = unannounced.find("PK\3\4"); at != unannounced.npos; at = unannounced.find("PK\3\4", at + 1))
+            unannounced[at + 4] = 20;
+        const auto unusual = IZip::openOrRepair(session, memory(unannounced.substr(0, unannounced.find("PK\1\2"))));
+        for (const auto& [name, content] : members)
+            EXPECT_EQ(contentOf(unusual->getEntryStream(name)), content) << "long sizes: " << name << compress;
         for (const bool zip64 : {false, true}) {
             const CEDLString bytes = describe(zip64, "");
             const auto zip = IZip::openOrRepair(session, memory(bytes.substr(0, bytes.find("PK\1\2"))));

@@ -70,7 +70,8 @@ bool readZipDescriptor(std::string_view bytes, bool zip64, uint64_t length, ZipE
         return false;
     entry.crc = crc;
     entry.storedSize = storedSize;
-    entry.size = zip64 ? fields.u64() : fields.u32();
+    const uint64_t size = zip64 ? fields.u64() : fields.u32();
+    entry.size = entry.method == zipStored ? storedSize : size; // Some descriptors have the other form.
     return true;
 }
 

@@ -102,7 +102,8 @@ void cleanObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFOb
     }
 }
 
-// Returns where the first jump leads among the action and those that follow it, or null.
+// Returns where the first jump leads among the action and those that follow it, or null. Jumps to pages that aren't in
+// the output don't count.
 shared_ptr<IPDFObject> findDestination(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& action) {
     std::set<const IPDFObject*> visited;
     for (std::vector waiting{action}; !waiting.empty();) { // The next is the last.
@@ -117,7 +118,11 @@ shared_ptr<IPDFObject> findDestination(const CPDFDocumentStorage& storage, const
         if (!dictionary)
             continue;
         const auto type = storage.get<IPDFName>(*dictionary, "S");
-        if (type && type->getValue() == "GoTo" && dictionary->get("D"))
+        const auto place = storage.get<IPDFArray>(*dictionary, "D");
+        const shared_ptr<IPDFObject> page = place && place->getLength() ? place->get(0) : nullptr;
+        const auto reference = dynamicCast<IPDFReference>(page);
+        const bool isLost = reference ? !storage.findPage(reference->getValue()) : page && page->getType() == ePDFNull;
+        if (type && type->getValue() == "GoTo" && dictionary->get("D") && !isLost)
             return dictionary->get("D");
         waiting.push_back(dictionary->get("Next"));
     }

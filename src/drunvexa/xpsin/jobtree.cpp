@@ -37,6 +37,13 @@ void sortByNumbers(std::vector<CXPSParsedReferences::CReference>& parts) {
     });
 }
 
+CEDLString readStart(IXPSDocProvider& provider, const CEDLString& name) {
+    CEDLString bytes(1024, '\0');
+    const shared_ptr<IInputStream> stream = provider.getPart(name).stream;
+    bytes.resize(stream && stream->tryOpen() ? IInputStream::readFully(stream, bytes.data(), 1024) : 0);
+    return bytes;
+}
+
 } // namespace
 
 CXPSJobTree::CXPSJobTree(IXPSDocProvider& provider, bool openXps, const std::optional<XPSPageRange>& range)
@@ -45,7 +52,7 @@ CXPSJobTree::CXPSJobTree(IXPSDocProvider& provider, bool openXps, const std::opt
 XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPartType type) {
     const CEDLString relsName = xpsRelsPartName(partName);
     const CXPSInputPart part = m_provider.getPart(relsName);
-    if (!part && type == thePackage)
+    if (!part && type == thePackage && !m_provider.isDamaged())
         m_provider.throwMissing(errMissingPart, relsName);
     if (!part)
         return {};
@@ -84,53 +91,40 @@ XPSRelatedParts CXPSJobTree::readRelatedParts(const CEDLString& partName, eXPSPa
     return related;
 }
 
-// Many writers add the relationships last, where a file that was cut off lacks them, and perhaps the lists as well.
-XPSRelatedParts CXPSJobTree::findLostStart() {
-    XPSRelatedParts package;
-    std::vector<CXPSParsedReferences::CReference> documents;
-    CEDLString page;
+// Many writers add the relationships last, where a file that was cut off lacks them, and perhaps the sequence as well.
+CEDLString CXPSJobTree::findLostStart() {
+    CEDLString start;
+    bool hasContent = false, knowsFlavour = false;
     for (const CEDLString& name : m_provider.listParts()) {
         const eXPSPartType type = m_provider.getPartType(name);
+        if (type != ePartFixedDocumentSequence && type != ePartFixedDocument && type != ePartFixedPage)
+            continue;
+        hasContent = true;
         if (type == ePartFixedDocumentSequence)
-            package.startPart = name;
-        else if (type == ePartFixedDocument)
-            documents.push_back({name, {}});
-        else if (type == ePartFixedPage)
-            page = name;
+            start = name;
+        // The part at which the file ends may not tell its namespace.
+        const CEDLString markup = knowsFlavour ? CEDLString() : attempt([&] { return readStart(m_provider, name); });
+        for (const bool openXps : {false, true}) {
+            if (markup.find(xpsFlavour(openXps).documentNamespace->text) == markup.npos)
+                continue;
+            m_openXps = openXps;
+            knowsFlavour = true;
+        }
     }
-    const bool hasSequence = !package.startPart.empty();
-    const CEDLString known = hasSequence ? package.startPart : documents.empty() ? page : documents[0].name;
-    if (known.empty())
+    if (!hasContent)
         m_provider.throwMissing(errMissingPart, xpsRelsPartName("/"));
-    CEDLString start(1024, '\0');
-    attempt([&] {
-        const shared_ptr<IInputStream> stream = m_provider.getPart(known).stream;
-        stream->open();
-        stream->read(start.data(), int32_t(start.size()));
-    });
-    if (start.find(xpsFlavour(!m_openXps).documentNamespace->text) != start.npos)
-        m_openXps = !m_openXps;
-
-    if (!hasSequence)
-        package.startPart = "/lost.fdseq";
-    m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
-    if (documents.empty())
-        documents.push_back({"/lost.fdoc", {}});
-    sortByNumbers(documents);
-    if (!hasSequence)
-        m_sequence->assume(std::move(documents));
-    return package;
+    return start.empty() ? "/lost.fdseq" : start;
 }
 
 const XPSRelatedParts& CXPSJobTree::getPackage() {
-    if (!m_package && !m_provider.getPart(xpsRelsPartName("/")) && m_provider.isDamaged())
-        m_package = findLostStart();
     if (!m_package) {
         XPSRelatedParts package = readRelatedParts("/", thePackage);
         if (package.startPart.empty()) {
             m_openXps = !m_openXps;
             package = readRelatedParts("/", thePackage);
         }
+        if (package.startPart.empty() && m_provider.isDamaged())
+            package.startPart = findLostStart();
         if (package.startPart.empty())
             throwError(errMissingPart, "FixedDocumentSequence");
         m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
@@ -144,40 +138,45 @@ bool CXPSJobTree::isOpenXps() {
     return m_openXps;
 }
 
-// Nearly all writers put a document's pages into its folder.
-std::vector<CXPSJobTree::Page> CXPSJobTree::findUnlistedPages(const CEDLString& documentName) {
+std::vector<CXPSJobTree::Page> CXPSJobTree::findUnlisted(eXPSPartType type, const CEDLString& folder) {
     std::set<CEDLString> listed;
+    const auto addListed = [&listed](const CXPSParsedReferences& list) {
+        for (const Page& part : list.getReferences())
+            listed.insert(xpsPartKey(part.name));
+    };
+    addListed(*m_sequence);
     for (const Document& document : m_documents)
-        for (const Page& page : document.pages.getReferences())
-            listed.insert(xpsPartKey(page.name));
-    const CEDLString folder = xpsPartKey(documentName.substr(0, documentName.rfind('/') + 1));
-    std::vector<Page> pages;
-    for (const CEDLString& name : m_provider.listParts())
-        if (name.starts_with(folder) && !listed.contains(name) && m_provider.getPartType(name) == ePartFixedPage)
-            pages.push_back({name, {}});
-    sortByNumbers(pages);
-    return pages;
+        addListed(document.pages);
+    const CEDLString start = xpsPartKey(folder);
+    std::vector<Page> parts;
+    for (const CEDLString& name : m_provider.listParts()) {
+        const CEDLString key = xpsPartKey(name);
+        if (key.starts_with(start) && !listed.contains(key) && m_provider.getPartType(name) == type)
+            parts.push_back({name, {}});
+    }
+    sortByNumbers(parts);
+    return parts;
 }
 
 bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader) {
     if (reader.isComplete())
         return false;
-    if (m_provider.getPartType(partName) != type && m_provider.getPart(partName))
-        throwError(errContentType, partName);
     try {
+        if (m_provider.getPartType(partName) != type && m_provider.getPart(partName))
+            throwError(errContentType, partName);
         if (!m_provider.parseNextPiece(partName, reader))
             m_provider.throwMissing(errMissingPart, partName);
     } catch (const IEDLError& error) {
-        // A file that was cut off may end within the list. The pages before that have arrived, and perhaps those of
-        // other documents.
-        const bool isEmpty = reader.getReferences().empty();
-        if (isFatal(error) || !m_provider.isDamaged() || (isEmpty && type != ePartFixedDocument))
+        if (isFatal(error) || !m_provider.isDamaged())
             throw;
+        // A file that was cut off may end within the list, or before it. What the list would have named may have
+        // arrived. Nearly all writers put a document's pages into its folder.
+        m_lostList = std::current_exception();
         reader.endEarly();
-        if (isEmpty)
-            reader.assume(findUnlistedPages(partName));
-        if (reader.getReferences().empty())
-            m_lostList = std::current_exception();
+        if (type == ePartFixedDocument)
+            reader.add(findUnlisted(ePartFixedPage, partName.substr(0, partName.rfind('/') + 1)));
+        else
+            reader.add(findUnlisted(ePartFixedDocument, "/"));
         reportLoss(lossReferences, partName);
     }
     return true;
@@ -187,25 +186,33 @@ CXPSJobTree::Document* CXPSJobTree::findDocument(uint32_t index) {
     const CEDLString& sequenceName = getPackage().startPart;
     const auto& references = m_sequence->getReferences();
     while (index >= references.size())
-        if (!readMore(sequenceName, ePartFixedDocumentSequence, *m_sequence)) {
-            requirePage();
+        if (!readMore(sequenceName, ePartFixedDocumentSequence, *m_sequence) && !addLostDocument())
             return nullptr;
-        }
     while (index >= m_documents.size())
         m_documents.emplace_back(references[m_documents.size()].name, m_openXps);
     return &m_documents[index];
 }
 
-// Where no document has a page, the fault in their lists is one of the whole package.
-void CXPSJobTree::requirePage() {
-    const std::exception_ptr fault = std::exchange(m_lostList, nullptr);
-    for (uint32_t i = 0; fault && i < m_sequence->getReferences().size(); ++i) {
-        getPage(i, 0);
-        if (!m_documents[i].pages.getReferences().empty())
-            return;
-    }
-    if (fault)
-        std::rethrow_exception(fault);
+// Pages whose document is lost make up a last one. Where no document has a page, the fault in their lists is one of the
+// whole package.
+bool CXPSJobTree::addLostDocument() {
+    if (!m_provider.isDamaged() || std::exchange(m_isCompleted, true))
+        return false;
+    const auto count = uint32_t(m_sequence->getReferences().size());
+    if (count > 0)
+        findDocument(count - 1);
+    const uint32_t pageCount = countPagesBefore(count);
+    if (!m_lostList)
+        return false;
+    std::vector<Page> pages = findUnlisted(ePartFixedPage, "/");
+    if (pages.empty() && pageCount == 0)
+        std::rethrow_exception(m_lostList);
+    if (pages.empty())
+        return false;
+    m_sequence->add({{"/lost.fdoc", {}}});
+    findDocument(count)->pages.add(std::move(pages));
+    m_documents[count].pages.endEarly();
+    return true;
 }
 
 std::optional<CEDLString> CXPSJobTree::getDocumentName(uint32_t document) {

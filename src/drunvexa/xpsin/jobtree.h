@@ -57,15 +57,15 @@ private:
         uint32_t examined = 0;      // So many pages have been compared with the range.
     };
 
-    // Finds where the package starts without its relationships.
-    XPSRelatedParts findLostStart();
-    // Finds the pages of a document whose list is lost.
-    std::vector<Page> findUnlistedPages(const CEDLString& documentName);
+    // Finds the part at which a damaged package starts.
+    CEDLString findLostStart();
+    // Finds the documents or pages in the folder that no list has named so far.
+    std::vector<Page> findUnlisted(eXPSPartType type, const CEDLString& folder);
     Document* findDocument(uint32_t index);
     // Parses the part's next piece. Returns false if the part was complete already.
     bool readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader);
     uint32_t countPagesBefore(uint32_t document);
-    void requirePage();
+    bool addLostDocument(); // It returns false if there is none.
 
     IXPSDocProvider& m_provider;
     bool m_openXps;
@@ -73,7 +73,8 @@ private:
     std::optional<XPSRelatedParts> m_package;
     std::optional<CXPSParsedReferences> m_sequence;
     std::deque<Document> m_documents;
-    std::exception_ptr m_lostList; // Why the last document without a readable list of pages has none.
+    std::exception_ptr m_lostList; // This is the last fault in a list of documents or pages.
+    bool m_isCompleted = false;    // The search for a lost document has been made.
 };
 
 } // namespace DIZ

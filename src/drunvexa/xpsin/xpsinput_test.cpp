@@ -202,7 +202,7 @@ TEST_F(XPSInput, aFileThatEndsWithinAListShowsWhatTheListNamesUntilThere) {
     } cases[] = {
         {xpsContentTypesPartName, "</Types>", "12||34|", checksum},
         {"/3/doc.fdoc", "</FixedDocument>", "12||34|", list},
-        {"/3/doc.fdoc", "<PageContent", "12||3|", list},
+        {"/3/doc.fdoc", "<PageContent", "12||34|", list},
     };
     for (const auto& c : cases) {
         Members members(package.parts.begin(), package.parts.end());
@@ -246,6 +246,37 @@ TEST_F(XPSInput, aFileThatLacksItsStartShowsThePagesThatHaveArrived) {
     for (const auto& [pages, bytes] : cases) {
         EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(bytes)))), pages);
         EXPECT_EQ(pagesOf(input()->open(sequential(bytes))), pages);
+    }
+}
+
+TEST_F(XPSInput, pagesThatHaveArrivedAreShownWhereverTheFileEnds) {
+    const std::vector<CEDLString> orders[] = {
+        {"/1/1.fpage", "/1/2.fpage", "/3/1.fpage", "/3/2.fpage", "/1/doc.fdoc", "/2/doc.fdoc", "/3/doc.fdoc",
+         "/seq.fdseq", "/_rels/.rels", xpsContentTypesPartName},
+        {xpsContentTypesPartName, "/_rels/.rels", "/seq.fdseq", "/1/1.fpage", "/1/2.fpage", "/1/doc.fdoc",
+         "/2/doc.fdoc", "/3/1.fpage", "/3/2.fpage", "/3/doc.fdoc"},
+    };
+    for (const std::vector<CEDLString>& order : orders) {
+        Members members;
+        for (const CEDLString& name : order)
+            members.emplace_back(name, package.parts.at(name));
+        const CEDLString whole = pack(members);
+        CEDLString arrived;
+        for (size_t i = 0; i < order.size(); ++i) {
+            const size_t start = whole.find(order[i].substr(1));
+            const size_t end = i + 1 < order.size() ? whole.find(order[i + 1].substr(1)) : whole.find("PK\1\2");
+            for (size_t length = start; length < end && !arrived.empty(); length += 5) {
+                const CEDLString bytes = whole.substr(0, length);
+                for (const auto& assembly :
+                     {input()->open(shared_ptr<IInputStream>(memory(bytes))), input()->open(sequential(bytes))}) {
+                    CEDLString pages = pagesOf(assembly);
+                    std::erase(pages, '|');
+                    EXPECT_TRUE(pages.starts_with(arrived)) << pages << " of " << arrived << ", in " << order[i];
+                }
+            }
+            if (order[i].ends_with(".fpage"))
+                arrived += std::to_string(arrived.size() + 1);
+        }
     }
 }
 

@@ -347,8 +347,10 @@ public:
                   const rip_matrix& to_domain)
         : shading_rows(context, s, shown, target, bits, false), box(shown), inverse(to_domain),
           stride(static_cast<size_t>(std::max(s.ncomps, 4))) {
-        // An output pixel of an anti-aliased page can have one colour, and so can pixels above 300 an inch.
-        if (const page_params* page = context->gs->page_device)
+        // An output pixel of an anti-aliased page can have one colour, and so can pixels above 300 an inch. A shape has
+        // none that could be shared.
+        const page_params* page = context->gs->page_device;
+        if (page && !(context->gs->device_flags & dev_no_transfer))
             side = page->band_granule > 1 ? page->band_granule
                                           : std::clamp(static_cast<int32_t>(page->resolution[0] / 300), 1, 8);
         align_to_cells(side);
@@ -383,9 +385,8 @@ private:
             if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
                 return rip_status::interrupt;
         }
-        const bool takes_shape = ctx->gs->device_flags & dev_no_transfer;
         compare_cells();
-        bool all_share = !takes_shape;
+        bool all_share = true;
         for (int32_t row = 1; all_share && row < cells_down - 1; ++row)
             for (int32_t cell = 1; all_share && cell < cells_across - 1; ++cell)
                 all_share = shares_colour(row, cell);

@@ -125,7 +125,7 @@ protected:
     // which comes clear.
     virtual rip_status fill_row(int32_t y, uint8_t* samples, uint8_t* mask) = 0;
 
-    // Does that for a row of pixels, where `masks_pixels` is set.
+    // Sets the bits of the painted pixels in device row y. It is called only where `masks_pixels` is set.
     virtual void mask_pixels(int32_t /*y*/, uint8_t* /*mask*/) {}
 
     static void paint_run(uint8_t* mask, int32_t from, int32_t to); // It sets a run of bits.
