@@ -138,29 +138,37 @@ bool CXPSJobTree::isOpenXps() {
     return m_openXps;
 }
 
-std::vector<CXPSJobTree::Page> CXPSJobTree::findUnlisted(eXPSPartType type, const CEDLString& folder) {
-    std::set<CEDLString> listed;
-    const auto addListed = [&listed](const CXPSParsedReferences& list) {
-        for (const Page& part : list.getReferences())
-            listed.insert(xpsPartKey(part.name));
-    };
-    addListed(*m_sequence);
-    for (const Document& document : m_documents)
-        addListed(document.pages);
-    const CEDLString start = xpsPartKey(folder);
-    std::vector<Page> parts;
-    for (const CEDLString& name : m_provider.listParts()) {
-        const CEDLString key = xpsPartKey(name);
-        if (key.starts_with(start) && !listed.contains(key) && m_provider.getPartType(name) == type)
-            parts.push_back({name, {}});
+void CXPSJobTree::strikeListed(const CXPSParsedReferences& list, size_t first) {
+    for (size_t i = first; m_unlisted && i < list.getReferences().size(); ++i)
+        for (auto& [type, parts] : *m_unlisted)
+            parts.erase(xpsPartKey(list.getReferences()[i].name));
+}
+
+std::vector<CXPSJobTree::Page> CXPSJobTree::takeUnlisted(eXPSPartType type, const CEDLString& folder) {
+    if (!m_unlisted) {
+        m_unlisted.emplace();
+        for (const CEDLString& name : m_provider.listParts())
+            if (const eXPSPartType kind = m_provider.getPartType(name);
+                kind == ePartFixedDocument || kind == ePartFixedPage)
+                (*m_unlisted)[kind].emplace(xpsPartKey(name), name);
+        strikeListed(*m_sequence, 0);
+        for (const Document& document : m_documents)
+            strikeListed(document.pages, 0);
     }
-    sortByNumbers(parts);
-    return parts;
+    auto& parts = (*m_unlisted)[type];
+    const CEDLString start = xpsPartKey(folder);
+    std::vector<Page> taken;
+    for (auto at = parts.lower_bound(start); at != parts.end() && at->first.starts_with(start); at = parts.erase(at))
+        taken.push_back({at->second, {}});
+    sortByNumbers(taken);
+    return taken;
 }
 
 bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader) {
     if (reader.isComplete())
         return false;
+    const size_t knownCount = reader.getReferences().size();
+    bool endsEarly = false;
     try {
         if (m_provider.getPartType(partName) != type && m_provider.getPart(partName))
             throwError(errContentType, partName);
@@ -169,16 +177,19 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPa
     } catch (const IEDLError& error) {
         if (isFatal(error) || !m_provider.isDamaged())
             throw;
-        // A file that was cut off may end within the list, or before it. What the list would have named may have
-        // arrived. Nearly all writers put a document's pages into its folder.
         m_lostList = std::current_exception();
-        reader.endEarly();
-        if (type == ePartFixedDocument)
-            reader.add(findUnlisted(ePartFixedPage, partName.substr(0, partName.rfind('/') + 1)));
-        else
-            reader.add(findUnlisted(ePartFixedDocument, "/"));
-        reportLoss(lossReferences, partName);
+        endsEarly = true;
     }
+    strikeListed(reader, knownCount);
+    if (!endsEarly)
+        return true;
+    // A file that was cut off may end within the list, or before it. What the list would have named may have arrived.
+    // Nearly all writers put a document's pages into its folder.
+    const bool listsPages = type == ePartFixedDocument;
+    reader.add(listsPages ? takeUnlisted(ePartFixedPage, partName.substr(0, partName.rfind('/') + 1))
+                          : takeUnlisted(ePartFixedDocument, "/"));
+    reader.endEarly();
+    reportLoss(lossReferences, partName);
     return true;
 }
 
@@ -204,7 +215,7 @@ bool CXPSJobTree::addLostDocument() {
     const uint32_t pageCount = countPagesBefore(count);
     if (!m_lostList)
         return false;
-    std::vector<Page> pages = findUnlisted(ePartFixedPage, "/");
+    std::vector<Page> pages = takeUnlisted(ePartFixedPage, "/");
     if (pages.empty() && pageCount == 0)
         std::rethrow_exception(m_lostList);
     if (pages.empty())

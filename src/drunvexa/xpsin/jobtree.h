@@ -5,6 +5,7 @@
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include <deque>
+#include <map>
 #include <optional>
 
 namespace DIZ {
@@ -59,8 +60,10 @@ private:
 
     // Finds the part at which a damaged package starts.
     CEDLString findLostStart();
-    // Finds the documents or pages in the folder that no list has named so far.
-    std::vector<Page> findUnlisted(eXPSPartType type, const CEDLString& folder);
+    // Returns the documents or pages in the folder that no list has named so far. From then on they count as listed.
+    std::vector<Page> takeUnlisted(eXPSPartType type, const CEDLString& folder);
+    // Tells takeUnlisted what a list has named from its reference number `first` on.
+    void strikeListed(const CXPSParsedReferences& list, size_t first);
     Document* findDocument(uint32_t index);
     // Parses the part's next piece. Returns false if the part was complete already.
     bool readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader);
@@ -74,7 +77,9 @@ private:
     std::optional<CXPSParsedReferences> m_sequence;
     std::deque<Document> m_documents;
     std::exception_ptr m_lostList; // This is the last fault in a list of documents or pages.
-    bool m_isCompleted = false;    // The search for a lost document has been made.
+    // The names of the documents and pages that no list has named, by their keys. Only damaged packages need them.
+    std::optional<std::map<eXPSPartType, std::map<CEDLString, CEDLString>>> m_unlisted;
+    bool m_isCompleted = false; // The search for a lost document has been made.
 };
 
 } // namespace DIZ
