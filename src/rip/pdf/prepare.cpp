@@ -41,6 +41,11 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
     for (ps_value key : {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
                          "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n})
         static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
+    // Many shadings may share one function, whose samples can take megabytes. Damaged files may name any other stream
+    // here, which must still be prepared for its own use.
+    if (doc && pdf_is_stream(object.get()) && ps_dict_get(dict, "FunctionType"_n) != ps_no_value)
+        if (const int32_t number = object.get().as<pdf_stream>()->number; number >= 0)
+            RETURN_IF_FAILED(pdf_cache_store(ctx, doc, number, object.get()));
     if (!is_stitching(object.get()))
         return object.release();
     const ps_value parts = pdf_dict_resolve_in_place(ctx, doc, dict, "Functions"_n);
