@@ -286,9 +286,13 @@ void CZip::searchEntries(const shared_ptr<IRAInputStream>& source) {
     ArchiveFile file(source, m_factory);
     m_source = source;
     m_repaired = true;
-    for (ZipEntryInfo& info : EntrySearch(file).run())
-        if (!info.name.ends_with('/'))
+    for (ZipEntryInfo& info : EntrySearch(file).run()) {
+        // An entry whose header is damaged counts as lost, as most readers can do without one.
+        const bool isReadable =
+            (info.method == zipStored || info.method == zipDeflated) && !(info.flags & zipEncrypted);
+        if (isReadable && !info.name.ends_with('/'))
             addSourceEntry(std::move(info));
+    }
     if (m_entries.empty())
         refuseArchive();
 }

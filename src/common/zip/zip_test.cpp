@@ -248,6 +248,15 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
         }
     }
     EXPECT_EQ(errorOf([&] { IZip::openOrRepair(session, memory("PK\3\4")); }), errInvalidZip);
+
+    constexpr size_t flags = 6, method = 8;
+    for (const size_t field : {flags, method}) {
+        CEDLString damaged = pack(members, true);
+        damaged[field] ^= 0x15;
+        const auto zip = IZip::openOrRepair(session, memory(damaged.substr(0, damaged.find("PK\1\2"))));
+        EXPECT_FALSE(zip->partExists("a")) << field;
+        EXPECT_EQ(contentOf(zip->getEntryStream("c")), text) << field;
+    }
 }
 
 TEST_F(ZipTest, wrongChecksumsSizesAndCountsDontCostTheData) {

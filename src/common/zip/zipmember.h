@@ -10,9 +10,8 @@ namespace DIZ {
 // Throws errInvalidZip for an entry that is encrypted, packed by an unknown method or of an impossible size.
 void checkZipEntryReadable(const ZipEntryInfo& entry);
 
-// The stream inflates the stored bytes if need be and stops at the declared size. It throws errInvalidZip if it was
-// read from start to end and the CRC is wrong. It has random access if the member is not compressed and `storedBytes`
-// has it.
+// The stream inflates the stored bytes if need be. If it was read from start to end and the CRC is wrong, the loss is
+// reported. It has random access if `storedBytes` has it and the member is not compressed.
 shared_ptr<IInputStream> createZipMember(IEDLClassFactory* factory, const shared_ptr<IInputStream>& storedBytes,
                                          const ZipEntryInfo& entry, ReadNotification notification = nullptr,
                                          void* context = nullptr);
