@@ -37,10 +37,12 @@ void sortByNumbers(std::vector<CXPSParsedReferences::CReference>& parts) {
     });
 }
 
+// Returns the first characters of a part's markup. Of UTF-16, which Windows writes, the zeros are left out.
 CEDLString readStart(IXPSDocProvider& provider, const CEDLString& name) {
     CEDLString bytes(1024, '\0');
     const shared_ptr<IInputStream> stream = provider.getPart(name).stream;
     bytes.resize(stream && stream->tryOpen() ? IInputStream::readFully(stream, bytes.data(), 1024) : 0);
+    std::erase(bytes, '\0');
     return bytes;
 }
 
@@ -123,8 +125,10 @@ const XPSRelatedParts& CXPSJobTree::getPackage() {
             m_openXps = !m_openXps;
             package = readRelatedParts("/", thePackage);
         }
-        if (package.startPart.empty() && m_provider.isDamaged())
+        if (package.startPart.empty() && m_provider.isDamaged()) {
+            m_openXps = !m_openXps; // It is again what the caller expects.
             package.startPart = findLostStart();
+        }
         if (package.startPart.empty())
             throwError(errMissingPart, "FixedDocumentSequence");
         m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
@@ -213,10 +217,10 @@ bool CXPSJobTree::addLostDocument() {
     if (count > 0)
         findDocument(count - 1);
     const uint32_t pageCount = countPagesBefore(count);
-    if (!m_lostList)
+    if (!m_lostList && pageCount > 0)
         return false;
     std::vector<Page> pages = takeUnlisted(ePartFixedPage, "/");
-    if (pages.empty() && pageCount == 0)
+    if (pages.empty() && pageCount == 0 && m_lostList)
         std::rethrow_exception(m_lostList);
     if (pages.empty())
         return false;

@@ -229,6 +229,15 @@ TEST_F(XPSInput, aFileThatLacksItsStartShowsThePagesThatHaveArrived) {
         return bytes.substr(0, bytes.find(members[members.size() - last.size()].first.substr(1)));
     };
     const TestPackage openXps({{numbered(7)}}, true);
+    const auto inUtf16 = [](TestPackage whole) {
+        for (auto& [name, content] : whole.parts) {
+            CEDLString wide = "\xff\xfe";
+            for (const char character : content)
+                wide.append({character, '\0'});
+            content = wide;
+        }
+        return whole;
+    };
     TestPackage::Pages manyPages;
     for (int i = 1; i <= 11; ++i)
         manyPages.push_back(numbered(i % 10));
@@ -241,6 +250,8 @@ TEST_F(XPSInput, aFileThatLacksItsStartShowsThePagesThatHaveArrived) {
         {"12||34|", cutBefore(package, {"/1/doc.fdoc"})},
         {"12345678901|", cutBefore(TestPackage({manyPages}), {"/_rels/.rels", "/seq.fdseq", "/1/doc.fdoc"})},
         {"7|", cutBefore(openXps, {"/_rels/.rels"})},
+        {"7|", cutBefore(inUtf16(openXps), {"/_rels/.rels"})},
+        {"12||34|", cutBefore(inUtf16(package), {"/_rels/.rels"})},
         {"7|", cutBefore(openXps, {"/_rels/.rels", "/seq.fdseq", "/1/doc.fdoc"})},
     };
     for (const auto& [pages, bytes] : cases) {
