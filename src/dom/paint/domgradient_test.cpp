@@ -285,6 +285,34 @@ TEST_F(GradientTest, aSuddenChangeStaysSuddenAndWhereItIs) {
     }
 }
 
+TEST_F(GradientTest, aShadingThatShowsLittleOfItsFunctionKeepsItsColoursInAnotherSpace) {
+    IDOMStitchingFunction::Data joined;
+    joined.domain = {-5000, 5000};
+    joined.numOutputs = 1;
+    joined.bounds = {0.5f};
+    joined.encode = {-5000, 0.5f, 5000, 0.5f}; // The second part runs backwards.
+    for (const float start : {0.0f, 4999.0f}) {
+        IDOMExponentialFunction::Data rise;
+        rise.domain = joined.domain;
+        rise.numOutputs = 1;
+        rise.c0 = {-start};
+        rise.c1 = {1 - start};
+        joined.functions.push_back(IDOMExponentialFunction::create(factory, rise));
+    }
+    IDOMShadingPatternType2Brush::Data data;
+    data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+    data.function = IDOMStitchingFunction::create(factory, joined);
+    const auto brush =
+        createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
+    brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
+                               eBPCDefault);
+    CEDLVector<float> values(3);
+    for (const auto& [place, gray] : {std::pair{0.25f, 0.25f}, {0.45f, 0.45f}, {0.55f, 0.95f}, {0.75f, 0.75f}}) {
+        brush->getFunction()->evaluate({place}, values);
+        EXPECT_NEAR(values[1], gray, 0.01) << place;
+    }
+}
+
 TEST_F(GradientTest, aGradientThatRepeatsThousandsOfTimesKeepsItsColoursInAnotherSpace) {
     constexpr int parts = 10000;
     const struct {

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <tuple>
 #include <vector>
 
 namespace DIZ {
@@ -279,18 +280,33 @@ shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& f
     return IDOMStitchingFunction::create(m_factory, data);
 }
 
-// Counts the parts of a function and of those within it, and finds the different ones.
-uint32_t countParts(IDOMFunction& function, const Interval& inputs, AskedInputs& distinct) {
+// Counts the parts of a function and of those within it, and finds the different ones. Those that the inputs never
+// reach are asked for nothing.
+uint32_t countParts(IDOMFunction& function, Interval inputs, AskedInputs& distinct) {
     const auto* const joined = dynamic_cast<const IDOMStitchingFunction*>(&function);
     if (!joined) {
         Interval& asked = distinct.try_emplace(identify(function), inputs).first->second;
         asked = {std::min(asked.low, inputs.low), std::max(asked.high, inputs.high)};
         return 1;
     }
+    Interval domain;
+    joined->getDomain(0, domain.low, domain.high);
+    const auto cutOff = [&](float input) { return std::max(domain.low, std::min(input, domain.high)); };
+    if (inputs.low <= inputs.high)
+        inputs = {cutOff(inputs.low), cutOff(inputs.high)};
+    const auto &bounds = joined->getBounds(), &encode = joined->getEncode();
+    const uint32_t parts = joined->getNumFunctions();
     uint32_t count = 0;
-    for (uint32_t i = 0; i < joined->getNumFunctions(); ++i) {
-        const auto [low, high] = std::minmax({joined->getEncode()[2 * i], joined->getEncode()[2 * i + 1]});
-        count += countParts(*joined->getFunction(i), {low, high}, distinct);
+    for (uint32_t i = 0; i < parts; ++i) {
+        const float low = i > 0 ? bounds[i - 1] : domain.low, high = i + 1 < parts ? bounds[i] : domain.high;
+        const auto encoded = [&, from = encode[2 * i], to = encode[2 * i + 1]](float input) {
+            return low < high ? std::lerp(from, to, (input - low) / (high - low)) : from;
+        };
+        const Interval reached{std::max(low, inputs.low), std::min(high, inputs.high)};
+        Interval asked{INFINITY, -INFINITY}; // nothing yet
+        if (reached.low <= reached.high)
+            std::tie(asked.low, asked.high) = std::minmax({encoded(reached.low), encoded(reached.high)});
+        count += countParts(*joined->getFunction(i), asked, distinct);
     }
     return count;
 }
@@ -306,11 +322,11 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     CTabulator tabulator(factory, *source, target, convert);
     constexpr size_t fewParts = 16; // Their tables take no more room than the finest one of the whole function.
     AskedInputs distinct;
-    const uint32_t parts = countParts(*function, {}, distinct);
+    const std::vector<Interval> shown = findShownInputs(shading, *function);
+    const uint32_t parts = countParts(*function, shown[0], distinct);
     const bool hasFewParts = parts > 1 && distinct.size() <= fewParts;
     if (!hasFewParts || parts <= usual)
-        if (const auto table =
-                tabulator.tabulate(function, findShownInputs(shading, *function), parts, {}, !hasFewParts))
+        if (const auto table = tabulator.tabulate(function, shown, parts, {}, !hasFewParts))
             return table;
     Limits limits;
     for (uint32_t c = 0; c < function->getNumOutputs(); ++c)
