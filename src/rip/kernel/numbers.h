@@ -12,7 +12,8 @@ namespace rip {
 
 // Accepts integers only, however wide.
 bool ps_get_integer(ps_value v, int64_t* out);
-// Each returns false when the value is no number, or does not fit. Halves are rounded away from zero.
+// Each returns false when the value is no number, or a real that does not fit. Halves are rounded away from zero. An
+// integer wider than the result keeps its lowest bits, as files may write flags without their sign.
 bool ps_get_int(ps_value v, int32_t* out);
 bool ps_get_int_exact(ps_value v, int32_t* out); // A real must lie within 0.001 of an integer.
 bool ps_get_int64_exact(ps_value v, int64_t* out);
