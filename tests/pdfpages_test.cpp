@@ -1516,6 +1516,12 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          {stream("/PatternType 1 /BBox [0 0 20 10] /XStep 0.000001 /YStep 10", cells(0))},
          "KKKK...."},
         {"too long a Decode", overPage + "/A Do", {image(2, 1, gray + "/Decode [1 0 1 0 1 0]", "FF00")}, "KKKK...."},
+        {"parameters for several filters that aren't a list",
+         overPage + "/A Do",
+         {stream("/Subtype /Image /Width 2 /Height 1 " + gray +
+                     "/Filter [/ASCIIHexDecode /FlateDecode] /DecodeParms << /Predictor 15 /Columns 2 >>",
+                 "789C6364F80F0001050101>")},
+         "KKKK...."},
         {"a soft mask that says it is a stencil",
          overPage + "/A Do",
          {image(1, 1, gray + "/SMask 7 0 R", "00"), image(2, 1, gray + "/ImageMask true", "FF00")},
