@@ -1450,6 +1450,36 @@ TEST_F(PdfPages, jpeg2000ImagesAreWhatTheirDataSay) {
     });
 }
 
+// An opacity channel that nothing defines is no colour, whatever tells how many colours there are. Stencils have bits.
+TEST_F(PdfPages, jpeg2000ImagesGiveTheSamplesThatAreAskedFor) {
+    const std::string grayAndZero =
+        "FF4FFF51002C000000000008000000010000000000000000000000080000000100000000000000000002070101070101FF52000C"
+        "00000001000000000001FF5C00044040FF90000A0000000000190001FF9380EFE005FC008009470947FFD9>";
+    const std::string redAndZero =
+        "FF4FFF510032000000000008000000010000000000000000000000080000000100000000000000000004070101070101070101070101"
+        "FF52000C00000001000000000001FF5C00044040FF90000A0000000000360001FF93E7ED02FDA040025B025BEFE005FC008009470947"
+        "EFE005FC008009470947EFE005FC008009470947FFD9>";
+    const std::string white =
+        "FF4FFF510029000000000008000000010000000000000000000000080000000100000000000000000001070101FF52000C"
+        "00000001000000000001FF5C00044040FF90000A0000000000180001FF93E7ED02FDA040025B025BFFD9>";
+    const auto drawn = [](const char* name, const std::string& space, const std::string& data, const char* cells) {
+        return Case{name,
+                    "q" + overPage + "/A Do Q",
+                    {stream("/Subtype /Image /Filter [/ASCIIHexDecode /JPXDecode] /Width 8 /Height 1 " + space, data),
+                     stream("/N 3", readProfile("srgb.icc"))},
+                    cells};
+    };
+    checkBothRoads({
+        drawn("no space", "", grayAndZero, "kkkkkkkk"),
+        drawn("one ink", "/ColorSpace [/Separation /Ink /DeviceGray << /FunctionType 2 /Domain [0 1] /N 1 >>]",
+              grayAndZero, "kkkkkkkk"),
+        drawn("a profile", "/ColorSpace [/ICCBased 7 0 R]", redAndZero, "RRRRRRRR"),
+        drawn("a palette", "/ColorSpace [/Indexed /DeviceRGB 0 <0000FF>]", redAndZero, "BBBBBBBB"),
+        drawn("a stencil that paints ones", "/ImageMask true /Decode [1 0]", white, "KKKKKKKK"),
+        drawn("a stencil that paints zeros", "/ImageMask true", white, "........"),
+    });
+}
+
 // The image has both a JFIF header, with which its colours would be YCbCr, and an Adobe marker.
 TEST_F(PdfPages, theAdobeMarkerOfAJpegImageTellsItsColours) {
     std::string red = "FFD8FFE000104A46494600010100000100010000FFEE000E41646F62650064000000000000FFDB004300";
