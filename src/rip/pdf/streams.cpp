@@ -159,7 +159,8 @@ ps_value pdf_filters_apply(rip_context* ctx, pdf_document* doc, ps_value file, p
         const auto* array = param.as<ps_array>();
         list.params = {array->items, array->length};
     } else if (!param.is_null() && param != ps_no_value) {
-        if (ps_is_array(name) && name.as<ps_array>()->length != 1)
+        // Filters ignore what isn't meant for them.
+        if (ps_is_array(name) && name.as<ps_array>()->length != 1 && !ctx->params.repair_broken_pdf)
             return rip_status::typecheck;
         list.params = {&param, 1};
     }
@@ -208,7 +209,7 @@ ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_
         list.params = {param.as<ps_array>()->items, param.as<ps_array>()->length};
     else if (!no_params)
         list.params = {&param, 1};
-    if (!list.params.empty() && list.params.size() != list.names.size())
+    if (!list.params.empty() && list.params.size() != list.names.size() && !ctx->params.repair_broken_pdf)
         return rip_status::rangecheck;
     stop = pdf_filter_name_expand(ctx, stop);
     ps_value file = pdf_stream_open_raw(ctx, doc, stream);
