@@ -2081,7 +2081,7 @@ TEST_F(PdfPages, rareObjectsAreRead) {
          "..K....."},
         {"null entries, which are none, and a font size that is an object",
          "/A gs /Pattern cs /B scn" + cells(0, 2) + "0 g BT 40 0 Td (a) Tj ET",
-         {"<< /LW null /TR null /Font [8 0 R 10 0 R] >>",
+         {"<< /LW null /TR null /HT " + screen + "/Round /TransferFunction null >> /Font [8 0 R 10 0 R] >>",
           gradient("/Coords [0 0 80 0] /Extend null /Domain null /Function " + ramp("1 0 0", "1 0 0")), drawnFont(9),
           square, "10"},
          "RR..K..."},
