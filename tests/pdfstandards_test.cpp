@@ -92,6 +92,12 @@ TEST_F(PDFStandards, everyLevelIsMet) {
     }
 }
 
+// Many producers write the ends of lines and tabs as text, for which the usual encodings have no glyph.
+TEST_F(PDFStandards, linesWithoutLettersNeedNoText) {
+    const PDFFile file = write({"BT /F 9 Tf (\\t) Tj 0 9 Td (\\r\\n) Tj (a) Tj ET"}, {{"preset", "PDF/A-2u"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-2u"), "");
+}
+
 TEST_F(PDFStandards, rulesMendOrRefuse) {
     const Source twoGolds = withInks(separation("Gold", "0 0 1 0"), separation("Gold", "1 0 0 0"));
     const Source latinInk = withInks(separation("Gr#fcn", "1 0 1 0"), separation("Gr#c3#bcn", "1 0 0 0"));
@@ -336,6 +342,20 @@ TEST_F(PDFStandards, linksLeadToTheirPlacesWithoutForbiddenActions) {
     }
 }
 
+TEST_F(PDFStandards, archivesOpenAtTheirPlaceWithoutForbiddenActions) {
+    const std::string script = "/Next << /S /JavaScript /JS (1) >> >>";
+    const std::pair<std::string, const char*> cases[] = {
+        {"<< /S /GoTo /D [3 0 R /FitH 3] " + script, "/FitH 3 ]"},
+        {"<< /S /GoTo /D (place) " + script, "/D (place)"},
+        {"<< /S /URI /URI (a) " + script, "/Catalog"},
+    };
+    for (const auto& [action, expected] : cases) {
+        const PDFFile file = write(Source{.catalog = "/OpenAction " + action}, {{"preset", "PDF/A-2b"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+        EXPECT_HAS(file.text(), expected);
+    }
+}
+
 TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
     const std::string box = "<< /Subtype /Widget /FT /Btn /F 4 /Rect ",
                       looks = " /AP << /N << /On 9 0 R /Off 10 0 R >> ";
@@ -413,6 +433,11 @@ TEST_F(PDFStandards, annotationsThatVanishAreTold) {
         .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "
                 "<< /Subtype /Link /F 4 /Rect [0 0 2 2] >>]",
     };
+    const Source attachment{
+        .page = "/Annots [<< /Subtype /FileAttachment /F 4 /Rect [0 0 2 2] /FS << /F (a.txt) /EF << /F 6 0 R >> >> "
+                "/AP << /N 7 0 R >> >>]",
+        .objects = {stream("", "attached"), stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f")},
+    };
     const Source fieldWithoutType{
         .page = "/Annots [6 0 R]",
         .catalog = "/AcroForm << /Fields [6 0 R] >>",
@@ -425,6 +450,8 @@ TEST_F(PDFStandards, annotationsThatVanishAreTold) {
         {ink, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
         {ink, "PDF/X-4", "1 annotation lies on the printed page"},
         {fieldWithoutType, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
+        {attachment, "PDF/A-1b", "1 attached file was left out (a.txt)"},
+        {attachment, "PDF/A-2b", "1 attached file was left out (a.txt)"},
     };
     for (const auto& c : cases) {
         CLossReport losses;
