@@ -286,6 +286,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         EXPECT_EQ(draw(compressed.substr(0, compressed.rfind("startxref")) + wrong), repaired + squarePicture)
             << number;
     }
+    EXPECT_EQ(draw("%!PS" + good.substr(4)), squarePicture); // Some old files begin so, and need no repair.
     EXPECT_EQ(run("no such thing", ""), repaired + "%%[ Repair failed, aborting file. ]%%\n"
                                                    "%%[ Error: ioerror; OffendingCommand: PDFfile ]%%\n"
                                                    "%%[ File: %ram%test.pdf; Reason: Not a PDF file ]%%\n"
