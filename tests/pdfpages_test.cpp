@@ -1557,6 +1557,12 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
                      "/Filter [/ASCIIHexDecode /FlateDecode] /DecodeParms << /Predictor 15 /Columns 2 >>",
                  "789C6364F80F0001050101>")},
          "KKKK...."},
+        {"parameters of a filter with decimal points",
+         "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10] /Filter [/ASCIIHexDecode /FlateDecode] "
+                 "/DecodeParms [null << /Predictor 12.0 /Columns 8.0 >>]",
+                 "78DA63325030503031503064626070727D63C6F01E001A5C03F2>")},
+         "KKKK...."},
         {"a soft mask that says it is a stencil",
          overPage + "/A Do",
          {image(1, 1, gray + "/SMask 7 0 R", "00"), image(2, 1, gray + "/ImageMask true", "FF00")},
