@@ -573,6 +573,17 @@ TEST_F(PdfReader, aNodeThatHoldsItselfHidesNoPages) {
     EXPECT_EQ(run(pdf, "pdf PDFpagecount = 1 1 3 { pdf exch PDFpagebbox = pop pop pop } for"), "3\n1\n2\n3\n");
 }
 
+// The number 0 stands for no object, so a loop through one that has it went unnoticed.
+TEST_F(PdfReader, noObjectHasTheNumberZero) {
+    const std::string pdf = "%PDF-1.4\n"
+                            "1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                            "2 0 obj << /Type /Pages /Kids [0 0 R 3 0 R] >> endobj\n"
+                            "0 0 obj << /Type /Pages /Kids [0 0 R] >> endobj\n"
+                            "3 0 obj << /Type /Page /MediaBox [0 0 8 4] >> endobj\n"
+                            "trailer << /Root 1 0 R /Size 4 >>\n";
+    EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 1 PDFpagebbox = pop pop pop"), repaired + "1\n4\n");
+}
+
 TEST_F(PdfReader, findsAllPagesOfADeepTree) {
     // Each node has a page and the node with all that follow.
     constexpr int pages = 400;
