@@ -44,8 +44,8 @@ void CZipSequence::spool(IOutputStream& target, size_t count) {
     }
 }
 
-// The data end at the first descriptor that states their length. Some writers leave out its signature, or give its sizes
-// in another form than the entry's header announces. Such a descriptor is found by the header that follows it.
+// The data end at the first descriptor that states their length. Some writers leave out its signature, or give its
+// sizes in another form than the entry's header announces. Such a descriptor is found by the header that follows it.
 void CZipSequence::spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry, bool zip64) {
     constexpr std::string_view signature = "PK\7\b";
     const auto sizeOf = [](bool isLong) { return size_t(isLong ? zip64DescriptorSize : zipDescriptorSize); };
