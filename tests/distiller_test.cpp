@@ -171,8 +171,9 @@ TEST(DistillerPages, severalShareASheetAndKeepToTheirCells) {
 }
 
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {
-    const PDFFile file = distil("errordict /handleerror { showpage } put showpage showpage 0 0 9 9 rectfill oops");
-    EXPECT_EQ(file.messages, "%%[ Error: undefined; OffendingCommand: oops ]%%\n%%[ Page: 3 ]%%\n");
+    const PDFFile file =
+        distil("errordict /handleerror { showpage } put showpage showpage 0 0 9 9 rectfill 1 /oops load");
+    EXPECT_EQ(file.messages, "%%[ Error: undefined; OffendingCommand: /oops load ]%%\n%%[ Page: 3 ]%%\n");
     EXPECT_EQ(file.run("qpdf --show-npages $F"), "2\n");
     EXPECT_EQ(distil("0 0 9 9 rectfill erasepage").bytes, "");
     EXPECT_EQ(distil("showpage distflagerror").bytes, "");

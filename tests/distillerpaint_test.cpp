@@ -500,6 +500,13 @@ TEST(DistillerPaint, flateKeepsEverySample) {
               "any bytes, but not many of a kind: 0123456789ABC");
 }
 
+// The page shows only the rows that came, but a pixel at their edge may take its colour from the next one.
+TEST(DistillerPaint, missingRowsRepeatTheLastOne) {
+    const PDFFile file = page("2 4 8 rgb (abcdefABCDEF) 0 () /SubFileDecode filter row", flate);
+    EXPECT_EQ(file.run(R"(pdfimages "$F" "$F" && tail -c 24 "$F-000.ppm"; rm -f "$F-000.ppm")"),
+              "abcdefABCDEFABCDEFABCDEF");
+}
+
 // The pages have eight columns of ten points.
 std::string columnsOf(const PDFFile& file) {
     const std::string row = file.picture().substr(0, 80);

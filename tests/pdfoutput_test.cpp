@@ -619,6 +619,10 @@ TEST_F(PDFOutput, fileForRecipientsOpensWithTheirKey) {
               "Note");
     output->setRecipientsEncryption(128, {{}}, true);
     EXPECT_TRUE(write(annotated).messages.starts_with("16 "));
+    output->setPreset("Print"); // The recipients stay, and the length of the key doesn't.
+    EXPECT_TRUE(write(annotated).messages.starts_with("110 "));
+    output->setRecipientsEncryption(0, {}, true);
+    EXPECT_EQ(write(annotated).complaints(), "");
 }
 
 TEST_F(PDFOutput, updateAppendsWhatHasChanged) {

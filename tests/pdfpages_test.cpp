@@ -1450,6 +1450,36 @@ TEST_F(PdfPages, jpeg2000ImagesAreWhatTheirDataSay) {
     });
 }
 
+// An opacity channel that nothing defines is no colour, whatever tells how many colours there are. Stencils have bits.
+TEST_F(PdfPages, jpeg2000ImagesGiveTheSamplesThatAreAskedFor) {
+    const std::string grayAndZero =
+        "FF4FFF51002C000000000008000000010000000000000000000000080000000100000000000000000002070101070101FF52000C"
+        "00000001000000000001FF5C00044040FF90000A0000000000190001FF9380EFE005FC008009470947FFD9>";
+    const std::string redAndZero =
+        "FF4FFF510032000000000008000000010000000000000000000000080000000100000000000000000004070101070101070101070101"
+        "FF52000C00000001000000000001FF5C00044040FF90000A0000000000360001FF93E7ED02FDA040025B025BEFE005FC008009470947"
+        "EFE005FC008009470947EFE005FC008009470947FFD9>";
+    const std::string white =
+        "FF4FFF510029000000000008000000010000000000000000000000080000000100000000000000000001070101FF52000C"
+        "00000001000000000001FF5C00044040FF90000A0000000000180001FF93E7ED02FDA040025B025BFFD9>";
+    const auto drawn = [](const char* name, const std::string& space, const std::string& data, const char* cells) {
+        return Case{name,
+                    "q" + overPage + "/A Do Q",
+                    {stream("/Subtype /Image /Filter [/ASCIIHexDecode /JPXDecode] /Width 8 /Height 1 " + space, data),
+                     stream("/N 3", readProfile("srgb.icc"))},
+                    cells};
+    };
+    checkBothRoads({
+        drawn("no space", "", grayAndZero, "kkkkkkkk"),
+        drawn("one ink", "/ColorSpace [/Separation /Ink /DeviceGray << /FunctionType 2 /Domain [0 1] /N 1 >>]",
+              grayAndZero, "kkkkkkkk"),
+        drawn("a profile", "/ColorSpace [/ICCBased 7 0 R]", redAndZero, "RRRRRRRR"),
+        drawn("a palette", "/ColorSpace [/Indexed /DeviceRGB 0 <0000FF>]", redAndZero, "BBBBBBBB"),
+        drawn("a stencil that paints ones", "/ImageMask true /Decode [1 0]", white, "KKKKKKKK"),
+        drawn("a stencil that paints zeros", "/ImageMask true", white, "........"),
+    });
+}
+
 // The image has both a JFIF header, with which its colours would be YCbCr, and an Adobe marker.
 TEST_F(PdfPages, theAdobeMarkerOfAJpegImageTellsItsColours) {
     std::string red = "FFD8FFE000104A46494600010100000100010000FFEE000E41646F62650064000000000000FFDB004300";
@@ -1516,6 +1546,12 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          {stream("/PatternType 1 /BBox [0 0 20 10] /XStep 0.000001 /YStep 10", cells(0))},
          "KKKK...."},
         {"too long a Decode", overPage + "/A Do", {image(2, 1, gray + "/Decode [1 0 1 0 1 0]", "FF00")}, "KKKK...."},
+        {"parameters for several filters that aren't a list",
+         overPage + "/A Do",
+         {stream("/Subtype /Image /Width 2 /Height 1 " + gray +
+                     "/Filter [/ASCIIHexDecode /FlateDecode] /DecodeParms << /Predictor 15 /Columns 2 >>",
+                 "789C6364F80F0001050101>")},
+         "KKKK...."},
         {"a soft mask that says it is a stencil",
          overPage + "/A Do",
          {image(1, 1, gray + "/SMask 7 0 R", "00"), image(2, 1, gray + "/ImageMask true", "FF00")},
@@ -2038,6 +2074,12 @@ TEST_F(PdfPages, rareObjectsAreRead) {
          "/A gs 10 w 25 5 m 25 5 l S",
          {"<< /LC 1 /LJ 2 /ML 4 /RI /Perceptual >>"},
          "..K....."},
+        {"null entries, which are none, and a font size that is an object",
+         "/A gs /Pattern cs /B scn" + cells(0, 2) + "0 g BT 40 0 Td (a) Tj ET",
+         {"<< /LW null /TR null /Font [8 0 R 10 0 R] >>",
+          gradient("/Coords [0 0 80 0] /Extend null /Domain null /Function " + ramp("1 0 0", "1 0 0")), drawnFont(9),
+          square, "10"},
+         "RR..K..."},
         {"a form with a mask, under two line widths",
          "/A Do 2 w 1 0 0 1 40 0 cm /A Do",
          {form("/B gs" + cells(0, 3)), maskOf(8), group("1 g" + cells(1), "/CS /DeviceGray")},

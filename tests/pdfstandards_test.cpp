@@ -336,6 +336,20 @@ TEST_F(PDFStandards, linksLeadToTheirPlacesWithoutForbiddenActions) {
     }
 }
 
+TEST_F(PDFStandards, archivesOpenAtTheirPlaceWithoutForbiddenActions) {
+    const std::string script = "/Next << /S /JavaScript /JS (1) >> >>";
+    const std::pair<std::string, const char*> cases[] = {
+        {"<< /S /GoTo /D [3 0 R /FitH 3] " + script, "/FitH 3 ]"},
+        {"<< /S /GoTo /D (place) " + script, "/D (place)"},
+        {"<< /S /URI /URI (a) " + script, "/Catalog"},
+    };
+    for (const auto& [action, expected] : cases) {
+        const PDFFile file = write(Source{.catalog = "/OpenAction " + action}, {{"preset", "PDF/A-2b"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+        EXPECT_HAS(file.text(), expected);
+    }
+}
+
 TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
     const std::string box = "<< /Subtype /Widget /FT /Btn /F 4 /Rect ",
                       looks = " /AP << /N << /On 9 0 R /Off 10 0 R >> ";
@@ -413,6 +427,11 @@ TEST_F(PDFStandards, annotationsThatVanishAreTold) {
         .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "
                 "<< /Subtype /Link /F 4 /Rect [0 0 2 2] >>]",
     };
+    const Source attachment{
+        .page = "/Annots [<< /Subtype /FileAttachment /F 4 /Rect [0 0 2 2] /FS << /F (a.txt) /EF << /F 6 0 R >> >> "
+                "/AP << /N 7 0 R >> >>]",
+        .objects = {stream("", "attached"), stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f")},
+    };
     const Source fieldWithoutType{
         .page = "/Annots [6 0 R]",
         .catalog = "/AcroForm << /Fields [6 0 R] >>",
@@ -425,6 +444,8 @@ TEST_F(PDFStandards, annotationsThatVanishAreTold) {
         {ink, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
         {ink, "PDF/X-4", "1 annotation lies on the printed page"},
         {fieldWithoutType, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
+        {attachment, "PDF/A-1b", "1 attached file was left out (a.txt)"},
+        {attachment, "PDF/A-2b", "1 attached file was left out (a.txt)"},
     };
     for (const auto& c : cases) {
         CLossReport losses;

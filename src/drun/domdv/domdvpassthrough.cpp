@@ -161,9 +161,10 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
     const ps_holder list(ctx, inFull.is_null() ? m_device.getEntry(stream.dictionary, "DP"_n) : inFull);
     for (size_t i = first; i < names.size(); ++i) {
         const auto* each = rip::ps_is_array(list.get()) ? list.get().as<rip::ps_array>() : nullptr;
-        rip::ps_value own = i == 0 ? list.get() : rip::ps_null;
+        // Where there are fewer parameters than filters, the last ones hold for the rest, as in the engine.
+        rip::ps_value own = list.get();
         if (each)
-            own = i < each->length ? each->items[i] : rip::ps_null;
+            own = each->length ? each->items[std::min<size_t>(i, each->length - 1)] : rip::ps_null;
         const ps_holder given(ctx, m_device.resolve(own));
         const eDOMImageType kind = getFilterKind(names[i]);
         result.kinds.push_back(kind);

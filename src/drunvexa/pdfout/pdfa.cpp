@@ -173,8 +173,15 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
     for (const shared_ptr<IPDFDictionary>& item : listOutlineItems(storage))
         if (isForbidden(*item, "A"))
             removeAction(storage, *item);
-    if (isForbidden(*storage.getCatalog(), "OpenAction"))
-        storage.getCatalog()->remove("OpenAction");
+    if (isForbidden(*storage.getCatalog(), "OpenAction")) {
+        shared_ptr<IPDFDictionary> jump;
+        if (const auto place = findDestination(storage, storage.getCatalog()->get("OpenAction"))) {
+            jump = IPDFDictionary::create(m_root.get());
+            jump->put("S", IPDFName::create(m_root.get(), "GoTo"));
+            jump->put("D", place); // A named place can't stand in the catalog without an action.
+        }
+        storage.setCatalogEntry("OpenAction", jump);
+    }
     applyCommonStorageRules(storage);
 }
 

@@ -1,5 +1,7 @@
 #include "drunvexa/pdfout/pdfaannotations.h"
 
+#include "drunvexa/pdfout/standardsfiles.h"
+
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 
@@ -189,6 +191,7 @@ void applyPDFAAnnotationRules(const CPDFAAnnotationContext& context, IPage& page
         if (isSeen && rules.mend(annotation))
             continue;
         page.removeAnnotation(annotation);
+        reportFileOf(*annotation);
         if (isSeen)
             flattenAnnotationAppearance(context, annotation, page);
     }

@@ -1,5 +1,6 @@
 // PDF/X: files for printers, whose pages tell where they are cut and show nothing that isn't printed.
 #include "drunvexa/pdfout/standardscommon.h"
+#include "drunvexa/pdfout/standardsfiles.h"
 
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
@@ -111,6 +112,7 @@ public:
             if (mayStay(*annotation, *content))
                 continue;
             page->removeAnnotation(annotation);
+            reportFileOf(*annotation);
             const IAnnotation::eAnnotationType type = annotation->getType();
             if (annotationPrints(annotation->getFlags()) && type != IAnnotation::eLink && type != IAnnotation::ePopup)
                 reportLoss(lossPrintedAnnotation);

@@ -102,33 +102,6 @@ void cleanObjectTree(const CPDFDocumentStorage& storage, const shared_ptr<IPDFOb
     }
 }
 
-// Returns where the first jump leads among the action and those that follow it, or null. Jumps to pages that aren't in
-// the output don't count.
-shared_ptr<IPDFObject> findDestination(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& action) {
-    std::set<const IPDFObject*> visited;
-    for (std::vector waiting{action}; !waiting.empty();) { // The next is the last.
-        const shared_ptr<IPDFObject> next = storage.resolve(waiting.back());
-        waiting.pop_back();
-        if (!next || !visited.insert(next.get()).second)
-            continue;
-        const auto list = dynamicCast<IPDFArray>(next);
-        for (uint32_t i = list ? list->getLength() : 0; i-- > 0;)
-            waiting.push_back(list->get(i));
-        const auto dictionary = dynamicCast<IPDFDictionary>(next);
-        if (!dictionary)
-            continue;
-        const auto type = storage.get<IPDFName>(*dictionary, "S");
-        const auto place = storage.get<IPDFArray>(*dictionary, "D");
-        const shared_ptr<IPDFObject> page = place && place->getLength() ? place->get(0) : nullptr;
-        const auto reference = dynamicCast<IPDFReference>(page);
-        const bool isLost = reference ? !storage.findPage(reference->getValue()) : page && page->getType() == ePDFNull;
-        if (type && type->getValue() == "GoTo" && dictionary->get("D") && !isLost)
-            return dictionary->get("D");
-        waiting.push_back(dictionary->get("Next"));
-    }
-    return nullptr;
-}
-
 } // namespace
 
 void throwIncompatible(ePDFVersion version, const CEDLString& what) {
@@ -271,6 +244,32 @@ void CStandardRules::applyCommonStorageRules(CPDFDocumentStorage& storage) const
         form->remove("CO"); // the order of calculations, which were actions
     }
     storage.setCatalogEntry("Version", nullptr);
+}
+
+shared_ptr<IPDFObject> CStandardRules::findDestination(const CPDFDocumentStorage& storage,
+                                                       const shared_ptr<IPDFObject>& action) {
+    std::set<const IPDFObject*> visited;
+    for (std::vector waiting{action}; !waiting.empty();) { // The next is the last.
+        const shared_ptr<IPDFObject> next = storage.resolve(waiting.back());
+        waiting.pop_back();
+        if (!next || !visited.insert(next.get()).second)
+            continue;
+        const auto list = dynamicCast<IPDFArray>(next);
+        for (uint32_t i = list ? list->getLength() : 0; i-- > 0;)
+            waiting.push_back(list->get(i));
+        const auto dictionary = dynamicCast<IPDFDictionary>(next);
+        if (!dictionary)
+            continue;
+        const auto type = storage.get<IPDFName>(*dictionary, "S");
+        const auto place = storage.get<IPDFArray>(*dictionary, "D");
+        const shared_ptr<IPDFObject> page = place && place->getLength() ? place->get(0) : nullptr;
+        const auto reference = dynamicCast<IPDFReference>(page);
+        const bool isLost = reference ? !storage.findPage(reference->getValue()) : page && page->getType() == ePDFNull;
+        if (type && type->getValue() == "GoTo" && dictionary->get("D") && !isLost)
+            return dictionary->get("D");
+        waiting.push_back(dictionary->get("Next"));
+    }
+    return nullptr;
 }
 
 void CStandardRules::removeAction(const CPDFDocumentStorage& storage, IPDFDictionary& holder) {

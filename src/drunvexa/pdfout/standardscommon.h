@@ -37,6 +37,10 @@ protected:
     // Embedded files stay only if the options keep them.
     void applyCommonStorageRules(DIZ::CPDFDocumentStorage& storage) const;
 
+    // Returns where the first jump leads among the action and those that follow it, or null. Jumps to pages that aren't
+    // in the output don't count.
+    static shared_ptr<IPDFObject> findDestination(const DIZ::CPDFDocumentStorage& storage,
+                                                  const shared_ptr<IPDFObject>& action);
     // Links and bookmarks can still lead to the place of a jump, as they can name it without an action.
     static void removeAction(const DIZ::CPDFDocumentStorage& storage, IPDFDictionary& holder);
 

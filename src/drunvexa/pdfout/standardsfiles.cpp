@@ -1,6 +1,7 @@
 #include "drunvexa/pdfout/standardsfiles.h"
 
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/structure.h"
 
@@ -23,6 +24,17 @@ void setList(IPDFDictionary& holder, const shared_ptr<IPDFArray>& list) {
 }
 
 } // namespace
+
+void reportFileOf(IAnnotation& annotation) {
+    if (annotation.getType() != IAnnotation::eFileAttachment)
+        return;
+    const shared_ptr<IPDFObjectStore> store = annotation.getObjectStore();
+    const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
+    const shared_ptr<IPDFDictionary> entries = asDictionary(store->getRoot());
+    const shared_ptr<IPDFDictionary> file = entries ? asDictionary(resolve(entries->get("FS"))) : nullptr;
+    if (file && file->get("EF"))
+        reportLoss(lossAttachedFile, readFileName(*file, resolve));
+}
 
 CStandardFiles::CStandardFiles(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort)
     : m_root(root), m_transform(ICustomTransform::create(root, this, abort)) {}

@@ -40,6 +40,8 @@ constexpr CLossKind lossPassword{"The file is not encrypted: a password counts o
 void checkSecurity(const CPDFOutputOptions& options) {
     const bool hasPassword = !options.ownerPassword.empty() || !options.userPassword.empty();
     if (options.keyLength == 0) {
+        if (!options.recipients.empty()) // Anybody could read what is meant for them.
+            throwError(errGeneralConfiguration);
         if (hasPassword)
             reportLoss(lossPassword);
         return;

@@ -256,7 +256,7 @@ private:
         // Indices are wanted, not what they stand for.
         if (m_image.space->getColorSpaceType() == eColorSpaceIndexed)
             return width + " /ColorSpace [ /Indexed /DeviceGray 255 256 string ] >>";
-        switch (m_image.space->getNumComponents()) {
+        switch (const uint32_t components = m_image.space->getNumComponents()) {
         case 1:
             return width + " /ColorSpace /DeviceGray >>";
         case 3:
@@ -264,7 +264,7 @@ private:
         case 4:
             return width + " /ColorSpace /DeviceCMYK >>";
         default:
-            return width + " /ColorSpace /DeviceN >>";
+            return width + " /ColorSpace [ /DeviceN " + std::to_string(components) + " array ] >>";
         }
     }
     CDecompressionJob::CFilterStage getStage(CDecompressionJob& engine, uint32_t stage) const {

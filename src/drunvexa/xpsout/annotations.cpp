@@ -233,9 +233,9 @@ private:
                 continue;
             for (double& number : *numbers)
                 number *= scale;
-            // The differences of the four sides turn with the page.
+            // The differences of the left, top, right and bottom sides turn with the page, which is clockwise.
             if (numbers->size() == 4)
-                std::ranges::rotate(*numbers, numbers->begin() + place.quarterTurns);
+                std::ranges::rotate(*numbers, numbers->end() - place.quarterTurns);
             m_fields.writeField(key, *numbers);
         }
         for (const char* key : xpsannotationkeys::lengths) {

@@ -834,6 +834,22 @@ TEST_F(XPSOutput, aPageThatComesTwiceHasItsAnnotationsBothTimes) {
     }
 }
 
+TEST_F(XPSOutput, shapesKeepTheirDistancesFromTheSidesOfTurnedRectangles) {
+    const struct {
+        const char* rotation;
+        CRectDifferences expected;
+    } cases[] = {{"0", {4, 8, 12, 16}}, {"90", {16, 4, 8, 12}}, {"180", {12, 16, 4, 8}}, {"270", {8, 12, 16, 4}}};
+    for (const auto& [rotation, expected] : cases) {
+        const Assembly source = openPDF({
+            {3, CEDLString("<</Type/Page/Parent 2 0 R/Annots[10 0 R]/Rotate ") + rotation + ">>"},
+            {10, "<</Subtype/Square/Rect[9 9 36 45]/RD[3 6 9 12]>>"},
+        });
+        const Assembly written = read(write(source, {{"generateannotations", "true"}}));
+        const auto square = dynamicCast<IShapeAnnotation>(pageOf(written)->getAnnotations().at(0));
+        EXPECT_EQ(square->getRectDifferences(), expected) << rotation;
+    }
+}
+
 TEST_F(XPSOutput, measuresFollowPagesWithAUnitOfTheirOwn) {
     const Assembly source = openPDF({
         {3, "<</Type/Page/Parent 2 0 R/UserUnit 2/Annots[10 0 R]>>"},

@@ -494,6 +494,12 @@ ps_value pdf_dict_resolve_items(rip_context* ctx, pdf_document* doc, ps_dict* di
     return value;
 }
 
+void pdf_dict_complete(rip_context* ctx, pdf_document* doc, ps_dict* dict, std::initializer_list<ps_value> keys) {
+    for (const ps_value key : keys)
+        if (pdf_dict_resolve_items(ctx, doc, dict, key).is_null() && !failed(vm_dict_prepare_write(ctx, dict)))
+            ps_dict_remove(ctx, dict, key);
+}
+
 bool pdf_get_numbers(rip_context* ctx, pdf_document* doc, ps_value array, std::span<float> numbers) {
     const ps_holder list(ctx, pdf_resolve(ctx, doc, array));
     if (!ps_is_array(list.get()) || list.get().as<ps_array>()->length != numbers.size())

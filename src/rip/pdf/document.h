@@ -10,6 +10,7 @@
 
 #include <array>
 #include <cstdint>
+#include <initializer_list>
 #include <list>
 #include <span>
 #include <string_view>
@@ -159,6 +160,8 @@ ps_value pdf_dict_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_dict*
 ps_value pdf_array_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_array* array, uint32_t index);
 // Resolves the entry in place and, if it is an array, its items too. PostScript operators can read the result.
 ps_value pdf_dict_resolve_items(rip_context* ctx, pdf_document* doc, ps_dict* dict, ps_value key);
+// Does so with each of these entries, and removes those that are null: PostScript operators know only absent ones.
+void pdf_dict_complete(rip_context* ctx, pdf_document* doc, ps_dict* dict, std::initializer_list<ps_value> keys);
 // Reads an array of exactly that many numbers. The array and each of its items may be an indirect reference.
 bool pdf_get_numbers(rip_context* ctx, pdf_document* doc, ps_value array, std::span<float> numbers);
 // Reads the object from the file, whatever the cache holds.

@@ -180,7 +180,8 @@ struct extgstate_frame {
                 const ps_holder value(ctx, pdf_resolve(ctx, state->document, entry.value));
                 if (pdf_is_dangling(state->document, entry.value, value.get()))
                     rip_report_loss(ctx, loss_setting);
-                if (value.get() == ps_no_value)
+                // Null is the same as no entry, but it ends a soft mask.
+                if (value.get() == ps_no_value || (value.get().is_null() && !(entry.key == "SMask"_n)))
                     continue;
                 ps_value result = apply(ctx, entry.key, value.get(), entry.value);
                 if (result.is_error()) // The other entries still hold.
@@ -214,8 +215,12 @@ struct extgstate_frame {
 
     // ----- entries that set a value
 
+    bool has(ps_value key) const {
+        const ps_value value = ps_dict_get(dict, key);
+        return value != ps_no_value && !value.is_null();
+    }
+
     ps_value apply(rip_context* ctx, ps_value key, ps_value value, ps_value given) {
-        const auto is_replaced_by = [this](ps_value newer) { return ps_dict_get(dict, newer) != ps_no_value; };
         switch (key.literal()) {
         case "LW"_n:
         case "ML"_n:
@@ -241,15 +246,15 @@ struct extgstate_frame {
         case "OPM"_n:
             return set_overprint_mode(ctx, value);
         case "BG"_n:
-            return is_replaced_by("BG2"_n) ? ps_value(rip_status::ok) : apply(ctx, "BG2"_n, value, given);
+            return has("BG2"_n) ? ps_value(rip_status::ok) : apply(ctx, "BG2"_n, value, given);
         case "BG2"_n:
             return run_setter(ctx, value, initial_black_generation, "setblackgeneration"_xn);
         case "UCR"_n:
-            return is_replaced_by("UCR2"_n) ? ps_value(rip_status::ok) : apply(ctx, "UCR2"_n, value, given);
+            return has("UCR2"_n) ? ps_value(rip_status::ok) : apply(ctx, "UCR2"_n, value, given);
         case "UCR2"_n:
             return run_setter(ctx, value, initial_undercolour_removal, "setundercolorremoval"_xn);
         case "TR"_n:
-            return is_replaced_by("TR2"_n) ? ps_value(rip_status::ok) : set_transfer(ctx, value);
+            return has("TR2"_n) ? ps_value(rip_status::ok) : set_transfer(ctx, value);
         case "TR2"_n:
             return set_transfer(ctx, value);
         case "HT"_n:
@@ -302,7 +307,7 @@ struct extgstate_frame {
         pdf_gstate& own = *state->gs;
         switch (key) {
         case "OP"_n:
-            if (ps_dict_get(dict, "op"_n) == ps_no_value)
+            if (!has("op"_n))
                 RETURN_IF_FAILED(set_overprint(ctx, own.fill, on));
             return set_overprint(ctx, own.stroke, on);
         case "op"_n:
@@ -335,8 +340,11 @@ struct extgstate_frame {
 
     rip_status set_font(rip_context* ctx, ps_value value) const {
         const auto* pair = ps_is_array(value) ? value.as<ps_array>() : nullptr;
+        if (!pair || pair->length != 2)
+            return rip_status::typecheck;
+        const ps_holder given(ctx, pdf_resolve(ctx, state->document, pair->items[1]));
         float size;
-        if (!pair || pair->length != 2 || !ps_get_float(pair->items[1], &size))
+        if (!ps_get_float(given.get(), &size))
             return rip_status::typecheck;
         return pdf_font_choose(ctx, *state, pair->items[0], size);
     }

@@ -35,8 +35,8 @@ rip_status complete_tiling(rip_context* ctx, pdf_document* doc, ps_dict* dict) {
 rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, ps_dict* dict) {
     pdf_document* doc = state.document;
     RETURN_IF_FAILED(ps_dict_copy_into(ctx, pdf_dict_of(pattern), dict));
-    for (ps_value key : {"PatternType"_n, "XStep"_n, "YStep"_n, "BBox"_n, "Matrix"_n, "TilingType"_n, "PaintType"_n})
-        static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
+    pdf_dict_complete(ctx, doc, dict,
+                      {"PatternType"_n, "XStep"_n, "YStep"_n, "BBox"_n, "Matrix"_n, "TilingType"_n, "PaintType"_n});
     int32_t type;
     if (!ps_get_int(ps_dict_get(dict, "PatternType"_n), &type))
         return rip_status::typecheck;

@@ -38,9 +38,9 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
         return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
     if (depth > 16 || --left.functions < 0) // Beyond that depth, the functions form a circle.
         return rip_status::limitcheck;
-    for (ps_value key : {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
-                         "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n})
-        static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
+    pdf_dict_complete(ctx, doc, dict,
+                      {"Encode"_n, "Decode"_n, "Domain"_n, "Range"_n, "Size"_n, "BitsPerSample"_n, "Order"_n, "C0"_n,
+                       "C1"_n, "N"_n, "Bounds"_n, "FunctionType"_n});
     // Many shadings may share one function, whose samples can take megabytes. Damaged files may name any other stream
     // here, which must still be prepared for its own use.
     if (doc && pdf_is_stream(object.get()) && ps_dict_get(dict, "FunctionType"_n) != ps_no_value)
@@ -146,10 +146,10 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
         if (profile >= 0)
             RETURN_IF_FAILED(ps_dict_give(ctx, dict, "ICCBased"_n, ps_value::of_int(profile)));
     }
-    for (ps_value key : {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
-                         "Decode"_n, "ShadingType"_n, "AntiAlias"_n, "BitsPerCoordinate"_n, "BitsPerFlag"_n,
-                         "BitsPerComponent"_n, "VerticesPerRow"_n})
-        static_cast<void>(pdf_dict_resolve_items(ctx, doc, dict, key));
+    pdf_dict_complete(ctx, doc, dict,
+                      {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
+                       "Decode"_n, "ShadingType"_n, "AntiAlias"_n, "BitsPerCoordinate"_n, "BitsPerFlag"_n,
+                       "BitsPerComponent"_n, "VerticesPerRow"_n});
     const ps_value function = ps_dict_get(dict, "Function"_n);
     if (ps_is_array(function)) {
         auto* array = function.as<ps_array>();

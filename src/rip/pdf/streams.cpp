@@ -159,7 +159,8 @@ ps_value pdf_filters_apply(rip_context* ctx, pdf_document* doc, ps_value file, p
         const auto* array = param.as<ps_array>();
         list.params = {array->items, array->length};
     } else if (!param.is_null() && param != ps_no_value) {
-        if (ps_is_array(name) && name.as<ps_array>()->length != 1)
+        // Filters ignore what isn't meant for them.
+        if (ps_is_array(name) && name.as<ps_array>()->length != 1 && !ctx->params.repair_broken_pdf)
             return rip_status::typecheck;
         list.params = {&param, 1};
     }
@@ -208,7 +209,7 @@ ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_
         list.params = {param.as<ps_array>()->items, param.as<ps_array>()->length};
     else if (!no_params)
         list.params = {&param, 1};
-    if (!list.params.empty() && list.params.size() != list.names.size())
+    if (!list.params.empty() && list.params.size() != list.names.size() && !ctx->params.repair_broken_pdf)
         return rip_status::rangecheck;
     stop = pdf_filter_name_expand(ctx, stop);
     ps_value file = pdf_stream_open_raw(ctx, doc, stream);
@@ -222,6 +223,13 @@ ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_
     return file;
 }
 
+// The decoder of JPEG 2000 images asks the profile how many components it has.
+static void resolve_profile(rip_context* ctx, pdf_document* doc, ps_dict* image) {
+    const ps_value space = pdf_dict_resolve_in_place(ctx, doc, image, "ColorSpace"_n);
+    if (ps_is_array(space) && space.as<ps_array>()->length > 1 && space.as<ps_array>()->items[0] == "ICCBased"_n)
+        static_cast<void>(pdf_array_resolve_in_place(ctx, doc, space.as<ps_array>(), 1));
+}
+
 ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_dict* image) {
     const ps_dict* dict = stream->dictionary;
     const ps_holder names(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Filter"_n));
@@ -230,26 +238,31 @@ ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* 
     if (name.is_null() || name == ps_no_value)
         return pdf_stream_open_raw(ctx, doc, stream);
     const bool none = given.get().is_null() || given.get() == ps_no_value;
-    if (name == "JPXDecode"_n && none) {
+    if (name == "JPXDecode"_n) { // It has no parameters of its own.
+        resolve_profile(ctx, doc, image);
         return over(ctx, pdf_stream_open_raw(ctx, doc, stream),
                     [&](ps_value file) { return pdf_filters_apply(ctx, doc, file, name, image); });
     }
     if (!ps_is_array(name))
         return name.is_name() ? pdf_stream_open_decoded(ctx, doc, stream) : ps_value(rip_status::typecheck);
-    if (!none && !ps_is_array(given.get()))
-        return pdf_stream_open_decoded(ctx, doc, stream);
     const auto* filters = name.as<ps_array>();
-    const auto* before = none ? nullptr : given.get().as<ps_array>();
+    if (!none && !ps_is_array(given.get()) && filters->length > 1)
+        return pdf_stream_open_decoded(ctx, doc, stream);
+    const auto* before = ps_is_array(given.get()) ? given.get().as<ps_array>() : nullptr;
     ps_array* after = ps_array_new(ctx, filters->length, ctx->vm_mode);
     if (!after)
         return rip_status::VMerror;
     const ps_holder held(ctx, after);
     for (uint32_t i = 0; i < filters->length; ++i) {
         const ps_holder filter(ctx, pdf_resolve(ctx, doc, filters->items[i]));
-        if (filter.get() == "JPXDecode"_n)
+        if (filter.get() == "JPXDecode"_n) {
+            resolve_profile(ctx, doc, image);
             after->items[i] = ps_ref(ps_value(image));
-        else if (before && before->length)
+        } else if (before && before->length) {
             after->items[i] = ps_ref(before->items[std::min(i, before->length - 1)]);
+        } else if (!none && !before) {
+            after->items[i] = ps_ref(given.get());
+        }
     }
     return over(ctx, pdf_stream_open_raw(ctx, doc, stream),
                 [&](ps_value file) { return pdf_filters_apply(ctx, doc, file, name, after); });

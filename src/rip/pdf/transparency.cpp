@@ -89,9 +89,10 @@ rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, p
     if (!value.is_name() && !ps_is_array(value))
         return rip_status::typecheck;
     state.gs->transparency.mode = blend_mode::normal;
-    const auto take = [ctx, &state](ps_value name) {
-        const auto* found =
-            name.is_name() ? std::ranges::find(blend_mode_names, ps_name_chars(ctx, name)) : std::end(blend_mode_names);
+    const auto take = [ctx, &state](ps_value item) {
+        const ps_holder name(ctx, pdf_resolve(ctx, state.document, item));
+        const auto* found = name.get().is_name() ? std::ranges::find(blend_mode_names, ps_name_chars(ctx, name.get()))
+                                                 : std::end(blend_mode_names);
         if (found == std::end(blend_mode_names))
             return false;
         state.gs->transparency.mode = static_cast<blend_mode>(found - blend_mode_names);
@@ -295,7 +296,7 @@ struct group_begin_frame {
         const ps_holder value(ctx, pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), key));
         if (value.get().is_true())
             params.flags |= bit;
-        if (value.get().is_bool() || value.get() == ps_no_value)
+        if (value.get().is_bool() || value.get() == ps_no_value || value.get().is_null())
             return rip_status::ok;
         return pdf_tolerate(ctx, rip_status::rangecheck, loss_setting);
     }

@@ -433,8 +433,11 @@ private:
         const bool known = ps_get_integer(pdf_dict_resolve_in_place(ctx, doc, own, "Width"_n), &width) &&
                            ps_get_integer(pdf_dict_resolve_in_place(ctx, doc, own, "Height"_n), &height) && width > 0 &&
                            height > 0 && width < INT32_MAX && height < INT32_MAX;
+        const ps_holder file(ctx, pdf_image_stream_open(ctx, doc, mask_stream, own));
+        if (!ps_is_file(file.get()))
+            return file.get().status();
         const ps_value data =
-            pdf_stream_read_all(ctx, doc, mask_stream, known ? height * ((width + 7) / 8) : 0, ctx->vm_mode);
+            pdf_file_read_all(ctx, ps_as_file(file.get()), known ? height * ((width + 7) / 8) : 0, ctx->vm_mode);
         if (!ps_is_string(data))
             return data.status();
         RETURN_IF_FAILED(ps_dict_give(ctx, own, "DataSource"_n, data));

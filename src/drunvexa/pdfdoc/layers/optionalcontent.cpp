@@ -164,12 +164,20 @@ public:
             throwError(errBadArguments);
         // The lock is not held here, because two documents may take from each other.
         const shared_ptr<Configuration> theirs = source->getDefaultConfiguration();
+        const bool wasIgnored = source->isIgnoredByIntent(group, theirs);
         CEDLLock lock(m_lock);
         const shared_ptr<IOptionalContentGroupReference> reference = group->getReference();
         if (hasGroup(reference))
             throwError(errBadArguments);
         const shared_ptr<Configuration> own = getDefaultConfiguration();
         addGroup(group);
+        // Groups that are ignored are always seen. This one could have been hidden, and has to stay so.
+        if (!wasIgnored && isIgnoredByIntent(group, own)) {
+            std::vector<CEDLString> intents = group->getIntents();
+            for (const CEDLString& intent : own->getIntents())
+                intents.push_back(intent);
+            group->setIntents(intents);
+        }
         if (theirs->isOn(reference)) {
             COptionalContentGroupList groups = own->getOnGroups();
             groups.push_back(reference);
@@ -181,7 +189,7 @@ public:
             own->setOffGroups(groups);
         }
         // What the lists leave open is up to the base state, which may differ.
-        const bool on = isOnAtFirst(*theirs, reference);
+        const bool on = wasIgnored || isOnAtFirst(*theirs, reference);
         if (isOnAtFirst(*own, reference) != on)
             list(*own, reference, on);
         if (isInOrder(theirs->getOrder(), reference) && !isInOrder(own->getOrder(), reference))
@@ -190,7 +198,7 @@ public:
         Configuration::Applications applications = own->getUsageApplications();
         bool created = false;
         for (const auto& application : theirs->getUsageApplications()) {
-            if (!application->containsGroup(reference))
+            if (wasIgnored || !application->containsGroup(reference))
                 continue;
             const std::vector<eUsageCategory> categories = application->getCategories();
             const auto match = std::find_if(applications.begin(), applications.end(), [&](const auto& other) {

@@ -221,6 +221,21 @@ TEST_F(OptionalContent, groupsMoveBetweenDocuments) {
     EXPECT_TRUE(other->isVisible(b, eOptionalContentNone));
 }
 
+TEST_F(OptionalContent, groupsStayHiddenOrSeenAmongOtherIntents) {
+    const auto group = content->createGroup("Design", false);
+    group->setIntents({"Design"});
+    for (const char* theirs : {"All", "View"}) {
+        configuration->setIntents({theirs});
+        const auto own = Configuration::create(factory, nullptr, {});
+        own->setIntents({theirs == CEDLString("All") ? "View" : "All"});
+        const auto other = IOptionalContent::create(factory, nullptr, {}, own, {own});
+        const bool isSeen = content->isVisible(group, eOptionalContentView);
+        const auto moved = group->clone();
+        other->addGroupFrom(moved, content);
+        EXPECT_EQ(other->isVisible(moved, eOptionalContentView), isSeen) << theirs;
+    }
+}
+
 TEST_F(OptionalContent, nodesGoIntoLayers) {
     const shared_ptr<IDOMGroup> page = IDOMGroup::create(factory), inner = IDOMGroup::create(factory);
     page->appendChild(inner);

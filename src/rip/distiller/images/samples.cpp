@@ -173,6 +173,8 @@ rip_status dist_image_samples::stop_collecting_colours() {
 
 rip_status dist_image_samples::store(const uint8_t* row) {
     ++rows_stored;
+    if (converter)
+        last_row.assign(row, row + grid.row_bytes());
     if (thresholds) {
         scratch.resize(grid.row_bytes());
         std::transform(row, row + scratch.size(), scratch.begin(),
@@ -220,9 +222,11 @@ rip_status dist_image_samples::finish_palette() {
 rip_status dist_image_samples::finish(dist_image_stream& result) {
     if (static_cast<size_t>(grid.height - rows_stored) * grid.row_bytes() > most_missing_bytes)
         return rip_status::limitcheck;
-    const std::vector<uint8_t> zeros(rows_stored < grid.height ? grid.row_bytes() : 0);
+    // A pixel of the page that the last row covers in part may show the one below it.
+    std::vector<uint8_t> missing = std::move(last_row);
+    missing.resize(grid.row_bytes());
     while (rows_stored < grid.height)
-        RETURN_IF_FAILED(store(zeros.data()));
+        RETURN_IF_FAILED(store(missing.data()));
     compression.choose_by(state, smoothness);
     if (palette) {
         RETURN_IF_FAILED(finish_palette());

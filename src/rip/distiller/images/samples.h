@@ -26,7 +26,7 @@ public:
     rip_status add_row(const uint8_t* row, const uint8_t* painted);
     int32_t rows() const { return rows_taken; }
     bool downsamples() const { return downsampler != nullptr; }
-    // Completes the stream. Rows that haven't come are filled with zeros.
+    // Completes the stream. Rows that haven't come repeat the last one; those of a mask are filled with zeros.
     rip_status finish(dist_image_stream& result);
 
     bool is_inline = false; // If true, the image is to stand in the content stream.
@@ -45,6 +45,7 @@ private:
     dist_compression compression;
     dist_smoothness smoothness;
     std::vector<uint8_t> scratch;
+    std::vector<uint8_t> last_row; // as stored, without a mask's
 
     sample_grid written; // The encoder takes rows of this grid.
     dist_image_stream stream;

@@ -8,7 +8,9 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <optional>
@@ -31,6 +33,7 @@ public:
             const ps_value space = ps_dict_get(params, "ColorSpace"_n);
             indexed = ps_is_array(space) && space.as<ps_array>()->length > 0 &&
                       space.as<ps_array>()->items[0].literal() == "Indexed"_n;
+            is_stencil = ps_dict_get(params, "ImageMask"_n).is_true();
             choose_grid(ps_dict_get(params, "Width"_n));
             choose_channels(expected_colours(space));
             has_luminance = absent(space) && file->colour_method == jpx_colour_method::enumerated &&
@@ -69,18 +72,41 @@ private:
 
     static bool absent(ps_value value) { return value == ps_no_value || value.is_null(); }
 
-    // The number of components of the caller's colour space, or else of the file's own. It is 0 when that isn't known.
-    int expected_colours(ps_value space) const {
+    // The number of components of the caller's colour space, or 0 when that isn't known.
+    static int components_of(ps_value space) {
         if (space == "DeviceGray"_n)
             return 1;
         if (space == "DeviceRGB"_n)
             return 3;
         if (space == "DeviceCMYK"_n)
             return 4;
+        if (!ps_is_array(space) || space.as<ps_array>()->length < 2)
+            return 0;
+        const ps_value kind = space.as<ps_array>()->items[0].literal(), details = space.as<ps_array>()->items[1];
+        if (kind == "CalGray"_n || kind == "Separation"_n)
+            return 1;
+        if (kind == "CalRGB"_n || kind == "Lab"_n)
+            return 3;
+        if (kind == "DeviceN"_n && ps_is_array(details))
+            return static_cast<int>(details.as<ps_array>()->length);
+        int32_t count = 0;
+        if (kind == "ICCBased"_n && details.is_object(type_pdf_stream))
+            static_cast<void>(ps_get_int(ps_dict_get(details.as<pdf_stream>()->dictionary, "N"_n), &count));
+        return count;
+    }
+    // The same for what the samples are delivered in. Without any colour space, their number has to tell it.
+    int expected_colours(ps_value space) const {
         if (indexed)
             return file->palette_columns == 0 ? 1 : 0;
-        return absent(space) ? file->colours() : 0;
+        if (!absent(space))
+            return components_of(space);
+        if (const int own = file->colours())
+            return own;
+        const size_t count = channels_of_file().size();
+        return count == 2 ? 1 : static_cast<int>(std::min<size_t>(count, 4));
     }
+    // Callers can read the samples as gray, RGB or CMYK whatever space they expect.
+    static bool is_readable(int colours) { return colours == 1 || colours == 3 || colours == 4; }
 
     // Some encoders give all components the same subsampling, and the image the size of a component.
     void choose_grid(ps_value width) {
@@ -159,12 +185,13 @@ private:
         if (channels.empty()) {
             channels = all;
             // Some encoders add an opacity channel without defining it.
-            if (expected > 0 && count == expected + 1) {
-                opacity = all.back();
-                channels.pop_back();
+            const bool has_opacity = count == expected + 1;
+            if (expected > 0 && (has_opacity || (count > expected && !(is_readable(expected) && is_readable(count))))) {
+                opacity = all[static_cast<size_t>(expected)];
+                channels.resize(static_cast<size_t>(expected));
             }
         }
-        if (indexed && file->palette_columns > 0) // The caller has a palette of its own.
+        if (indexed) // The caller has a palette of its own.
             channels = {component_channel(channels[0].component)};
         int depth = 1;
         for (const channel& c : channels)
@@ -278,6 +305,8 @@ private:
             last_row.assign(rows.end() - static_cast<ptrdiff_t>(width * pixel), rows.end());
         if (has_luminance)
             convert_to_rgb();
+        if (is_stencil)
+            pack_bits(width, pixel);
         rows_done = end - first.y0;
         if (end == first.y1) {
             tiles.clear();
@@ -328,6 +357,17 @@ private:
                 *pixel++ = static_cast<uint8_t>(sample);
             }
         }
+    }
+
+    // The rows of a stencil have a bit for each pixel, as they have behind other filters.
+    void pack_bits(size_t width, size_t pixel_bytes) {
+        const size_t count = width ? rows.size() / (width * pixel_bytes) : 0, row_bytes = (width + 7) / 8;
+        std::vector<uint8_t> packed(count * row_bytes);
+        for (size_t y = 0; y < count; ++y)
+            for (size_t x = 0; x < width; ++x)
+                if (rows[(y * width + x) * pixel_bytes] > 127)
+                    packed[y * row_bytes + x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
+        rows = std::move(packed);
     }
 
     template<class F>
@@ -425,7 +465,8 @@ private:
         make.put(params, "JPXVals"_n, values);
         make.put(values, "Width"_n, ps_value::of_int(image_area().width()));
         make.put(values, "Height"_n, ps_value::of_int(image_area().height()));
-        make.put(values, "BitsPerComponent"_n, ps_value::of_int(static_cast<int64_t>(8 * sample_bytes)));
+        make.put(values, "BitsPerComponent"_n,
+                 ps_value::of_int(is_stencil ? 1 : static_cast<int64_t>(8 * sample_bytes)));
         if (!indexed)
             make.put(values, "ColorSpace"_n, colour_space(make));
 
@@ -475,6 +516,7 @@ private:
     std::optional<channel> opacity;
     int common_dx = 1, common_dy = 1; // The subsampling that all components share isn't undone.
     bool indexed = false;             // The caller wants the samples as they are, as indices of a palette.
+    bool is_stencil = false;          // The caller wants bits.
     bool has_luminance = false;       // The samples are converted, as there is no such colour space in PDF.
     size_t sample_bytes = 1;
 
