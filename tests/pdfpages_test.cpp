@@ -1459,6 +1459,9 @@ TEST_F(PdfPages, jpeg2000ImagesGiveTheSamplesThatAreAskedFor) {
         "FF4FFF510032000000000008000000010000000000000000000000080000000100000000000000000004070101070101070101070101"
         "FF52000C00000001000000000001FF5C00044040FF90000A0000000000360001FF93E7ED02FDA040025B025BEFE005FC008009470947"
         "EFE005FC008009470947EFE005FC008009470947FFD9>";
+    const std::string eightOfFifteen =
+        "FF4FFF510029000000000008000000010000000000000000000000080000000100000000000000000001030101FF52000C"
+        "00000001000000000001FF5C00044040FF90000A00000000000F0001FF9380FFD9>";
     const std::string white =
         "FF4FFF510029000000000008000000010000000000000000000000080000000100000000000000000001070101FF52000C"
         "00000001000000000001FF5C00044040FF90000A0000000000180001FF93E7ED02FDA040025B025BFFD9>";
@@ -1475,6 +1478,8 @@ TEST_F(PdfPages, jpeg2000ImagesGiveTheSamplesThatAreAskedFor) {
               grayAndZero, "kkkkkkkk"),
         drawn("a profile", "/ColorSpace [/ICCBased 7 0 R]", redAndZero, "RRRRRRRR"),
         drawn("a palette", "/ColorSpace [/Indexed /DeviceRGB 0 <0000FF>]", redAndZero, "BBBBBBBB"),
+        drawn("a colour key for samples of four bits", gray + "/Mask [8 8]", eightOfFifteen, "........"),
+        drawn("another key", gray + "/Mask [9 150]", eightOfFifteen, "kkkkkkkk"),
         drawn("a stencil that paints ones", "/ImageMask true /Decode [1 0]", white, "KKKKKKKK"),
         drawn("a stencil that paints zeros", "/ImageMask true", white, "........"),
     });
@@ -1551,6 +1556,12 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          {stream("/Subtype /Image /Width 2 /Height 1 " + gray +
                      "/Filter [/ASCIIHexDecode /FlateDecode] /DecodeParms << /Predictor 15 /Columns 2 >>",
                  "789C6364F80F0001050101>")},
+         "KKKK...."},
+        {"parameters of a filter with decimal points",
+         "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10] /Filter [/ASCIIHexDecode /FlateDecode] "
+                 "/DecodeParms [null << /Predictor 12.0 /Columns 8.0 >>]",
+                 "78DA63325030503031503064626070727D63C6F01E001A5C03F2>")},
          "KKKK...."},
         {"a soft mask that says it is a stencil",
          overPage + "/A Do",
@@ -2076,7 +2087,7 @@ TEST_F(PdfPages, rareObjectsAreRead) {
          "..K....."},
         {"null entries, which are none, and a font size that is an object",
          "/A gs /Pattern cs /B scn" + cells(0, 2) + "0 g BT 40 0 Td (a) Tj ET",
-         {"<< /LW null /TR null /Font [8 0 R 10 0 R] >>",
+         {"<< /LW null /TR null /HT " + screen + "/Round /TransferFunction null >> /Font [8 0 R 10 0 R] >>",
           gradient("/Coords [0 0 80 0] /Extend null /Domain null /Function " + ramp("1 0 0", "1 0 0")), drawnFont(9),
           square, "10"},
          "RR..K..."},

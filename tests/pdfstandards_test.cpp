@@ -92,6 +92,12 @@ TEST_F(PDFStandards, everyLevelIsMet) {
     }
 }
 
+// Many producers write the ends of lines and tabs as text, for which the usual encodings have no glyph.
+TEST_F(PDFStandards, linesWithoutLettersNeedNoText) {
+    const PDFFile file = write({"BT /F 9 Tf (\\t) Tj 0 9 Td (\\r\\n) Tj (a) Tj ET"}, {{"preset", "PDF/A-2u"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-2u"), "");
+}
+
 TEST_F(PDFStandards, rulesMendOrRefuse) {
     const Source twoGolds = withInks(separation("Gold", "0 0 1 0"), separation("Gold", "1 0 0 0"));
     const Source latinInk = withInks(separation("Gr#fcn", "1 0 1 0"), separation("Gr#c3#bcn", "1 0 0 0"));

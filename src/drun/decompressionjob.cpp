@@ -142,14 +142,14 @@ CDecompressionJob::CJPXInfo CDecompressionJob::analyseJPXStream(const shared_ptr
     if (!ps_is_dict(values))
         throwError(errImageDecode);
     const ps_dict* dict = values.as<ps_dict>();
-    const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n);
+    const ps_value bits = ps_dict_get(dict, "BitsPerComponent"_n), bitsInData = ps_dict_get(dict, "BitsPerSample"_n);
     int32_t width = 0, height = 0;
     if (!bits.is_int() || bits.integer() < 1 || bits.integer() > 255 ||
         !ps_get_int(ps_dict_get(dict, "Width"_n), &width) || !ps_get_int(ps_dict_get(dict, "Height"_n), &height))
         throwError(errImageDecode);
     const ps_value space = ps_dict_get(dict, "ColorSpace"_n);
-    CJPXInfo info{space == ps_no_value ? nullptr : readColorSpace(m_factory, space), uint8_t(bits.integer()), width,
-                  height};
+    CJPXInfo info{space == ps_no_value ? nullptr : readColorSpace(m_factory, space), uint8_t(bits.integer()),
+                  uint8_t(bitsInData.integer()), width, height};
     const ps_value softMask = ps_dict_get(dict, "SMask"_n);
     info.hasMask = ps_is_dict(softMask);
     if (mask && info.hasMask) {

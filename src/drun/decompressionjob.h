@@ -24,7 +24,7 @@ public:
 
     struct CJPXInfo {
         shared_ptr<IDOMColorSpace> space;
-        uint8_t bitsPerComponent;
+        uint8_t bitsPerComponent, bitsInData; // as decoded, and before
         int32_t width, height;
         bool hasMask = false; // The mask that was asked for has been written.
     };

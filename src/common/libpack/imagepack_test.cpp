@@ -566,8 +566,8 @@ TEST_F(ImagePacks, damagedFilesAreErrors) {
     }
 }
 
-// Every scan of a progressive file has all rows, so what is cut off is only less sharp.
-TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
+// A gray slope of 64 by 64 pixels; the other kind of file has a restart marker behind each row of blocks.
+std::string makeSlopeJPEG(bool isProgressive) {
     jpeg_compress_struct jpeg;
     jpeg_error_mgr errors;
     jpeg.err = jpeg_std_error(&errors);
@@ -579,7 +579,10 @@ TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
     jpeg.input_components = 1;
     jpeg.in_color_space = JCS_GRAYSCALE;
     jpeg_set_defaults(&jpeg);
-    jpeg_simple_progression(&jpeg);
+    if (isProgressive)
+        jpeg_simple_progression(&jpeg);
+    else
+        jpeg.restart_in_rows = 1;
     jpeg_start_compress(&jpeg, TRUE);
     uint8_t row[64];
     for (int y = 0; y < 64; ++y) {
@@ -590,12 +593,17 @@ TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
     }
     jpeg_finish_compress(&jpeg);
     jpeg_destroy_compress(&jpeg);
-
-    const std::string whole(reinterpret_cast<const char*>(memoryOfFile), size);
+    const std::string file(reinterpret_cast<const char*>(memoryOfFile), size);
     std::free(memoryOfFile);
+    return file;
+}
+
+// Every scan of a progressive file has all rows, so what is cut off is only less sharp.
+TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
+    const std::string whole = makeSlopeJPEG(true);
     // The first cut falls into the header of the second scan, and the other one into a scan's data.
     const size_t secondScan = whole.find("\xFF\xDA", whole.find("\xFF\xDA") + 2);
-    for (const size_t length : {secondScan + 5, size - 200}) {
+    for (const size_t length : {secondScan + 5, whole.size() - 200}) {
         CLossReport losses;
         {
             const CLossScope scope(&losses);
@@ -604,6 +612,28 @@ TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
             EXPECT_NEAR(uint8_t(picture.rows[60][60]), 240, 16) << length;
         }
         EXPECT_EQ(losses.describe().size(), 1u) << length;
+    }
+}
+
+TEST_F(ImagePacks, damageWithinJPEGFilesIsTold) {
+    const std::string whole = makeSlopeJPEG(false);
+    const size_t restart = whole.find("\xFF\xD2");
+    ASSERT_NE(restart, std::string::npos);
+    std::string tooShort = whole, tooLong = whole, withoutRestart = whole;
+    tooShort.erase(restart - 20, 20);
+    tooLong.insert(restart, 20, 'x');
+    withoutRestart[restart + 1] = '\xD6';
+    const struct {
+        const std::string& file;
+        size_t losses;
+    } cases[] = {{whole, 0}, {tooShort, 1}, {tooLong, 1}, {withoutRestart, 1}};
+    for (const auto& c : cases) {
+        CLossReport losses;
+        {
+            const CLossScope scope(&losses);
+            (void)read(*createJPEGImageDecoder(factory, memory(c.file), nullptr)->openFrame(0));
+        }
+        EXPECT_EQ(losses.describe().size(), c.losses) << &c - cases;
     }
 }
 

@@ -25,16 +25,37 @@ template<int32_t code> [[noreturn]] void jpegError(j_common_ptr jpeg) {
 }
 void jpegMessage(j_common_ptr) {}
 
-// A file that ends in the middle of its data would go on in gray. The last rows may lack a few bits: some encoders
-// write it so. A progressive file has all rows by then, if less sharp ones; its frame is told by a flag.
+bool isRestartMarker(int marker) { return marker >= JPEG_RST0 && marker < JPEG_RST0 + 8; }
+
+// Most damage is a mere warning to the library, which goes on with wrong pixels; the frame is told by a flag. A file
+// that ends in the middle of its data would go on in gray. The last rows may lack a few bits: some encoders write it
+// so. A progressive file has all rows by then, if less sharp ones.
 void jpegWarning(j_common_ptr jpeg, int level) {
-    auto& decoder = *reinterpret_cast<j_decompress_ptr>(jpeg);
-    if (level >= 0 || jpeg->err->msg_code != JWRN_HIT_MARKER || decoder.unread_marker != JPEG_EOI ||
-        decoder.input_iMCU_row + 1 >= decoder.total_iMCU_rows)
+    if (level >= 0)
         return;
-    if (!decoder.progressive_mode)
-        throwError(errImageDecode, "The image ends too early");
-    *static_cast<bool*>(jpeg->client_data) = true;
+    const auto& decoder = *reinterpret_cast<j_decompress_ptr>(jpeg);
+    bool& isDamaged = *static_cast<bool*>(jpeg->client_data);
+    switch (jpeg->err->msg_code) {
+    case JWRN_HIT_MARKER:
+        if (decoder.unread_marker == JPEG_EOI) {
+            if (decoder.input_iMCU_row + 1 >= decoder.total_iMCU_rows)
+                return;
+            if (!decoder.progressive_mode)
+                throwError(errImageDecode, "The image ends too early");
+        }
+        isDamaged = true;
+        break;
+    case JWRN_HUFF_BAD_CODE:
+    case JWRN_ARITH_BAD_CODE:
+    case JWRN_MUST_RESYNC:
+        isDamaged = true;
+        break;
+    case JWRN_EXTRANEOUS_DATA: // Some encoders fill up the end of a file, but not what precedes a restart.
+        isDamaged |= isRestartMarker(jpeg->err->msg_parm.i[1]);
+        break;
+    default:
+        break;
+    }
 }
 
 struct JPEGSource : jpeg_source_mgr {
@@ -106,7 +127,7 @@ public:
         m_errors.output_message = jpegMessage;
         m_errors.emit_message = jpegWarning;
         jpeg_create_decompress(&m_jpeg);
-        m_jpeg.client_data = &m_cutOff;
+        m_jpeg.client_data = &m_isDamaged;
         try {
             m_jpeg.src = &m_source;
             start(factory, properties);
@@ -127,7 +148,7 @@ public:
             startRows();
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
             throwError(errImageDecode);
-        if (std::exchange(m_cutOff, false))
+        if (std::exchange(m_isDamaged, false))
             reportLoss({"A JPEG image is damaged; parts of it are wrong", nullptr});
         if (m_inverted)
             for (uint32_t i = 0; i < m_info.width * 4; ++i)
@@ -144,7 +165,7 @@ private:
             if (error.getErrorCode() != errImageDecode || !m_jpeg.progressive_mode)
                 throw;
             m_jpeg.unread_marker = JPEG_EOI;
-            m_cutOff = true;
+            m_isDamaged = true;
             jpeg_start_decompress(&m_jpeg);
         }
     }
@@ -226,7 +247,7 @@ private:
     jpeg_decompress_struct m_jpeg = {};
     bool m_inverted = false;
     bool m_started = false;
-    bool m_cutOff = false; // The data of a progressive file end too early, and nobody has been told.
+    bool m_isDamaged = false; // Some pixels are wrong or lack sharpness, and nobody has been told.
 };
 
 class CJPEGImageFrameWriter : public CImageFrameWriter {

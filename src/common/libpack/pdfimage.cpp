@@ -152,11 +152,19 @@ shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPDFI
     auto* cache = dynamic_cast<IPDFImageCache*>(factory);
     if (!cache)
         throwError(errBadArguments, "PDF images need the SDK's root object as factory");
-    shared_ptr<IImageFrame> frame(new CRCObjectSingle<CPDFImageFrame>(cache->getImageDecompressor(image), image));
+    const shared_ptr<IPDFImageDecompressor> decompressor = cache->getImageDecompressor(image);
+    shared_ptr<IImageFrame> frame(new CRCObjectSingle<CPDFImageFrame>(decompressor, image));
     // Without a colour space in its dictionary, only the data tell how many keys an image needs. Too few tell nothing.
     const bool hasKeys = !image.colorKeys.empty();
-    if (hasKeys && (image.space || image.colorKeys.size() >= 2U * frame->getColorSpace()->getNumComponents()))
-        frame = IDOMImageColorKeyFilter::create(factory, image.colorKeys)->createFilteredFrame(factory, frame);
+    if (hasKeys && (image.space || image.colorKeys.size() >= 2U * frame->getColorSpace()->getNumComponents())) {
+        IDOMPDFImage::ColorKeys keys = image.colorKeys;
+        const uint32_t from = (1U << decompressor->getBitsOfColorKeys()) - 1,
+                       to = (1U << decompressor->getBitsPerComponent()) - 1;
+        if (from != to)
+            for (uint16_t& key : keys)
+                key = uint16_t(std::min<uint64_t>((uint64_t{key} * to + from / 2) / from, UINT16_MAX));
+        frame = IDOMImageColorKeyFilter::create(factory, keys)->createFilteredFrame(factory, frame);
+    }
     if (!image.decode.empty())
         frame = IDOMImageDecodeFilter::create(factory, image.decode)->createFilteredFrame(factory, frame);
     return frame;

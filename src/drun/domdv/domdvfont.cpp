@@ -449,14 +449,18 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
     return *m_collection ? lookUpCID(**m_collection, cid) : CEDLU32String();
 }
 
-bool CDomDvFont::isUnknownLetter(const rip::pdf_font_data& font, const Character& character) {
+CEDLU32String CDomDvFont::getPlaceholder(const rip::pdf_font_data& font, const Character& character) {
     const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr) ||
                            std::ranges::any_of(m_characters, [](char32_t c) { return c != 0; });
-    if (m_type3 || !font.embedded || !tellsText)
-        return false;
+    if (m_type3 || character.glyph.from_fallback || !tellsText)
+        return {};
     auto* program = static_cast<rip::face_program*>(font.record->program);
     const rip::glyph_shape* shape = program->outline(character.glyph.glyph);
-    return shape && !shape->points.empty();
+    if (!shape)
+        return {};
+    if (shape->points.empty())
+        return U" ";
+    return font.embedded ? U"\ufffd" : U"";
 }
 
 // ----- Type 3

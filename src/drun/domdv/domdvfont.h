@@ -36,9 +36,9 @@ public:
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
-    // Tells whether a character without text makes a mark, and stands among others whose text is known. Only embedded
-    // fonts have such.
-    bool isUnknownLetter(const rip::pdf_font_data& font, const Character& character);
+    // Returns what stands for a character without text where the text of others is known: a blank if it makes no mark,
+    // and U+FFFD for a letter of an embedded font, as a blank would part the word. Otherwise returns nothing.
+    CEDLU32String getPlaceholder(const rip::pdf_font_data& font, const Character& character);
 
     // ----- Type 3
     const DIZ::Matrix& getFontMatrix() const { return m_matrix; }

@@ -191,7 +191,8 @@ TEST_F(DOMDeviceFontTest, namesThatRepeatTheCodeTellTheCharacter) {
     EXPECT_EQ(text, U"ABC  ");
 }
 
-// It would be a blank among the others. Where all are unknown, there is no text that it could part.
+// It would be a blank among the others. Where all are unknown, there is no text that it could part. A line of blanks
+// alone has a text, too: PDF/A asks for one.
 TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
     const std::string composite =
         "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
@@ -204,6 +205,7 @@ TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
         CEDLU32String text;
     } cases[] = {{composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<00240025>", U"A\ufffd"},
                  {composite, trueTypeWithout({}), "<00240025>", U""},
+                 {composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<0003>", U" "},
                  {simple, oddName, "(Ab)", U"A\ufffd"}};
     for (const auto& [dictionary, program, shown, text] : cases) {
         const shared_ptr<IDOMFixedPage> page =

@@ -218,9 +218,8 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
                 placeSideways(m_factory, next.face, c, glyph);
             CGlyphsCluster& cluster = next.glyphs->appendNewCluster();
             cluster.codePoints = font->getUnicode(c.code, c.cid);
-            // Among other letters it would become a blank, and part the word.
-            if (cluster.codePoints.empty() && !m_device->getHost().onlyDraws && font->isUnknownLetter(data, c))
-                cluster.codePoints = U"\ufffd";
+            if (cluster.codePoints.empty() && !m_device->getHost().onlyDraws)
+                cluster.codePoints = font->getPlaceholder(data, c);
             cluster.glyphs.push_back(glyph);
             next.end += length;
         }

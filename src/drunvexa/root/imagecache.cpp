@@ -128,6 +128,10 @@ public:
             throwError(errImageDecode);
         return m_image.bitsPerComponent;
     }
+    uint8_t getBitsOfColorKeys() override {
+        const uint8_t delivered = getBitsPerComponent();
+        return m_jpxBits ? m_jpxBits : delivered;
+    }
     shared_ptr<IDOMColorSpace> getColorSpace() override {
         CEDLLock lock(m_lock);
         readJPXInfo();
@@ -212,6 +216,7 @@ private:
         m_jpxInfoRead = true;
         const CDecompressionJob::CJPXInfo info = analyseJPX(nullptr);
         m_image.bitsPerComponent = info.bitsPerComponent;
+        m_jpxBits = info.bitsInData;
         m_width = info.width;
         m_height = info.height;
         // The samples can't be read in a space with another number of components, so the dictionary must be wrong.
@@ -325,6 +330,7 @@ private:
     IDOMPDFImage::Data m_image;
     int32_t m_width, m_height; // A JPEG 2000 image may have another size than its dictionary says.
     bool m_jpxInfoRead = false, m_maskRead = false;
+    uint8_t m_jpxBits = 0;                             // The samples have so many in the data of a JPEG 2000 image.
     bool m_hasFileSpace = false;                       // The colour space comes from the data of a JPEG 2000 image.
     shared_ptr<IEDLTempStoreObject> m_decoded, m_mask; // null: not decoded yet
     CLossReport m_losses;                              // of the decoding, for every page that shows the image

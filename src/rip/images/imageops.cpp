@@ -394,10 +394,18 @@ rip_status image_reader::read_key(ps_value values) {
     const size_t length = pdf ? std::min<size_t>(array->length, 2 * ncomps) : array->length;
     if (length != ncomps && length != 2 * ncomps)
         return rip_status::rangecheck;
+    // JPEG 2000 samples are delivered with 8 or 16 bits, whatever they have in the data that the key is for.
+    int32_t data_bits = 0;
+    const bool rescaled = ps_get_int(ps_dict_get(ps_dict_get(pdf, "JPXVals"_n), "BitsPerSample"_n), &data_bits) &&
+                          data_bits != job->image.bits;
     for (size_t i = 0; i < length; ++i) {
         int32_t number;
         if (!ps_get_int(array->items[i], &number))
             return rip_status::rangecheck;
+        if (rescaled) {
+            const int64_t from = (int64_t{1} << data_bits) - 1, to = (int64_t{1} << job->image.bits) - 1;
+            number = static_cast<int32_t>(std::clamp<int64_t>((number * to + from / 2) / from, INT32_MIN, INT32_MAX));
+        }
         key.push_back(number);
     }
     return rip_status::ok;

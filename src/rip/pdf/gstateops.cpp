@@ -536,6 +536,7 @@ struct extgstate_frame {
             return rip_status::rangecheck;
         if (number >= 0)
             RETURN_IF_FAILED(ps_dict_give(ctx, halftone, "UniqueID"_n, ps_value::of_int(number)));
+        pdf_dict_complete(ctx, doc, halftone, {"Frequency"_n, "Angle"_n, "SpotFunction"_n, "TransferFunction"_n});
         const ps_value type = pdf_dict_resolve_in_place(ctx, doc, halftone, "HalftoneType"_n);
         if (!type.is_int())
             return rip_status::typecheck;
@@ -557,7 +558,7 @@ struct extgstate_frame {
         default:
             return rip_status::rangecheck;
         }
-        const ps_value transfer = pdf_dict_resolve_in_place(ctx, doc, halftone, "TransferFunction"_n);
+        const ps_value transfer = ps_dict_get(halftone, "TransferFunction"_n);
         if (transfer == ps_no_value || ps_is_array(transfer))
             return rip_status::ok;
         return ps_dict_give(ctx, halftone, "TransferFunction"_n,
@@ -565,13 +566,12 @@ struct extgstate_frame {
     }
 
     rip_status convert_screen(rip_context* ctx, ps_dict* halftone) {
-        const ps_value given = pdf_dict_resolve_in_place(ctx, state->document, halftone, "Frequency"_n);
+        const ps_value given = ps_dict_get(halftone, "Frequency"_n);
         float frequency = 1;
         if (given != ps_no_value && !ps_get_float(given, &frequency))
             return rip_status::typecheck;
         if (!(frequency > 0))
             return rip_status::handled;
-        static_cast<void>(pdf_dict_resolve_in_place(ctx, state->document, halftone, "Angle"_n));
         return convert_spot_function(ctx, halftone);
     }
 
@@ -596,7 +596,7 @@ struct extgstate_frame {
 
     rip_status convert_spot_function(rip_context* ctx, ps_dict* halftone) {
         pdf_document* doc = state->document;
-        const ps_value given = pdf_dict_resolve_in_place(ctx, doc, halftone, "SpotFunction"_n);
+        const ps_value given = ps_dict_get(halftone, "SpotFunction"_n);
         if (given == ps_no_value)
             return rip_status::ok;
         if (ps_is_array(given) && given.object()->executable())

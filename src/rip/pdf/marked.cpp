@@ -79,7 +79,7 @@ private:
             return rip_status::ok;
         const auto* configuration = doc->oc_configuration.as<ps_dict>();
         const ps_holder base(ctx, get(configuration, "BaseState"_n));
-        if (!base.get().is_name() && base.get() != ps_no_value)
+        if (!base.get().is_name() && base.get() != ps_no_value && !base.get().is_null())
             return rip_status::typecheck;
         const bool off = base.get() == "OFF"_n;
 

@@ -132,9 +132,14 @@ static ps_value filter_apply(rip_context* ctx, pdf_document* doc, ps_value file,
     else if (!ps_is_dict(dict))
         return rip_status::typecheck;
     else
-        for (const dict_entry& entry : *dict.as<ps_dict>())
-            if (entry.used() && pdf_is_ref(entry.value))
-                static_cast<void>(pdf_dict_resolve_in_place(ctx, doc, dict.as<ps_dict>(), entry.key));
+        for (const dict_entry& entry : *dict.as<ps_dict>()) {
+            if (!entry.used())
+                continue;
+            const ps_value value = pdf_dict_resolve_in_place(ctx, doc, dict.as<ps_dict>(), entry.key);
+            // Some writers give all numbers a decimal point, but filters want integers.
+            if (int32_t whole; value.is_real() && ps_get_int_exact(value, &whole))
+                static_cast<void>(ps_dict_put(ctx, dict.as<ps_dict>(), entry.key, ps_value::of_int(whole)));
+        }
     return filter_create_by_name(ctx, file, name.get(), dict);
 }
 

@@ -472,6 +472,7 @@ TEST_F(Annotations, fieldsDrawThemselves) {
         {"/FT /Tx /V (abc ) /Q 2", "'abc ' 42 19;"},
         {"/FT /Tx /V (abcdefghijkl) /Q 1", "'abcdefghijkl' 2 19;"},
         {"/FT /Tx /V (abc) /Ff 8192", "'***' 2 19;"},
+        {"/FT /Tx /V (a\r\nb\nc)", "'a b c' 2 19;"},
         {"/FT /Tx /V (abc) /MK << /R 90 >>", "'abc' 2 34;"},
         {"/FT /Tx /V (abc def ghi) /Ff 4096", "'abc def ' 2 12;'ghi' 2 24;"},
         {"/FT /Tx /V (\ra\r\nb\nc) /Ff 4096", "'a' 2 24;'b' 2 36;'c' 2 48;"},

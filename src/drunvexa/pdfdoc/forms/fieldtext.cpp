@@ -152,9 +152,13 @@ CEDLString findFieldFontName(const IPDFDictionary& form, const CEDLString& resou
 
 CFieldLine layOutSingleLine(const CEDLU32String& text, const GlyphAdvances& getAdvance) {
     CFieldLine line;
-    for (const char32_t character : text)
-        if (!isLineEnd(character))
-            appendCharacter(line, character, getAdvance(character));
+    char32_t previous = 0;
+    for (const char32_t character : text) {
+        const char32_t shown = isLineEnd(character) ? U' ' : character; // It still parts two words.
+        if (character != '\n' || previous != '\r')
+            appendCharacter(line, shown, getAdvance(shown));
+        previous = character;
+    }
     return line;
 }
 

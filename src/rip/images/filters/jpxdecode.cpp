@@ -467,6 +467,7 @@ private:
         make.put(values, "Height"_n, ps_value::of_int(image_area().height()));
         make.put(values, "BitsPerComponent"_n,
                  ps_value::of_int(is_stencil ? 1 : static_cast<int64_t>(8 * sample_bytes)));
+        make.put(values, "BitsPerSample"_n, ps_value::of_int(channels[0].depth)); // in the data
         if (!indexed)
             make.put(values, "ColorSpace"_n, colour_space(make));
 
