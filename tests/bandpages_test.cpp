@@ -228,6 +228,16 @@ TEST_F(BandPages, ImagesWithFinerAndCoarserMasks) {
     }
 }
 
+// An image and a mask of different heights aren't cut to the clip, so nothing but the columns tells that they are
+// hidden.
+TEST_F(BandPages, HiddenImagesWithOtherMasksArePassedOver) {
+    expectSame("0 0 60 60 rectfill 100 100 translate 50 50 scale 0 0 -1 -1 rectclip << /ImageType 3 /InterleaveType 3 "
+               "/DataDict << /ImageType 1 /Width 2 /Height 3 /ImageMatrix [2 0 0 3 0 0] /BitsPerComponent 8 "
+               "/Decode [0 1] /Interpolate true /DataSource { <0080> } >> /MaskDict << /ImageType 1 /Width 2 /Height 5 "
+               "/ImageMatrix [2 0 0 5 0 0] /BitsPerComponent 1 /Decode [1 0] /DataSource { <C0> } >> >> "
+               "gsave 0.2 0 translate image grestore");
+}
+
 TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
     const Pixels drawn = page(
         "fileband", "",

@@ -1176,6 +1176,13 @@ TEST_F(PdfReader, survivesLoops) {
     auto length = onePage(square);
     length[3].replace(length[3].find("/Length 12"), 10, "/Length 4 0 R");
     EXPECT_EQ(draw(PdfText(length).withTable()), squarePicture);
+    // Each array names the next one twice, so that they stand for an enormous one.
+    std::vector<std::string> doubling;
+    for (size_t next = 6; next < 46; ++next)
+        doubling.push_back("[" + std::to_string(next) + " 0 R " + std::to_string(next) + " 0 R]");
+    doubling.emplace_back("[1]");
+    EXPECT_EQ(draw(PdfText(onePage("/G gs " + square, "/ExtGState << /G << /D 5 0 R >> >>", "", doubling)).withTable()),
+              squarePicture);
     // An object stream that holds itself.
     std::vector<std::string> objects = onePage(square);
     objects.push_back(stream("/Type /ObjStm /N 1 /First 4", "5 0 << >>"));

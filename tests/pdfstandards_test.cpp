@@ -266,27 +266,29 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
 // Readers draw such fields themselves, also those that the form doesn't list. They must not do so with archives.
 TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     Source fields{
-        .page = "/MediaBox [0 0 200 60] /Annots [6 0 R 8 0 R 9 0 R 10 0 R 11 0 R]",
+        .page = "/MediaBox [0 0 200 60] /Annots [6 0 R 8 0 R 9 0 R 10 0 R 11 0 R 14 0 R]",
         .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V (typed) >>",
                     "<< /FT /Ch /Ff 131072 /T (b) /V (2) /Opt [[(1) (one)] [(2) (chosen)]] /Kids [8 0 R] >>",
                     "<< /Subtype /Widget /F 4 /Rect [100 0 190 20] /Parent 7 0 R >>",
                     "<< /Subtype /Widget /F 4 /Rect [0 20 90 40] /FT /Btn /Ff 65536 /T (c) /MK << /CA (pressed) >> >>",
-                    // A blank appearance is older than the value. A script may have made the text of another.
+                    // An appearance without the value is older than that, unless a script has made its text.
                     "<< /Subtype /Widget /F 4 /Rect [0 40 90 60] /FT /Tx /T (d) /V (filled) /AP << /N 12 0 R >> >>",
-                    "<< /Subtype /Widget /F 4 /Rect [100 40 190 60] /FT /Tx /T (e) /V (1000) /AP << /N 13 0 R >> >>",
+                    "<< /Subtype /Widget /F 4 /Rect [100 40 190 60] /FT /Tx /T (e) /V (1000) /AP << /N 13 0 R >> "
+                    "/AA << /F << /S /JavaScript /JS () >> >> >>",
                     stream("/Subtype /Form /BBox [0 0 90 20]", "1 g 0 0 90 20 re f /Tx BMC EMC"),
                     stream("/Subtype /Form /BBox [0 0 90 20] /Resources << /Font << /F << /Type /Font /Subtype /Type1 "
                            "/BaseFont /Courier-Bold >> >> >>",
-                           "BT /F 9 Tf 2 5 Td (1,000) Tj ET")},
+                           "BT /F 9 Tf 2 5 Td (1,000) Tj ET"),
+                    "<< /Subtype /Widget /F 4 /Rect [100 20 190 40] /FT /Tx /T (f) /V (2) /AP << /N 13 0 R >> >>"},
     };
-    for (const std::string listed : {"6 0 R 7 0 R 9 0 R 10 0 R 11 0 R", ""}) {
+    for (const std::string listed : {"6 0 R 7 0 R 9 0 R 10 0 R 11 0 R 14 0 R", ""}) {
         fields.catalog = "/AcroForm << /Fields [" + listed +
                          "] /NeedAppearances true /DA (/F 0 Tf 0 g) /DR << /Font << /F << /Type /Font /Subtype /Type1 "
                          "/BaseFont /Courier-Bold >> >> >> >>";
         for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
             const PDFFile file = write(fields, {{"preset", level}});
             EXPECT_EQ(faultsOf(file, level) + file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
-                      "filled 1,000 pressed typed chosen ")
+                      "filled 1,000 pressed 2 typed chosen ")
                 << listed;
             EXPECT_EQ(file.run("pdffonts $F | sed -n 's/.*+//; s/ .*//; 3,$p' | sort -u"), "Courier-Bold\n");
             EXPECT_LACKS(file.text(), "Tf /F"); // The fields' own entries stay as they were.

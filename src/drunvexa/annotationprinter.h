@@ -27,12 +27,12 @@ public:
     // carries that itself, as the results of IPage::getPrintingAnnotations do for a PDF file.
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation);
 
-    // Programs that fill in forms may leave the fields' appearances blank, and have the form say that viewers must draw
-    // new ones. This tells whether it does.
+    // Programs that fill in forms may leave the fields' appearances as they were, and have the form say that viewers
+    // must draw new ones. This tells whether it does.
     static bool fieldsNeedAppearances(IDocument& document);
 
-    // Gives a field that has no appearance, or a blank one of that sort, appearances that show its value or caption,
-    // and its box, if it has any. The document's form may be null, or not list the field.
+    // Gives a field that has no appearance, or an outdated one of that sort, appearances that show its value or
+    // caption, and its box, if it has any. The document's form may be null, or not list the field.
     void completeFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
                                   const shared_ptr<IForm>& documentForm);
 
@@ -45,6 +45,15 @@ private:
                               IDocument& document, IPage& page);
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
+    // Tells whether the field shows another text than its value.
+    bool isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form);
+
+    struct CFoundFont {
+        shared_ptr<DIZ::IDOMFont> font;
+        bool isComplete; // It has all characters of the text.
+    };
+    CFoundFont findFont(const CEDLString& resourceName, const CEDLString& text);
+    // Reports the loss of the characters that the font lacks.
     shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);
 
     const shared_ptr<IDrunVexa> m_root;

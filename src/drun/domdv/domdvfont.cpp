@@ -436,8 +436,8 @@ void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encodin
 }
 
 CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
-    if (m_toUnicode)
-        if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty())
+    if (m_toUnicode) // Some writers map to U+0000 what they know no character for.
+        if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty() && text[0] != 0)
             return text;
     if (!m_description.composite) {
         if (const auto ligature = m_ligatures.find(code); ligature != m_ligatures.end())

@@ -9,6 +9,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/nodes/domform.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -130,33 +131,49 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     form->appendChild(line);
 }
 
-// Tells whether the appearance is at most a box. Text may also be drawn as shapes or pictures, as that of barcodes is.
-bool isBlank(IAnnotationAppearance& appearance) {
+CEDLU32String withoutBlanks(const CEDLWString& text) {
+    CEDLU32String characters = U8StringToU32String(U16StringToU8String(text));
+    std::erase_if(characters, [](char32_t character) { return character <= U' ' || character == U'\u00a0'; });
+    return characters;
+}
+
+// Returns the text without its blanks. It is empty for an appearance that is at most a box, and has no value where text
+// may be drawn as shapes or pictures, as that of barcodes is.
+std::optional<CEDLU32String> readShownText(IAnnotationAppearance& appearance) {
     constexpr uint32_t mostFiguresOfBox = 8; // the background, the frame and the edges that make it look raised
     uint32_t figures = 0;
+    CEDLWString text;
     const auto visit = [&](const shared_ptr<IDOMNode>& node) {
         const eDOMNodeType type = node->getNodeType();
-        if (type == eNodeGlyphs || type == eNodeGlyph || type == eNodeCharPathGroup)
+        if (const auto glyphs = dynamicCast<IDOMGlyphs>(node))
+            text += glyphs->getUnicodeString();
+        else if (type == eNodeGlyph || type == eNodeCharPathGroup)
             figures = mostFiguresOfBox + 1;
         if (const auto path = dynamicCast<IDOMPathNode>(node)) {
             figures += path->getGeometry() ? path->getGeometry()->getNumFigures() : 0;
             if (path->getFill() && !dynamicCast<IDOMSolidColorBrush>(path->getFill()))
                 figures = mostFiguresOfBox + 1;
         }
-        return figures <= mostFiguresOfBox;
+        return true;
     };
     if (const shared_ptr<IDOMForm> content = appearance.getForm())
         content->walkTree(visit, false, true);
-    return figures <= mostFiguresOfBox;
+    const CEDLU32String characters = withoutBlanks(text);
+    return characters.empty() && figures > mostFiguresOfBox ? std::nullopt : std::optional(characters);
 }
 
-// Tells whether the field shows no text though it has one.
-bool isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
-    const IFieldEntries::eFieldType type = form.getFieldType(widget);
-    if ((type != IFieldEntries::eText && type != IFieldEntries::eChoice) || findShownText(form, widget).empty())
-        return false;
-    const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(*widget);
-    return appearance && isBlank(*appearance);
+// Tells whether the field shows its value in a format of its own, such as that of dates. Its scripts aren't run here.
+bool hasFormat(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
+    const auto get = [](IPDFObjectStore& store, const char* key) {
+        return resolveIn(store, asDictionary(store.getRoot())->get(key));
+    };
+    const auto hasFormatAction = [&](const auto& holder) {
+        const shared_ptr<IPDFDictionary> actions = asDictionary(get(*holder->getObjectStore(), "AA"));
+        return actions && actions->get("F");
+    };
+    IForm::Fields above;
+    form.hasWidget(widget, &above);
+    return get(*form.getObjectStore(), "XFA") || hasFormatAction(widget) || std::ranges::any_of(above, hasFormatAction);
 }
 
 // Returns the form if it has to tell what fields inherit, and null for a page as it is in a PDF file, whose copies for
@@ -354,7 +371,30 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     addFrame(m_root.get(), *copy);
 }
 
+bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
+    const IFieldEntries::eFieldType type = form.getFieldType(widget);
+    const CEDLString text = findShownText(form, widget);
+    const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(*widget);
+    if ((type != IFieldEntries::eText && type != IFieldEntries::eChoice) || text.empty() || !appearance)
+        return false;
+    const std::optional<CEDLU32String> shown = readShownText(*appearance);
+    if (!shown || shown->empty())
+        return shown.has_value();
+    // List boxes show more than their value, and passwords less.
+    const bool showsValue = type == IFieldEntries::eText ? !(form.getFieldFlags(widget) & IFieldEntries::eFieldPassword)
+                                                         : isComboBox(form, widget);
+    return showsValue && *shown != withoutBlanks(U8StringToU16String(text)) && !hasFormat(form, widget) &&
+           findFont({}, text).isComplete;
+}
+
 shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceName, const CEDLString& text) {
+    const CFoundFont found = findFont(resourceName, text);
+    if (!found.isComplete)
+        reportLoss(lossFieldText);
+    return found.font;
+}
+
+CAnnotationPrinter::CFoundFont CAnnotationPrinter::findFont(const CEDLString& resourceName, const CEDLString& text) {
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
     const CEDLU32String characters = U8StringToU32String(text);
     const auto countMissing = [&](const shared_ptr<IDOMFont>& font) {
@@ -365,9 +405,7 @@ shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceNa
     shared_ptr<IDOMFont> font = m_fonts->findBase35Font(findStandardFontName(resourceName));
     if (countMissing(font) && countMissing(m_fonts->getCJKFallbackFont()) < countMissing(font))
         font = m_fonts->getCJKFallbackFont();
-    if (countMissing(font))
-        reportLoss(lossFieldText);
-    return font;
+    return {font, countMissing(font) == 0};
 }
 
 } // namespace DrunVexa

@@ -575,6 +575,10 @@ void image_reader::trim() {
     const image_params& params = stencil ? mask : image;
     const image_window seen =
         image_visible_part(ctx, r.matrix, params.width, params.height, params.interpolate ? 3 : 2);
+    if (seen.x0 >= seen.x1 || seen.y0 >= seen.y1) {
+        r.height = r.mask_height = 0;
+        return;
+    }
     const bool both = image.width > 0 && mask.width > 0;
     int32_t c0 = 0, c1 = params.width, r0 = 0, r1 = params.height;
     if (!both || image.width == mask.width) {

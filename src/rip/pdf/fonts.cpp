@@ -307,6 +307,9 @@ public:
     ps_value question() {
         if (!find_description() || procedures || name.empty() || has_program() || font_is_known(ctx, name))
             return ps_no_value;
+        const ps_holder whole(ctx, pdf_object_deep_resolve(ctx, doc, described));
+        if (whole.get().is_error())
+            return whole.get();
         ps_dict* asked = ps_dict_new(ctx, 12, 0);
         ps_holder held(ctx, asked);
         rip_status status = rip_status::ok;
@@ -319,7 +322,6 @@ public:
         out.integer("Index"_n, number);
         out.put("PDFWriter"_n, ps_value::of_bool(doc->flags & pdf_by_pdfwriter));
         out.put("PDFfile"_n, ps_ref(ps_value(doc)));
-        const ps_holder whole(ctx, pdf_object_deep_resolve(ctx, doc, described));
         out.put("PDFFontDict"_n, ps_ref(whole.get()));
         for (ps_value key : {"FontDescriptor"_n, "Widths"_n, "FirstChar"_n, "CIDSystemInfo"_n})
             if (const ps_value value = font_entry(pdf_dict_of(whole.get()), key); value != ps_no_value)

@@ -64,7 +64,13 @@ rip_status pdf_gsave_ext(rip_context* ctx, pdf_exec_state& state) {
     state.gs->saved = saved;
     if (state.in_text())
         warn_in_text(ctx, "gsave");
-    return gs_push(ctx);
+    const rip_status status = gs_push(ctx);
+    if (failed(status)) { // They are nested too deeply.
+        state.gs->saved = saved->saved;
+        pdf_gstate_release(ctx, *saved);
+        mem_delete(ctx, saved);
+    }
+    return status;
 }
 
 rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {

@@ -177,7 +177,10 @@ struct visited {
     const visited* before;
 };
 
-ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const visited* chain, int depth) {
+// `left`: how many items the copies may still get. A few arrays that name each other many times stand for an enormous
+// one.
+ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const visited* chain, int depth,
+                      uint32_t& left) {
     if (!value.is_object() || depth > 100)
         return ps_ref(value);
     for (const visited* v = chain; v; v = v->before)
@@ -189,19 +192,26 @@ ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const
             if (v->object->type == type_pdf_reference &&
                 static_cast<const pdf_reference*>(v->object)->number == pdf_ref_number(value))
                 return ps_ref(value);
+        constexpr uint32_t cost = 16; // To read an object takes longer than to copy an item.
+        if (left < cost)
+            return rip_status::limitcheck;
+        left -= cost;
         const visited here{value.object(), chain};
         const ps_holder object(ctx, pdf_resolve(ctx, doc, value));
-        return object.get() == ps_no_value ? ps_null : deep_resolve(ctx, doc, object.get(), &here, depth + 1);
+        return object.get() == ps_no_value ? ps_null : deep_resolve(ctx, doc, object.get(), &here, depth + 1, left);
     }
     const visited here{value.object(), chain};
     if (ps_is_array(value)) {
         const auto* source = value.as<ps_array>();
+        if (source->length > left)
+            return rip_status::limitcheck;
+        left -= source->length;
         ps_array* copy = ps_array_new(ctx, source->length, source->attributes & attr_global);
         if (!copy)
             return rip_status::VMerror;
         ps_holder held(ctx, copy);
         for (uint32_t i = 0; i < source->length; ++i) {
-            const ps_value item = deep_resolve(ctx, doc, source->items[i], &here, depth + 1);
+            const ps_value item = deep_resolve(ctx, doc, source->items[i], &here, depth + 1, left);
             if (item.is_error())
                 return item;
             copy->items[i] = item;
@@ -211,6 +221,9 @@ ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const
     const ps_dict* source = pdf_dict_of(value);
     if (!source)
         return ps_ref(value);
+    if (source->capacity > left)
+        return rip_status::limitcheck;
+    left -= source->capacity;
     ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
     if (!copy)
         return rip_status::VMerror;
@@ -218,7 +231,7 @@ ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const
     for (const dict_entry& entry : *source) {
         if (!entry.used())
             continue;
-        const ps_value item = deep_resolve(ctx, doc, entry.value, &here, depth + 1);
+        const ps_value item = deep_resolve(ctx, doc, entry.value, &here, depth + 1, left);
         if (item.is_error())
             return item;
         if (rip_status status = ps_dict_put(ctx, copy, entry.key, item); failed(status)) {
@@ -232,7 +245,8 @@ ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const
 } // namespace
 
 ps_value pdf_object_deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value) {
-    return deep_resolve(ctx, doc, value, nullptr, 0);
+    uint32_t left = 1 << 20;
+    return deep_resolve(ctx, doc, value, nullptr, 0, left);
 }
 
 // ----- the pass over all categories

@@ -88,6 +88,14 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
         copyEntry(*copy, key, findInheritedFieldEntry(*m_source, *annotation, key), store);
     if (copy->get("V") || copy->get("Opt") || copy->get("MK"))
         completeFromForm(*copy, store);
+    const shared_ptr<IPDFDictionary> form = stream ? findForm() : nullptr;
+    const auto actions = m_source->resolveDictionary(findInheritedFieldEntry(*m_source, *annotation, "AA"));
+    if (form && (form->get("XFA") || (actions && actions->get("F")))) {
+        // The value has a format of its own. Nobody needs the script that makes it.
+        const shared_ptr<IPDFDictionary> mark = createDictionary();
+        mark->put("F", createDictionary());
+        copy->put("AA", mark);
+    }
     return store;
 }
 
