@@ -1942,6 +1942,18 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
     page.insert(page.end(), patterns.begin() + 1, patterns.end());
     render(page);
     EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+
+    // Each cell makes two others, which takes as long even if they have hardly any marks.
+    for (size_t i = 0; i < patterns.size(); ++i) {
+        const std::string next = std::to_string(7 + i) + " 0 R ";
+        patterns[i] = stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "
+                             "/Resources << /Pattern << /P " +
+                                 next + "/Q " + next + ">> >>",
+                             i + 1 < patterns.size() ? "/Pattern cs /P scn 0 0 5 10 re f /Q scn 5 0 5 10 re f"
+                                                     : "0 0 10 10 re f");
+    }
+    render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns));
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 // Each pattern shows a fair number of marks, but there are many patterns.
