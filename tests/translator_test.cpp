@@ -452,6 +452,12 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
 }
 
+TEST(TranslatorFonts, missingFontsWithOneSubstituteAreAskedOfThePrinterByTheirOwnNames) {
+    const std::string program =
+        translate("level3", "5 5 moveto /Univers 9 selectfont (a) show /Frutiger 9 selectfont (a) show showpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/F0/Univers ff\n/F1/Frutiger ff\n", program);
+}
+
 // An interpreter that refuses a font or a string ends the job, and all that follows is lost.
 TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
     const struct {
