@@ -720,6 +720,17 @@ TEST(TranslatorComments, tellOfTheJob) {
     }
 }
 
+TEST(TranslatorComments, boxesLieCloseAroundStrokes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"20 20 40 40 rectstroke", "10 10 70 70"},
+        {"20 20 moveto 60 20 lineto", "20 10 60 30"},
+        {"2 setlinecap [5] 0 setdash 20 20 moveto 60 20 lineto", "10 10 70 30"},
+    };
+    for (const auto& [stroke, box] : cases)
+        EXPECT_PRED_FORMAT2(IsSubstring, "%%BoundingBox: " + std::string(box),
+                            translate("level2", "20 setlinewidth " + std::string(stroke) + " stroke showpage"));
+}
+
 TEST(Translator, spotsCanBecomeProcessColours) {
     const std::string job = R"(/spot { [ /Separation 3 -1 roll /DeviceCMYK { 0 exch dup 0 } ] setcolorspace } def
         (Gold) spot 0.5 setcolor 0 0 9 9 rectfill (Teal) spot 9 9 scale 1 1 8 matrix {<80>} image
