@@ -645,6 +645,12 @@ TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
     EXPECT_HAS(file.text(), "/Version /2.0");
 }
 
+TEST_F(PDFOutput, damagedPageLabelsCostOnlyThemselves) {
+    const PDFFile file = write(Source{.content = redCorner, .catalog = "/PageLabels 5"});
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_LACKS(file.text(), "/PageLabels");
+}
+
 TEST_F(PDFOutput, aPageMayStandInTheListOfPages) {
     std::string text = Source{redCorner}.bytes();
     const size_t start = text.find("<< /Type /Page /Parent"), end = text.find("\nendobj", start);

@@ -53,21 +53,34 @@ piece straight_piece(vec from, vec to, vec raw_from, vec raw_to, bool continues)
     return {from, to, raw_from, raw_to, continues, along, along, raw_along, raw_along};
 }
 
-// One side of the outline: points in order, some reached by curves.
+// One side of the outline: points in order, some reached by curves. A plotted line can have a million points, most of
+// them corners, so only curves have room for their control points.
 struct side {
+    static constexpr uint32_t straight = UINT32_MAX;
     struct step {
-        vec c1, c2, to;
-        bool curved;
+        vec to;
+        uint32_t curve; // its place in `curves`, or `straight`
+    };
+    struct control_points {
+        vec c1, c2;
     };
     vec first;
     std::vector<step> steps;
+    std::vector<control_points> curves;
 
     vec last() const { return steps.empty() ? first : steps.back().to; }
     void line(vec to) {
         if (!(to == last()))
-            steps.push_back({to, to, to, false});
+            steps.push_back({to, straight});
     }
-    void curve(vec c1, vec c2, vec to) { steps.push_back({c1, c2, to, true}); }
+    void curve(vec c1, vec c2, vec to) {
+        steps.push_back({to, static_cast<uint32_t>(curves.size())});
+        curves.push_back({c1, c2});
+    }
+    void clear() {
+        steps.clear();
+        curves.clear();
+    }
 };
 
 class stroker {
@@ -610,9 +623,11 @@ bool stroker::dot_at(vec c) {
 }
 
 bool stroker::contour_forward(const side& s) {
-    for (const side::step& step : s.steps)
-        if (!(step.curved ? sink.curve(step.c1, step.c2, step.to) : sink.line(step.to)))
+    for (const side::step& step : s.steps) {
+        if (step.curve == side::straight ? !sink.line(step.to)
+                                         : !sink.curve(s.curves[step.curve].c1, s.curves[step.curve].c2, step.to))
             return false;
+    }
     return true;
 }
 
@@ -620,7 +635,8 @@ bool stroker::contour_backward(const side& s) {
     for (size_t i = s.steps.size(); i-- > 0;) {
         const side::step& step = s.steps[i];
         const vec to = i ? s.steps[i - 1].to : s.first;
-        if (!(step.curved ? sink.curve(step.c2, step.c1, to) : sink.line(to)))
+        if (step.curve == side::straight ? !sink.line(to)
+                                         : !sink.curve(s.curves[step.curve].c2, s.curves[step.curve].c1, to))
             return false;
     }
     return true;
@@ -636,8 +652,8 @@ bool stroker::finish(bool closed) {
     if (!pieces_are_wanted())
         return true;
     find_pens();
-    left.steps.clear();
-    right.steps.clear();
+    left.clear();
+    right.clear();
     const piece &first = pieces.front(), &last = pieces.back();
     vec next_left, next_right;
 
@@ -646,8 +662,8 @@ bool stroker::finish(bool closed) {
         left.first = last.from - last.pen.perp;
         right.first = last.from + last.pen.perp;
         join(left, right, last, first, next_left, next_right);
-        left.steps.clear();
-        right.steps.clear();
+        left.clear();
+        right.clear();
         left.first = next_left;
         right.first = next_right;
         for (size_t i = 0; i < pieces.size(); ++i)
@@ -672,7 +688,7 @@ bool stroker::finish(bool closed) {
     cap(left, last.to, end);
     if (!sink.begin(left.first) || !contour_forward(left) || !contour_backward(right))
         return false;
-    left.steps.clear();
+    left.clear();
     left.first = right.first;
     cap(left, first.from, {-start.along, -start.perp});
     return contour_forward(left) && sink.close();
