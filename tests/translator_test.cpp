@@ -460,6 +460,12 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
 }
 
+TEST(TranslatorFonts, missingFontsWithOneSubstituteAreAskedOfThePrinterByTheirOwnNames) {
+    const std::string program =
+        translate("level3", "5 5 moveto /Univers 9 selectfont (a) show /Frutiger 9 selectfont (a) show showpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/F0/Univers ff\n/F1/Frutiger ff\n", program);
+}
+
 // An interpreter that refuses a font or a string ends the job, and all that follows is lost.
 TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
     const struct {
@@ -720,6 +726,17 @@ TEST(TranslatorComments, tellOfTheJob) {
         EXPECT_PRED_FORMAT2(IsSubstring, expected, program) << job;
         EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "") << job;
     }
+}
+
+TEST(TranslatorComments, boxesLieCloseAroundStrokes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"20 20 40 40 rectstroke", "10 10 70 70"},
+        {"20 20 moveto 60 20 lineto", "20 10 60 30"},
+        {"2 setlinecap [5] 0 setdash 20 20 moveto 60 20 lineto", "10 10 70 30"},
+    };
+    for (const auto& [stroke, box] : cases)
+        EXPECT_PRED_FORMAT2(IsSubstring, "%%BoundingBox: " + std::string(box),
+                            translate("level2", "20 setlinewidth " + std::string(stroke) + " stroke showpage"));
 }
 
 TEST(Translator, spotsCanBecomeProcessColours) {
