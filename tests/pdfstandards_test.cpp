@@ -320,7 +320,7 @@ TEST_F(PDFStandards, fieldsShowTheirValuesInTheirEmbeddedFonts) {
     const auto& run = static_cast<IDOMGlyphs&>(*runs[0]);
     CEDLString name, fullName;
     IFontLibrary::create(root.get())->getFontNames(run.getFont(), 0, name, fullName);
-    EXPECT_EQ(name, "DejaVuSansMono");
+    EXPECT_EQ(name, "Mono");
     // Each letter stands in the middle of its third of the box.
     EXPECT_NEAR(run.getOriginX(), 15 - 0.602 * 9 / 2, 0.01);
     EXPECT_NEAR(run.getBounds(false, false).width, 60, 6);
