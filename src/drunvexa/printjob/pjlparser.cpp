@@ -33,9 +33,16 @@ void skipWhitespace(CJobReader& reader) {
         reader.get();
 }
 
-// The words of these commands mean nothing to a printer, and a single quote among them is no error.
+// The words of these commands mean nothing to a printer.
 bool isFreeText(const CEDLString& command) { return command == "COMMENT" || command == "ECHO"; }
-bool isFreeText(CPjlTokens statement) { return statement.size() > 1 && isFreeText(upperCased(statement[1])); }
+
+// Drivers copy the titles of documents as they are, so a single quote in one (5" disk) is no error.
+bool mayHoldTitle(CPjlTokens statement) {
+    const auto wordAt = [statement](size_t i) { return i < statement.size() ? upperCased(statement[i]) : ""; };
+    const CEDLString command = wordAt(1), setting = wordAt(2);
+    return isFreeText(command) || command == "JOB" || command == "EOJ" ||
+           (command == "SET" && (setting == "JOBNAME" || setting == "USERNAME" || setting == "JOBATTR"));
+}
 
 // Reads the rest of a statement behind its "@". "=" and ":" are tokens of their own; quotes make one token of a text.
 std::vector<CEDLString> readTokens(CJobReader& reader) {
@@ -61,7 +68,7 @@ std::vector<CEDLString> readTokens(CJobReader& reader) {
             break;
         }
         if (c == '\r' || c == '\n') {
-            if (quoted && !isFreeText(tokens))
+            if (quoted && !mayHoldTitle(tokens))
                 failPjl(reader, "Unexpected end of line while parsing a PJL string");
             break;
         }
