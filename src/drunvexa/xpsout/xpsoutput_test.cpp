@@ -10,6 +10,8 @@
 #include "drunvexa/xpsin/xpstest.h"
 #include "drunvexa/xpsout/annotations.h"
 
+#include "common/libcmm/colormanager.h"
+#include "common/libcmm/testprofiles.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/values/filespec.h"
 #include "dom/domclassid.h"
@@ -122,6 +124,29 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
              {12, stream("z000z0", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB")}});
         for (const eFormat format : {eFormatXPS, eFormatOpenXPS})
             EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
+    }
+}
+
+// PNG allows less in a profile than the source may have.
+TEST_F(XPSOutput, imagesKeepTheirColoursWithUnusualProfiles) {
+    const auto bytesOf = [](const shared_ptr<IDOMICCProfile>& profile) {
+        CEDLString bytes;
+        IInputStream::readAllToString(profile->getStream(), bytes);
+        return bytes;
+    };
+    const CEDLString linear = bytesOf(IColorManager::create(root.get())->getScRGBProfile());
+    const CEDLString lab = bytesOf(takeProfile(root.get(), cmsCreateLab4Profile(nullptr)));
+    CEDLString daylight = linear;
+    daylight.replace(68, 12, 12, '\1'); // the illuminant
+    const std::pair<const char*, CEDLString> cases[] = {
+        {"a line end after it", linear + "\n"}, {"another illuminant", daylight}, {"Lab", lab}};
+    for (const auto& [what, profile] : cases) {
+        const Assembly source = openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 10 0 R>>>>>>"},
+             {4, stream("72 0 0 144 0 0 cm /I Do")},
+             {10, stream("z00z@p", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 11 0 R]")},
+             {11, stream(profile, "/N 3/Range[0 100 -128 127 -128 127]")}});
+        EXPECT_EQ(countDifferences(source, read(write(source)), 3), 0u) << what;
     }
 }
 
