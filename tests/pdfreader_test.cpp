@@ -564,6 +564,20 @@ TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {
     EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 3 PDFpagebbox 4 array astore =="), "5\n[ 0 0 9 9 ] \n");
 }
 
+// In long files not every page is read to be counted.
+TEST_F(PdfReader, aNodeOfALongFileThatCountsItsKidsHidesNoPages) {
+    std::string many;
+    for (int i = 0; i < 998; ++i)
+        many += "4 0 R ";
+    const std::string pdf =
+        PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 5 0 R] /Count 1003 >>",
+                 "<< /Type /Pages /Kids [" + many + "] /Count 998 >>", "<< /Type /Page /MediaBox [0 0 8 1] >>",
+                 "<< /Type /Pages /Kids [4 0 R 6 0 R 7 0 R] /Count 3 >>",
+                 "<< /Type /Pages /Kids [4 0 R 4 0 R 4 0 R] /Count 3 >>", "<< /Type /Page /MediaBox [0 0 8 2] >>"})
+            .withTable();
+    EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 1003 PDFpagebbox = pop pop pop"), "1003\n2\n");
+}
+
 TEST_F(PdfReader, aNodeThatHoldsItselfHidesNoPages) {
     const std::string pdf =
         PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 5 0 R] /Count 3 >>",

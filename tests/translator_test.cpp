@@ -219,6 +219,14 @@ TEST(Translator, calculatorsOfShadingsLookAlike) {
     }
 }
 
+TEST(Translator, shadingsWithAFlatMatrixEndNoJob) {
+    const std::string job = "<< /ShadingType 1 /ColorSpace /DeviceGray /Matrix [100 0 0 0 0 0] "
+                            "/Function << /FunctionType 0 /Domain [0 1 0 1] /Range [0 1] /Size [1 1] /BitsPerSample 8 "
+                            "/DataSource (0) >> >> shfill 0 0 50 50 rectfill showpage";
+    const std::string translated = translate("level3", job);
+    expectAlike(drawnByGhostscript(translated), drawnByUs(job), "Ghostscript");
+}
+
 TEST(Translator, transparentPDFPagesBecomePictures) {
     const std::string pdf =
         distil("<< /PageSize [100 100] >> setpagedevice 0 0 1 setrgbcolor 0 0 60 60 rectfill "
@@ -450,6 +458,12 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
                                 "dup length dict copy dup /a 2 index /b get put 1 index /CharStrings 3 -1 roll put "
                                 "/Own exch definefont 99 scalefont setfont 5 5 moveto (a) show showpage";
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
+}
+
+TEST(TranslatorFonts, missingFontsWithOneSubstituteAreAskedOfThePrinterByTheirOwnNames) {
+    const std::string program =
+        translate("level3", "5 5 moveto /Univers 9 selectfont (a) show /Frutiger 9 selectfont (a) show showpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/F0/Univers ff\n/F1/Frutiger ff\n", program);
 }
 
 // An interpreter that refuses a font or a string ends the job, and all that follows is lost.
@@ -712,6 +726,17 @@ TEST(TranslatorComments, tellOfTheJob) {
         EXPECT_PRED_FORMAT2(IsSubstring, expected, program) << job;
         EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "") << job;
     }
+}
+
+TEST(TranslatorComments, boxesLieCloseAroundStrokes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"20 20 40 40 rectstroke", "10 10 70 70"},
+        {"20 20 moveto 60 20 lineto", "20 10 60 30"},
+        {"2 setlinecap [5] 0 setdash 20 20 moveto 60 20 lineto", "10 10 70 30"},
+    };
+    for (const auto& [stroke, box] : cases)
+        EXPECT_PRED_FORMAT2(IsSubstring, "%%BoundingBox: " + std::string(box),
+                            translate("level2", "20 setlinewidth " + std::string(stroke) + " stroke showpage"));
 }
 
 TEST(Translator, spotsCanBecomeProcessColours) {

@@ -44,6 +44,12 @@ bool mayHoldTitle(CPjlTokens statement) {
            (command == "SET" && (setting == "JOBNAME" || setting == "USERNAME" || setting == "JOBATTR"));
 }
 
+// Nothing is missing from a job whose data end within this statement, unlike one that ends within its header.
+bool isEndOfJob(CPjlTokens statement, const CEDLString& pending) {
+    const CEDLString& command = statement.size() > 1 ? statement[1] : pending;
+    return !statement.empty() && upperCased(command) == "EOJ";
+}
+
 // Reads the rest of a statement behind its "@". "=" and ":" are tokens of their own; quotes make one token of a text.
 std::vector<CEDLString> readTokens(CJobReader& reader) {
     std::vector<CEDLString> tokens;
@@ -55,15 +61,14 @@ std::vector<CEDLString> readTokens(CJobReader& reader) {
     };
     while (true) {
         // Drivers leave out the line end behind the last statement of a job.
-        const bool atEndOfJob = !quoted && pending == "EOJ";
-        if (atEndOfJob && reader.peek() == escapeByte) {
+        if (reader.peek() == escapeByte && !quoted && isEndOfJob(tokens, pending)) {
             if (!CPjlParser::skipUEL(reader))
                 failPjl(reader, "Invalid tokens following PJL EOJ command\n");
             break;
         }
         const int c = reader.get();
         if (c == CJobReader::endOfData) {
-            if (!atEndOfJob)
+            if (quoted || !isEndOfJob(tokens, pending))
                 failPjl(reader, "Unexpected EOF while parsing a PJL statement");
             break;
         }
