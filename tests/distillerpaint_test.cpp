@@ -131,6 +131,13 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "BBBB",
          {"/ICCBased"}},
         {"/ColorConversionStrategy /UseDeviceDependentColor", "sRGB setcolorspace 0 0 0 setcolor box", "####"},
+        // This is the most saturated red that the device has.
+        {"/ColorConversionStrategy /UseDeviceDependentColor",
+         "[/CIEBasedABC << /RangeABC [0 100 -128 127 -128 127] /WhitePoint [0.9505 1 1.089] "
+         "/DecodeABC [{16 add 116 div} {500 div} {200 div}] /MatrixABC [1 1 1 1 0 0 0 0 -1] "
+         "/DecodeLMN [{3 exp 0.9505 mul} {3 exp} {3 exp 1.089 mul}] >>] setcolorspace 53.2 80.1 67.2 setcolor box",
+         "RRRR",
+         {"1 0 0 rg"}},
         {"/ColorConversionStrategy /UseDeviceIndependentColor", "1 1 1 setrgbcolor box", "...."},
     });
 }

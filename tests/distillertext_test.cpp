@@ -285,6 +285,10 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",
          "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET"},
+        // Dashes are for the job's own lines.
+        {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont "
+         "[3] 0 setdash (a) show 0 0 moveto 9 0 lineto stroke",
+         "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET [3]0 d"},
         // Readers stroke text with a round pen.
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont "
          "[ 1 0 0 3 0 0 ] makefont setfont (l) show",

@@ -208,6 +208,11 @@ TEST_F(PDFOutput, pagesKeepTheirGeometry) {
                        .catalog = "/AcroForm << /Fields [] /DA (/F 7 Tf) >>",
                        .objects = {"<< /Subtype /Widget /FT /Tx /Rect [0 0 2 2] >>"}};
     EXPECT_HAS(write(field, {{"pdfversion", "1.5"}}).text(), "(/F 14 Tf)");
+    // This file has no form, and its field has the size from the one above.
+    const Source kid{.page = "/UserUnit 2 /Annots [6 0 R]",
+                     .objects = {"<< /Subtype /Widget /Rect [0 0 2 2] /Parent 7 0 R >>",
+                                 "<< /FT /Tx /T (a) /DA (/F 7 Tf) /Kids [6 0 R] >>"}};
+    EXPECT_HAS(write(kid, {{"pdfversion", "1.5"}}).text(), "(/F 14 Tf)");
 }
 
 TEST_F(PDFOutput, placesMoveWithTheirPages) {
@@ -234,6 +239,15 @@ TEST_F(PDFOutput, placesMoveWithTheirPages) {
     EXPECT_HAS(text, "/C 1.5");
     EXPECT_HAS(text, "/C 2.5");
     EXPECT_HAS(text, "/BBox [ 0 2 4 8 ]");
+
+    // The page grows at its lower edge, by four of its units.
+    const shared_ptr<IDocumentAssembly> assembly = open(source.bytes());
+    const shared_ptr<IDOMFixedPage> content = assembly->getDocument(0)->getPage(0)->editContent();
+    content->setHeight(content->getHeight() * 2);
+    resetOutput();
+    const std::string grown = write(assembly).text();
+    EXPECT_HAS(grown, "/FitR 11 25 12 26 ]");
+    EXPECT_HAS(grown, "/R [ 11 25 12 27 ]");
 }
 
 // The page model has no targets for scripts, for the views of other files and the like.
@@ -643,6 +657,12 @@ TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
     EXPECT_NE(file.content(), PDFFile(original).content());
     EXPECT_EQ(file.picture(), redCornerPicture);
     EXPECT_HAS(file.text(), "/Version /2.0");
+}
+
+TEST_F(PDFOutput, damagedPageLabelsCostOnlyThemselves) {
+    const PDFFile file = write(Source{.content = redCorner, .catalog = "/PageLabels 5"});
+    EXPECT_EQ(file.messages + file.complaints(), "");
+    EXPECT_LACKS(file.text(), "/PageLabels");
 }
 
 TEST_F(PDFOutput, aPageMayStandInTheListOfPages) {

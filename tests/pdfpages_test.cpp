@@ -1515,6 +1515,10 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/A gs" + cells(0, 8),
          {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0 0 0] >> >>", group("0 g" + cells(0, 2), "/CS /DeviceCMYK")},
          "..KKKKKK"},
+        {"a mask's backdrop without the group's space",
+         "/A gs" + cells(0, 8),
+         {"<< /SMask << /S /Luminosity /G 7 0 R /BC [1] >> >>", group("0 g" + cells(0, 2))},
+         "..KKKKKK"},
         {"a soft mask that doesn't say its kind",
          "/A gs" + cells(0, 2),
          {"<< /SMask << /G 7 0 R >> >>", group("1 g" + cells(1), "/CS /DeviceGray")},
@@ -1942,6 +1946,18 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
     page.insert(page.end(), patterns.begin() + 1, patterns.end());
     render(page);
     EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+
+    // Each cell makes two others, which takes as long even if they have hardly any marks.
+    for (size_t i = 0; i < patterns.size(); ++i) {
+        const std::string next = std::to_string(7 + i) + " 0 R ";
+        patterns[i] = stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "
+                             "/Resources << /Pattern << /P " +
+                                 next + "/Q " + next + ">> >>",
+                             i + 1 < patterns.size() ? "/Pattern cs /P scn 0 0 5 10 re f /Q scn 5 0 5 10 re f"
+                                                     : "0 0 10 10 re f");
+    }
+    render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns));
+    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
 }
 
 // Each pattern shows a fair number of marks, but there are many patterns.
@@ -1963,6 +1979,39 @@ TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
     page.insert(page.end(), forms.begin(), forms.end());
     EXPECT_EQ(cellsOf(render(page)), "K.......");
     EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+}
+
+// Large marks take long, however few there are. These have their pixels in two corners, and so are drawn quickly.
+TEST_F(PdfPages, largeMarksWithinOthersEnd) {
+    const std::string corners = "0 0 1 1 re 79 9 1 1 re W n ",
+                      cell = "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 ";
+    const auto next = [](const char* kind, int number) {
+        return std::string("/Resources << /") + kind + " << /N " + std::to_string(number) + " 0 R >> >>";
+    };
+    std::string fills = "/Pattern cs /N scn";
+    for (int i = 0; i < 100; ++i)
+        fills += " 0 0 80 10 re f";
+    const Objects patterns{stream(cell + next("Pattern", 7), fills), stream(cell + next("Pattern", 8), fills),
+                           stream(cell + next("ExtGState", 9), corners + "/N gs 0 0 80 10 re f"), "<< /ca .5 >>"};
+    Objects forms;
+    const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
+    for (int number = 7; number < 21; ++number)
+        forms.push_back(stream(box + next("XObject", number), "/N Do /N Do"));
+    forms.push_back(stream(box + next("Shading", 21), corners + "/N sh"));
+    forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
+                    "/Domain [0 1] >> >>");
+    const struct {
+        const char* name;
+        const char* content;
+        const Objects& objects;
+    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns}, {"gradients", "/A Do", forms}};
+    for (const auto& c : cases) {
+        Objects page = onePage(c.content, {c.objects[0]});
+        page.insert(page.end(), c.objects.begin() + 1, c.objects.end());
+        told.clear();
+        render(*open(PdfText(page).withTable())->getPage(0), 10);
+        EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n") << c.name;
+    }
 }
 
 // Millions of dots take little time if they are filled at once.

@@ -286,6 +286,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         EXPECT_EQ(draw(compressed.substr(0, compressed.rfind("startxref")) + wrong), repaired + squarePicture)
             << number;
     }
+    EXPECT_EQ(draw("%!PS" + good.substr(4)), squarePicture); // Some old files begin so, and need no repair.
     EXPECT_EQ(run("no such thing", ""), repaired + "%%[ Repair failed, aborting file. ]%%\n"
                                                    "%%[ Error: ioerror; OffendingCommand: PDFfile ]%%\n"
                                                    "%%[ File: %ram%test.pdf; Reason: Not a PDF file ]%%\n"
@@ -563,6 +564,20 @@ TEST_F(PdfReader, countsThePagesOfATreeThatDoesNotTell) {
     EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 3 PDFpagebbox 4 array astore =="), "5\n[ 0 0 9 9 ] \n");
 }
 
+// In long files not every page is read to be counted.
+TEST_F(PdfReader, aNodeOfALongFileThatCountsItsKidsHidesNoPages) {
+    std::string many;
+    for (int i = 0; i < 998; ++i)
+        many += "4 0 R ";
+    const std::string pdf =
+        PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 5 0 R] /Count 1003 >>",
+                 "<< /Type /Pages /Kids [" + many + "] /Count 998 >>", "<< /Type /Page /MediaBox [0 0 8 1] >>",
+                 "<< /Type /Pages /Kids [4 0 R 6 0 R 7 0 R] /Count 3 >>",
+                 "<< /Type /Pages /Kids [4 0 R 4 0 R 4 0 R] /Count 3 >>", "<< /Type /Page /MediaBox [0 0 8 2] >>"})
+            .withTable();
+    EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 1003 PDFpagebbox = pop pop pop"), "1003\n2\n");
+}
+
 TEST_F(PdfReader, aNodeThatHoldsItselfHidesNoPages) {
     const std::string pdf =
         PdfText({"<< /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R 5 0 R] /Count 3 >>",
@@ -570,6 +585,17 @@ TEST_F(PdfReader, aNodeThatHoldsItselfHidesNoPages) {
                  "<< /Type /Page /MediaBox [0 0 8 3] >>", "<< /Type /Page /MediaBox [0 0 8 2] >>"})
             .withTable();
     EXPECT_EQ(run(pdf, "pdf PDFpagecount = 1 1 3 { pdf exch PDFpagebbox = pop pop pop } for"), "3\n1\n2\n3\n");
+}
+
+// The number 0 stands for no object, so a loop through one that has it went unnoticed.
+TEST_F(PdfReader, noObjectHasTheNumberZero) {
+    const std::string pdf = "%PDF-1.4\n"
+                            "1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                            "2 0 obj << /Type /Pages /Kids [0 0 R 3 0 R] >> endobj\n"
+                            "0 0 obj << /Type /Pages /Kids [0 0 R] >> endobj\n"
+                            "3 0 obj << /Type /Page /MediaBox [0 0 8 4] >> endobj\n"
+                            "trailer << /Root 1 0 R /Size 4 >>\n";
+    EXPECT_EQ(run(pdf, "pdf PDFpagecount = pdf 1 PDFpagebbox = pop pop pop"), repaired + "1\n4\n");
 }
 
 TEST_F(PdfReader, findsAllPagesOfADeepTree) {

@@ -296,6 +296,22 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     }
 }
 
+TEST_F(PDFStandards, formsOfLaterDocumentsFollowTheRules) {
+    const Source form{
+        .page = "/Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] /NeedAppearances true /XFA (a) >>",
+        .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 2 2] /FT /Tx /T (a) >>"},
+    };
+    const shared_ptr<IDocumentAssembly> assembly = open(Source{}.bytes());
+    assembly->appendDocument(open(form.bytes())->getDocument(0));
+    EXPECT_HAS(write(assembly).text(), "/NeedAppearances true");
+    output->setPreset("PDF/A-2b");
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+    EXPECT_HAS(file.text(), "/AcroForm");
+    EXPECT_LACKS(file.text(), "/XFA");
+}
+
 TEST_F(PDFStandards, layersOfArchivesStayAsTheyWereSeen) {
     const std::string layer = "<< /Type /OCG /Name (a) /Usage << /View << /ViewState ";
     const Source layers{

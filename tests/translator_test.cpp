@@ -219,6 +219,14 @@ TEST(Translator, calculatorsOfShadingsLookAlike) {
     }
 }
 
+TEST(Translator, shadingsWithAFlatMatrixEndNoJob) {
+    const std::string job = "<< /ShadingType 1 /ColorSpace /DeviceGray /Matrix [100 0 0 0 0 0] "
+                            "/Function << /FunctionType 0 /Domain [0 1 0 1] /Range [0 1] /Size [1 1] /BitsPerSample 8 "
+                            "/DataSource (0) >> >> shfill 0 0 50 50 rectfill showpage";
+    const std::string translated = translate("level3", job);
+    expectAlike(drawnByGhostscript(translated), drawnByUs(job), "Ghostscript");
+}
+
 TEST(Translator, transparentPDFPagesBecomePictures) {
     const std::string pdf =
         distil("<< /PageSize [100 100] >> setpagedevice 0 0 1 setrgbcolor 0 0 60 60 rectfill "
@@ -452,6 +460,12 @@ TEST(TranslatorFonts, aCopyOfAPrintersFontIsAskedOfItByTheFirstName) {
     expectAlike(drawnByGhostscript(translate("level3", changed)), drawnByUs(changed), "changed letter");
 }
 
+TEST(TranslatorFonts, missingFontsWithOneSubstituteAreAskedOfThePrinterByTheirOwnNames) {
+    const std::string program =
+        translate("level3", "5 5 moveto /Univers 9 selectfont (a) show /Frutiger 9 selectfont (a) show showpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "/F0/Univers ff\n/F1/Frutiger ff\n", program);
+}
+
 // An interpreter that refuses a font or a string ends the job, and all that follows is lost.
 TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
     const struct {
@@ -463,6 +477,9 @@ TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
          "/CharStrings << /.notdef <8b8b0d0e> /a <8bf8ec0dbd16f82406f88807fc2406090e> >> >> definefont "
          "60 scalefont setfont 5 5 moveto (a) show"},
         {"letters far apart", "/Times-Roman 60 selectfont 5 5 moveto 5e7 0 (aaa) ashow"},
+        {"letters without a width", "/Times-Roman findfont [0.0005 0 0 30 0 0] makefont setfont 5 5 moveto (a) show"},
+        {"more ink than there is",
+         "[/Separation /Own /DeviceCMYK {255 mul 0 0 0}] setcolorspace 1 setcolor 5 5 9 9 rectfill"},
     };
     for (const auto& [what, text] : cases) {
         const std::string job = text + std::string(" 50 50 40 40 rectfill showpage");
@@ -712,6 +729,17 @@ TEST(TranslatorComments, tellOfTheJob) {
         EXPECT_PRED_FORMAT2(IsSubstring, expected, program) << job;
         EXPECT_EQ(runOn(program, ghostscript + "-sDEVICE=nullpage $F"), "") << job;
     }
+}
+
+TEST(TranslatorComments, boxesLieCloseAroundStrokes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"20 20 40 40 rectstroke", "10 10 70 70"},
+        {"20 20 moveto 60 20 lineto", "20 10 60 30"},
+        {"2 setlinecap [5] 0 setdash 20 20 moveto 60 20 lineto", "10 10 70 30"},
+    };
+    for (const auto& [stroke, box] : cases)
+        EXPECT_PRED_FORMAT2(IsSubstring, "%%BoundingBox: " + std::string(box),
+                            translate("level2", "20 setlinewidth " + std::string(stroke) + " stroke showpage"));
 }
 
 TEST(Translator, spotsCanBecomeProcessColours) {

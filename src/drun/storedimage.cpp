@@ -18,10 +18,11 @@ CStoredStreams::CStoredStreams(ISession& session, bool compressed) {
 }
 
 CStoredImageWriter::CStoredImageWriter(ISession& session, const shared_ptr<IDOMColorSpace>& space, uint32_t width,
-                                       uint32_t height, uint8_t bitsPerComponent, eExtraChannelType extraChannel)
+                                       uint32_t height, uint8_t bitsPerComponent, eExtraChannelType extraChannel,
+                                       eDOMImageType type)
     : m_streams(session, true) {
     m_image = IDOMRawImage::create(session.getFactory(), m_writer, space, width, height, bitsPerComponent, 96, 96,
-                                   extraChannel, m_streams.input, m_streams.output);
+                                   extraChannel, m_streams.input, m_streams.output, type);
 }
 
 shared_ptr<IDOMImage> CStoredImageWriter::finish() {

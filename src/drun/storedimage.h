@@ -27,7 +27,8 @@ inline constexpr std::string_view printerPixelsKey = "HasPrinterPixels";
 class CStoredImageWriter {
 public:
     CStoredImageWriter(ISession& session, const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
-                       uint8_t bitsPerComponent, eExtraChannelType extraChannel = eECNone);
+                       uint8_t bitsPerComponent, eExtraChannelType extraChannel = eECNone,
+                       eDOMImageType type = eImageNone);
 
     void writeRow(const uint8_t* row) { m_writer->writeScanLine(row, m_writer->getRowBytes()); }
     shared_ptr<IDOMImage> finish();

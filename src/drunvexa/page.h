@@ -1,6 +1,7 @@
 // A page of a document has content, which is built when it is asked for, and boxes, annotations and other metadata.
 #pragma once
 
+#include "drunvexa/pdfpagespace.h"
 #include "drunvexa/source.h"
 
 #include "controller/edllock.h"
@@ -108,6 +109,9 @@ public:
     // Tells whether the page has such a copy, which may differ from what its source says.
     bool hasOwnMetadata();
     CPageBoxes getPageBoxes();
+    // Returns the space of the numbers in the page's PDF objects, which may not be the page's own once its box or size
+    // has changed.
+    CPDFPageSpace getObjectSpace();
     shared_ptr<IPDFFarReference> getObjectStoreRoot();
     uint32_t getDocumentIndex();
     uint32_t getPageIndex();

@@ -311,6 +311,19 @@ TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {
     EXPECT_EQ(describeImages(page), "6x3 6x1 6x1 ");
 }
 
+TEST_F(OutputTransforms, stripsOfAPhotographStayAPhotograph) {
+    const shared_ptr<IPage> page = openPDF({image("36 0 0 36 0 0", 8, 8, "/CS/RGB/BPC 8", "c04080") +
+                                            image("36 0 0 36 0 36", 8, 8, "/CS/RGB/BPC 8", "4080c0")})
+                                       ->getPage(0);
+    const auto encoder = IImageEncoderTransform::create(root);
+    encoder->setImageFormat(encoder->eJPEG);
+    encoder->transformPage(page);
+    IImageMergerTransform::create(root)->transformPage(page);
+    EXPECT_EQ(describeImages(page), "8x16 ");
+    IImageEncoderTransform::create(root)->transformPage(page);
+    EXPECT_EQ(describeImages(page), "jpeg8x16 ");
+}
+
 TEST_F(OutputTransforms, mergingKeepsInterpolationAndMissingRows) {
     const auto open = [&](const std::string& upperEntries, const std::string& lowerEntries) {
         const std::string gray = "/Subtype/Image/Width 1/BitsPerComponent 8/ColorSpace/DeviceGray/Height 2";

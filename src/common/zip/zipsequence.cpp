@@ -44,26 +44,30 @@ void CZipSequence::spool(IOutputStream& target, size_t count) {
     }
 }
 
-// The data end at the first descriptor that states their length. One without a signature is found by the header that
-// follows it.
+// The data end at the first descriptor that states their length. Some writers leave out its signature, or give its
+// sizes in another form than the entry's header announces. Such a descriptor is found by the header that follows it.
 void CZipSequence::spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry, bool zip64) {
     constexpr std::string_view signature = "PK\7\b";
-    const size_t descriptorSize = zip64 ? zip64DescriptorSize : zipDescriptorSize;
-    const size_t unsignedSize = descriptorSize - signature.size();
+    const auto sizeOf = [](bool isLong) { return size_t(isLong ? zip64DescriptorSize : zipDescriptorSize); };
     for (uint64_t length = 0;;) {
-        const std::string_view bytes = peek(descriptorSize);
-        if (readZipDescriptor(bytes, zip64, length, entry)) {
-            m_next += descriptorSize;
+        if (readZipDescriptor(peek(sizeOf(zip64)), zip64, length, entry)) {
+            m_next += sizeOf(zip64);
             return;
         }
-        const uint32_t following = ZipFieldReader(bytes.substr(unsignedSize)).u32();
-        if ((following == zipLocalHeader || following == zipCentralHeader) &&
-            readZipDescriptor(CEDLString(signature).append(bytes, 0, unsignedSize), zip64, length, entry)) {
-            m_next += unsignedSize;
-            return;
-        }
-        const size_t record = std::min(bytes.find("PK", unsignedSize + 1), bytes.size() - 1);
-        const size_t dataBytes = std::min(bytes.find(signature, 1), record - unsignedSize);
+        const std::string_view bytes = peek(sizeOf(true) + sizeof(uint32_t));
+        size_t dataBytes = bytes.find(signature, 1);
+        for (const bool isLong : {false, true})
+            for (const std::string_view lacking : {std::string_view(), signature}) {
+                const size_t size = sizeOf(isLong) - lacking.size();
+                const uint32_t following = ZipFieldReader(bytes.substr(size)).u32();
+                if ((following == zipLocalHeader || following == zipCentralHeader) &&
+                    readZipDescriptor(CEDLString(lacking).append(bytes, 0, size), isLong, length, entry)) {
+                    m_next += size;
+                    return;
+                }
+                const size_t record = std::min(bytes.find("PK", size + 1), bytes.size() - 1);
+                dataBytes = std::min(dataBytes, record - size);
+            }
         spool(target, dataBytes);
         length += dataBytes;
     }

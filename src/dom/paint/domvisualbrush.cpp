@@ -86,8 +86,10 @@ private:
         if (!invertMatrix(placement(data), toUnit))
             dizDebugMessage("DIZ::CDOMVisualBrush::createSimpleTile", "Invisible visual brush!");
 
+        // What reaches beyond the box is cut off by the cell, but it would still cover the mirror images in there.
+        const bool isCutByCell = box == port && copies.transforms.size() == 1;
         auto inner = IDOMGroup::create(factory, concat(toPort, toUnit),
-                                       box == port ? nullptr : IDOMPathGeometry::createFromRect(factory, box));
+                                       isCutByCell ? nullptr : IDOMPathGeometry::createFromRect(factory, box));
         data.visual->cloneTreeInto(factory, inner);
         inner->markComplete();
         auto tile = IDOMGroup::create(factory);

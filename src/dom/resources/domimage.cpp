@@ -377,7 +377,7 @@ shared_ptr<IDOMRawImage> IDOMRawImage::create(IEDLClassFactory* factory, shared_
                                               const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
                                               uint8_t bitsPerComponent, double xResolution, double yResolution,
                                               eExtraChannelType extraChannelType, const shared_ptr<IInputStream>& input,
-                                              const shared_ptr<IOutputStream>& output) {
+                                              const shared_ptr<IOutputStream>& output, eDOMImageType rawType) {
     if (!factory || !space || bool(input) != bool(output) || xResolution < 0 || yResolution < 0 ||
         extraChannelType < eECNone || extraChannelType > eECFragmentedMask)
         throwError(errBadArguments);
@@ -395,7 +395,12 @@ shared_ptr<IDOMRawImage> IDOMRawImage::create(IEDLClassFactory* factory, shared_
         source = reader;
         target = temporary;
     }
-    auto image = create(factory, space, source, false);
+    Data data;
+    data.stream = source;
+    data.space = space;
+    data.rendered = rawType == eImageRendered;
+    data.rawType = rawType;
+    auto image = createImage<IDOMRawImage>(factory, classid::CDOMRawImage, data);
     auto known = [](double resolution) { return resolution > 0 ? resolution : 96; };
     writer =
         beginWriter(factory, *image, target, nullptr,

@@ -153,13 +153,12 @@ public:
         eDOMImageType rawType = eImageNone; // getImageType returns this.
     };
     // Makes an image and the writer that takes its rows. If no streams are given, the samples go to the temporary
-    // store.
-    static shared_ptr<IDOMRawImage> create(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer,
-                                           const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
-                                           uint8_t bitsPerComponent, double xResolution, double yResolution,
-                                           eExtraChannelType extraChannelType = eECNone,
-                                           const shared_ptr<IInputStream>& input = nullptr,
-                                           const shared_ptr<IOutputStream>& output = nullptr);
+    // store. The raw type tells outputs how the samples were compressed before.
+    static shared_ptr<IDOMRawImage>
+    create(IEDLClassFactory* factory, shared_ptr<IImageFrameWriter>& writer, const shared_ptr<IDOMColorSpace>& space,
+           uint32_t width, uint32_t height, uint8_t bitsPerComponent, double xResolution, double yResolution,
+           eExtraChannelType extraChannelType = eECNone, const shared_ptr<IInputStream>& input = nullptr,
+           const shared_ptr<IOutputStream>& output = nullptr, eDOMImageType rawType = eImageNone);
     // Makes an image that reads a finished file.
     static shared_ptr<IDOMRawImage> create(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
                                            const shared_ptr<IInputStream>& stream, bool rendered);

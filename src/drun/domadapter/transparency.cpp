@@ -9,6 +9,7 @@
 #include "dom/domproperties.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/displaylist/store.h"
 #include "rip/graphics/page.h"
 #include "rip/graphics/path.h"
 
@@ -49,9 +50,11 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
     sendTransparency();
 }
 
+// Large marks that show once make no room for others: they take long enough. Those of a cell may show again.
+static bool countsPixels(const CPageContext& page) { return !page.output && (page.repeats || page.isInCell); }
+
 void CPainter::countPixels(const Rect& bounds, bool areComposited) {
-    // Large marks that show once make no room for others: they take long enough.
-    if (!m_page.repeats || m_page.output)
+    if (!countsPixels(m_page))
         return;
     const Rect area = visibleArea(bounds);
     countPixels(std::max(0.0, area.width) * std::max(0.0, area.height), areComposited);
@@ -69,12 +72,17 @@ void CPainter::countPixels(double pixels, bool areComposited) {
     // are not.
     const pixel_box& paper = device->device_box;
     const double most = static_cast<double>(paper.x1 - paper.x0) * (paper.y1 - paper.y0);
-    countWork(std::min(most, pixels) * std::min(areComposited ? composited : opaque, wholePage / std::max(most, 1.0)));
+    const double work = std::min(most, pixels) * std::min(areComposited || m_page.softMaskDepth ? composited : opaque,
+                                                          wholePage / std::max(most, 1.0));
+    if (m_page.isInCell)
+        m_ctx->lists->cell_work += work;
+    if (m_page.repeats)
+        countWork(work);
 }
 
 // Drawings have thousands of lines that go far across the page, and yet cover little of it.
 void CPainter::countOutline(const rip_path& outline, double penWidth, const IDOMBrush& brush) {
-    if (!m_page.repeats || m_page.output)
+    if (!countsPixels(m_page))
         return;
     double length = 0, area = 0;
     double doubleArea = 0; // That of the current subpath, negative if it runs clockwise.
@@ -108,7 +116,9 @@ void CPainter::countOutline(const rip_path& outline, double penWidth, const IDOM
     const double seen = extent(std::max(box.x0, clip.x0), std::min(box.x1, clip.x1)) *
                         extent(std::max(box.y0, clip.y0), std::min(box.y1, clip.y1));
     const double covered = penWidth > 0 ? length * penWidth : length + area;
-    countPixels(std::min(seen, covered * seen / all), isComposited() || brush.getOpacity() < 1);
+    // A pixel of a gradient or an image takes about as long as one that is composited.
+    countPixels(std::min(seen, covered * seen / all),
+                isComposited() || brush.getBrushType() != eSolidColorBrush || brush.getOpacity() < 1);
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {

@@ -122,6 +122,18 @@ void CPage::setMediaBox(const PDFBox& box) {
         applyMediaBoxChangeLocked(dx, dy, media.width * pointsToPageUnits, media.height * pointsToPageUnits);
 }
 
+CPDFPageSpace CPage::getObjectSpace() {
+    CEDLLock lock(m_lock);
+    const shared_ptr<CPageLevelMetadata> metadata = getPageLevelMetadata();
+    CPageBoxes boxes = metadata->boxes;
+    if (m_source) {
+        boxes = m_source->getPageBoxes(m_documentIndex, m_pageIndex);
+        boxes.mediaBox.x -= metadata->shift.x / pointsToPageUnits;
+        boxes.mediaBox.y += metadata->shift.y / pointsToPageUnits;
+    }
+    return CPDFPageSpace::ofBoxInPoints(boxes.mediaBox, double(boxes.userUnit));
+}
+
 void CPage::applyMediaBoxChangeLocked(double dx, double dy, double width, double height) {
     if (!(width > 0 && height > 0))
         throwError(errBadArguments);

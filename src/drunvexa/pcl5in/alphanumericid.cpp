@@ -61,7 +61,7 @@ void pcl5_alphanumeric_id(PCL5Context& context, const PCL5ParamValue& value) {
     const int32_t count = std::min(value.getMagnitude(), longestData);
     const Bytes data = pcl5_read_data(context, count);
     if (data.size() < size_t(count))
-        pcl5_fail_cut_short();
+        return pcl5_refuse_cut_short(context);
     if (data.empty() || data.size() - 1 > longestId)
         return;
     const auto operation = eIdOperation(data[0]);

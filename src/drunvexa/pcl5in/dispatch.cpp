@@ -359,9 +359,9 @@ Bytes pcl5_read_data(PCL5Context& context, int32_t count) {
 
 void pcl5_skip_data(PCL5Context& context, int32_t count) {
     if (context.input->skip(count) != count)
-        pcl5_fail_cut_short();
+        pcl5_refuse_cut_short(context);
 }
 
-void pcl5_fail_cut_short() { pcl5_fail("Generic PCL5 Parser error"); }
+void pcl5_refuse_cut_short(PCL5Context& context) { pcl5_refuse(context, "Generic PCL5 Parser error"); }
 
 } // namespace DrunVexa::pcl5

@@ -15,8 +15,8 @@ void pcl5_run(PCL5Context& context);
 
 // Reads the data of a command, or as much of it as is there.
 Bytes pcl5_read_data(PCL5Context& context, int32_t count);
-// The job ends with an error if the data is cut short.
 void pcl5_skip_data(PCL5Context& context, int32_t count);
-[[noreturn]] void pcl5_fail_cut_short();
+// Notes that a command's data was cut short. What the page has so far is still printed.
+void pcl5_refuse_cut_short(PCL5Context& context);
 
 } // namespace DrunVexa::pcl5

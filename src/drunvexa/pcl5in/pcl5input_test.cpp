@@ -126,6 +126,13 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
     // A paper source or a media type that doesn't exist still ends the page.
     for (const std::string& command : {std::string("\033&l-1H"), withData("&n", "d-1")})
         EXPECT_EQ(open("a" + command + "b\f")->getDocument(0)->getNumPages(), 2u) << command;
+    // The page on which the data ends within a command is printed as far as it goes.
+    for (const char* job : {"a\033&b9Wb", "a\033&n9Wb"}) {
+        const shared_ptr<IDocumentAssembly> cut = open(job);
+        ASSERT_EQ(cut->getDocument(0)->getNumPages(), 1u) << job;
+        EXPECT_EQ(textOf(cut->getDocument(0)->getPage(0)->getContent()), "a@0,900");
+        EXPECT_EQ(errorOf([&] { cut->throwInputError(); }), errPCL5);
+    }
     // A plot goes on, too.
     EXPECT_EQ(textOf(open("\033%0BMC1,300;PW-1;PA0,0;PD900,0;\033%0Aa\f")->getDocument(0)->getPage(0)->getContent()),
               "a@0,900");

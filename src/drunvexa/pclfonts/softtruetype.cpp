@@ -206,15 +206,18 @@ void CSoftTrueTypeFont::readMetrics(const CTableData& tables) {
         hhea.caretSlopeRise = 0;
     }
     if (present) {
-        const uint16_t longMetrics = std::min(hhea.numberOfMetrics, getGlyphCount());
+        // Some drivers cut a large font down to the few metrics that the job needs.
+        const auto words = uint32_t(given->second.size() / 2);
+        const uint32_t longMetrics = std::min<uint32_t>({hhea.numberOfMetrics, getGlyphCount(), words / 2});
         requireOfFont(longMetrics != 0);
-        TTHmtxTable hmtx(longMetrics, getGlyphCount() - longMetrics);
+        TTHmtxTable hmtx(longMetrics, std::min(getGlyphCount() - longMetrics, words - 2 * longMetrics));
         unpackTable(hmtx, given->second);
         m_content.metrics = hmtx.metrics;
         for (const int16_t sideBearing : hmtx.extraSideBearings)
             m_content.metrics.push_back({hmtx.metrics.back().advance, sideBearing});
     }
-    m_content.metrics.resize(getGlyphCount());
+    m_content.givenMetrics = m_content.metrics.size();
+    m_content.metrics.resize(getGlyphCount(), {present ? m_content.metrics.back().advance : uint16_t(0), 0});
     hhea.numberOfMetrics = getGlyphCount();
 }
 
@@ -257,6 +260,8 @@ void CSoftTrueTypeFont::setGlyph(uint16_t glyph, CBytes outline, std::optional<u
         m_content.cmap.glyphs[*code] = glyph;
     if (metric)
         m_content.metrics[glyph] = *metric;
+    else if (glyph >= m_content.givenMetrics && outline.size() >= outlineHeaderSize)
+        m_content.metrics[glyph].sideBearing = int16_t(wordAt(outline, 2)); // Any other would move the glyph.
 }
 
 void CSoftTrueTypeFont::removeCharacter(uint16_t code) {

@@ -81,6 +81,7 @@ private:
         DIZ::Font::TTOS2Table os2;
         DIZ::Font::TTCmapTable cmap;
         std::vector<DIZ::Font::TTMetric> metrics; // There is one for each glyph.
+        size_t givenMetrics = 0;                  // The header has brought so many of them.
         std::map<uint32_t, std::vector<uint8_t>> otherTables;
         std::map<uint16_t, std::vector<uint8_t>> outlines;
         std::optional<uint16_t> defaultGalleyCharacter;

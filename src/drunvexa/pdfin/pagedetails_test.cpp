@@ -130,6 +130,27 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     EXPECT_EQ(print(), "new|");
 }
 
+TEST_F(PageDetails, buttonsWithoutAStateShowTheValueOfTheirField) {
+    const CEDLString form = "/Subtype /Form /BBox [0 0 20 10] /Resources << /Font << /F " + helvetica + " >> >>";
+    const CEDLString widget = "<< /Subtype /Widget /Parent 5 0 R /F 4 /Rect [0 0 20 10] /AP << /N << /Off 9 0 R ";
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [6 0 R 7 0 R] >>"},
+                            {5, "<< /FT /Btn /V /B /Kids [6 0 R 7 0 R] >>"},
+                            {6, widget + "/A 8 0 R >> >> >>"},
+                            {7, widget + "/B 8 0 R >> >> >>"},
+                            {8, stream("BT /F 9 Tf (on) Tj ET", form)},
+                            {9, stream("BT /F 9 Tf (off) Tj ET", form)}}));
+    const auto print = [&] {
+        return textOf(
+            extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0))));
+    };
+    EXPECT_EQ(print(), "off|on|");
+    document->getPage(0)->getAnnotations(); // From here on the page has its own.
+    document->getForm()->getFields().at(0)->setValue("A");
+    EXPECT_EQ(print(), "on|off|");
+}
+
 TEST_F(PageDetails, aPageThatTheFileLacksLeavesTheOthersTheirAnnotations) {
     for (const CEDLString type : {"/Type /Page", ""}) { // Pages without a type are looked for one by one.
         const CEDLString page = "<< " + type + " /Parent 2 0 R /Annots [<< /Rect [0 0 9 9] /Subtype ";

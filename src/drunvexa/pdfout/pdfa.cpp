@@ -41,6 +41,7 @@ public:
     void writeDocumentInfo(IDOMMetadata& information) override;
     void writeIdentification(IXmp& xmp) override;
     void applyDocumentRules(CDocumentLevelMetadata& metadata) override;
+    void applyFormRules(IForm& form) override;
     void applyPageRules(const shared_ptr<CPage>& page) override;
     void applyStorageRules(CPDFDocumentStorage& storage) override;
 
@@ -82,10 +83,13 @@ void CPDFARules::applyDocumentRules(CDocumentLevelMetadata& metadata) {
         for (const char* key : {"Requirements", "NeedsRendering"})
             catalog->remove(key);
     }
-    if (metadata.form)
-        metadata.form->setNeedAppearances(false);
-    if (metadata.form && isLater)
-        metadata.form->setXFAPackets({});
+}
+
+void CPDFARules::applyFormRules(IForm& form) {
+    CStandardRules::applyFormRules(form);
+    form.setNeedAppearances(false);
+    if (isLaterStandard(m_version))
+        form.setXFAPackets({});
 }
 
 // ----- pages

@@ -36,7 +36,7 @@ public:
     // The metadata is the writer's copy of the first document's. Its store has the catalog as its root.
     virtual void applyDocumentRules(CDocumentLevelMetadata& metadata) = 0;
 
-    virtual void applyFormRules(IForm& form) = 0; // The form is the writer's copy of a later document's.
+    virtual void applyFormRules(IForm& form) = 0; // The form is the writer's copy of a document's.
 
     // Pages are the writer's copies. Several may be scanned before the first of them is written.
     virtual void scanPage(const shared_ptr<IPage>& page) = 0;

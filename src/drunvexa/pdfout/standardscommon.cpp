@@ -204,7 +204,7 @@ void CStandardRules::applyCommonDocumentRules(CDocumentLevelMetadata& metadata, 
     catalog.remove("AA");
     catalog.remove("Perms"); // its signatures are of another file
     if (metadata.form)
-        removeFormFieldActions(*metadata.form);
+        applyFormRules(*metadata.form);
     metadata.outputIntents.clear();
     catalog.remove("OutputIntents");
     if (const shared_ptr<IPDFArray> intents = writeOutputIntents(m_root, m_options, *metadata.objectStore))

@@ -25,6 +25,8 @@
 #include "transforms/scanners/markedcontentscanner.h"
 #include "transforms/optionalcontentfixer.h"
 
+#include <algorithm>
+#include <cmath>
 #include <future>
 
 using namespace DIZ;
@@ -263,12 +265,10 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     prepareCatalog(*metadata);
     if (m_standard)
         m_standard->applyDocumentRules(*metadata);
-    const bool movesPages = m_options.forceMediaBoxOriginZero || plainVersion(m_options.version) <= ePDF15;
     m_packer.beginDocument(m_root.get(), metadata, m_information, m_xmp.get(),
                            {.writeOutlines = true,
                             .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
                             .infoMatchesXmp = m_options.version == ePDFA1b,
-                            .movesPages = movesPages,
                             .keepsBookmarkActions = !m_standard});
     m_job->prepareMetadata(m_packer.getStorage());
     m_markScanner = IMarkedContentScanner::create(m_root, metadata->getStructure(), m_abort);
@@ -439,6 +439,12 @@ shared_ptr<CPageLevelMetadata> CPDFOutputWriter::getOutputMetadata(CPage& page) 
     return metadata;
 }
 
+// The sizes of edited pages are rounded.
+static bool isSameSpace(const CPDFPageSpace& a, const CPDFPageSpace& b) {
+    const Point origin = a.toPdfPoint(b.fromPdfPoint({0, 0}));
+    return a.userUnit == b.userUnit && std::max(std::abs(origin.x), std::abs(origin.y)) < 0.001;
+}
+
 void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
     if (m_layerFixer)
         m_layerFixer->transformPage(page);
@@ -452,11 +458,11 @@ void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
 
     const shared_ptr<IDOMFixedPage> content = page->editContent();
     const shared_ptr<CPageLevelMetadata> metadata = getOutputMetadata(*page);
-    const CPageBoxes sourceBoxes = page->getPageLevelMetadata()->boxes;
-    std::optional<CPDFPageSpace> sourceSpace;
-    if (metadata->boxes != sourceBoxes)
-        sourceSpace = CPDFPageSpace::ofBoxInPoints(sourceBoxes.mediaBox, double(sourceBoxes.userUnit));
-    m_packer.addPage(*metadata, m_options.allowOptionalContentUpdateDuringWrite, sourceSpace);
+    const CPDFPageSpace space =
+        CPDFPageSpace::ofBoxInPoints(metadata->boxes.mediaBox, double(metadata->boxes.userUnit));
+    const CPDFPageSpace objectSpace = page->getObjectSpace();
+    m_packer.addPage(*metadata, m_options.allowOptionalContentUpdateDuringWrite,
+                     isSameSpace(space, objectSpace) ? std::nullopt : std::optional(objectSpace));
     m_packer.registerStructureReferences(valuesOf(m_markScanner->takeFormObjectReferences()));
     const std::vector<CPDFFarReference> referred = valuesOf(m_markScanner->takeFarReferences());
     if (metadata->objectStore)

@@ -33,9 +33,22 @@ void skipWhitespace(CJobReader& reader) {
         reader.get();
 }
 
-// The words of these commands mean nothing to a printer, and a single quote among them is no error.
+// The words of these commands mean nothing to a printer.
 bool isFreeText(const CEDLString& command) { return command == "COMMENT" || command == "ECHO"; }
-bool isFreeText(CPjlTokens statement) { return statement.size() > 1 && isFreeText(upperCased(statement[1])); }
+
+// Drivers copy the titles of documents as they are, so a single quote in one (5" disk) is no error.
+bool mayHoldTitle(CPjlTokens statement) {
+    const auto wordAt = [statement](size_t i) { return i < statement.size() ? upperCased(statement[i]) : ""; };
+    const CEDLString command = wordAt(1), setting = wordAt(2);
+    return isFreeText(command) || command == "JOB" || command == "EOJ" ||
+           (command == "SET" && (setting == "JOBNAME" || setting == "USERNAME" || setting == "JOBATTR"));
+}
+
+// Nothing is missing from a job whose data end within this statement, unlike one that ends within its header.
+bool isEndOfJob(CPjlTokens statement, const CEDLString& pending) {
+    const CEDLString& command = statement.size() > 1 ? statement[1] : pending;
+    return !statement.empty() && upperCased(command) == "EOJ";
+}
 
 // Reads the rest of a statement behind its "@". "=" and ":" are tokens of their own; quotes make one token of a text.
 std::vector<CEDLString> readTokens(CJobReader& reader) {
@@ -48,20 +61,19 @@ std::vector<CEDLString> readTokens(CJobReader& reader) {
     };
     while (true) {
         // Drivers leave out the line end behind the last statement of a job.
-        const bool atEndOfJob = !quoted && pending == "EOJ";
-        if (atEndOfJob && reader.peek() == escapeByte) {
+        if (reader.peek() == escapeByte && !quoted && isEndOfJob(tokens, pending)) {
             if (!CPjlParser::skipUEL(reader))
                 failPjl(reader, "Invalid tokens following PJL EOJ command\n");
             break;
         }
         const int c = reader.get();
         if (c == CJobReader::endOfData) {
-            if (!atEndOfJob)
+            if (quoted || !isEndOfJob(tokens, pending))
                 failPjl(reader, "Unexpected EOF while parsing a PJL statement");
             break;
         }
         if (c == '\r' || c == '\n') {
-            if (quoted && !isFreeText(tokens))
+            if (quoted && !mayHoldTitle(tokens))
                 failPjl(reader, "Unexpected end of line while parsing a PJL string");
             break;
         }

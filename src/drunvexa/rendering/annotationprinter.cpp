@@ -176,6 +176,17 @@ bool hasFormat(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
     return get(*form.getObjectStore(), "XFA") || hasFormatAction(widget) || std::ranges::any_of(above, hasFormatAction);
 }
 
+// Some writers tell the state of a button only by the value of its field. Returns null if there is no such appearance.
+shared_ptr<IAnnotationAppearance> findAppearanceByValue(IWidgetAnnotation& widget, IFieldEntries::Texts states) {
+    states.push_back("Off");
+    for (const CEDLString& state : states)
+        for (const shared_ptr<IAnnotationAppearance>& appearance : widget.getAppearances())
+            if (appearance->getAppearanceType() == IAnnotationAppearance::eAppearanceNormal &&
+                appearance->getStateName() == state)
+                return appearance;
+    return nullptr;
+}
+
 // Returns the form if it has to tell what fields inherit, and null for a page as it is in a PDF file, whose copies for
 // printing have that.
 shared_ptr<IForm> findCurrentForm(IDocument& document, IPage& page) {
@@ -280,9 +291,13 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
     const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
     // Only the copies that were taken for printing out of a PDF file have what they inherit.
     const bool isComplete = widget && widget->getFieldType().has_value();
-    if (widget && (!hasAppearances || ((isComplete || currentForm) && fieldsNeedAppearances(document)))) {
+    const bool lacksState =
+        widget && hasAppearances && widget->getAppearanceState().empty() && !findNormalAppearance(*widget);
+    if (widget && (!hasAppearances || lacksState || ((isComplete || currentForm) && fieldsNeedAppearances(document)))) {
         const shared_ptr<IForm> form =
             findFormOf(m_root.get(), widget, page, currentForm || isComplete ? currentForm : document.getForm());
+        if (form && lacksState)
+            return findAppearanceByValue(*widget, form->getValue(widget));
         if (form && !hasAppearances) {
             drawField(widget, form);
         } else if (form && isOutdated(widget, *form)) {

@@ -16,6 +16,9 @@ constexpr CLossKind lossRelationships{"list of related parts is damaged and was 
 constexpr CLossKind lossReferences{"list of pages is damaged and was read in part",
                                    "lists of pages are damaged and were read in part"};
 
+// Stands for a sequence that a damaged package has lost.
+constexpr const char* lostSequence = "/lost.fdseq";
+
 void relateOnce(CEDLString& field, const CEDLString& target, EDLErrorCode error, const CEDLString& source) {
     if (!field.empty())
         throwError(error, source);
@@ -115,7 +118,7 @@ CEDLString CXPSJobTree::findLostStart() {
     }
     if (!hasContent)
         m_provider.throwMissing(errMissingPart, xpsRelsPartName("/"));
-    return start.empty() ? "/lost.fdseq" : start;
+    return start.empty() ? lostSequence : start;
 }
 
 const XPSRelatedParts& CXPSJobTree::getPackage() {
@@ -172,12 +175,13 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPa
     if (reader.isComplete())
         return false;
     const size_t knownCount = reader.getReferences().size();
+    const CEDLString toldName = partName == lostSequence ? "FixedDocumentSequence" : partName;
     bool endsEarly = false;
     try {
         if (m_provider.getPartType(partName) != type && m_provider.getPart(partName))
             throwError(errContentType, partName);
         if (!m_provider.parseNextPiece(partName, reader))
-            m_provider.throwMissing(errMissingPart, partName);
+            m_provider.throwMissing(errMissingPart, toldName);
     } catch (const IEDLError& error) {
         if (isFatal(error) || !m_provider.isDamaged())
             throw;
@@ -188,13 +192,26 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPa
     if (!endsEarly)
         return true;
     // A file that was cut off may end within the list, or before it. What the list would have named may have arrived.
-    // Nearly all writers put a document's pages into its folder.
-    const bool listsPages = type == ePartFixedDocument;
-    reader.add(listsPages ? takeUnlisted(ePartFixedPage, partName.substr(0, partName.rfind('/') + 1))
-                          : takeUnlisted(ePartFixedDocument, "/"));
     reader.endEarly();
-    reportLoss(lossReferences, partName);
+    reportLoss(lossReferences, toldName);
+    if (type == ePartFixedDocumentSequence)
+        reader.add(takeUnlisted(ePartFixedDocument, "/"));
+    else
+        completePages(partName, reader);
     return true;
+}
+
+// Nearly all writers put a document's pages into its folder, but some share one among all documents. So each list is
+// read before pages count as unlisted.
+void CXPSJobTree::completePages(const CEDLString& document, CXPSParsedReferences& pages) {
+    m_incomplete.emplace_back(document.substr(0, document.rfind('/') + 1), &pages);
+    if (m_incomplete.size() > 1)
+        return; // The call that is reading the lists completes this one, too.
+    while (readMore(m_package->startPart, ePartFixedDocumentSequence, *m_sequence)) {
+    }
+    countPagesBefore(uint32_t(m_sequence->getReferences().size()));
+    for (const auto& [folder, list] : std::exchange(m_incomplete, {}))
+        list->add(takeUnlisted(ePartFixedPage, folder));
 }
 
 CXPSJobTree::Document* CXPSJobTree::findDocument(uint32_t index) {
@@ -239,7 +256,7 @@ std::optional<CEDLString> CXPSJobTree::getDocumentName(uint32_t document) {
 uint32_t CXPSJobTree::countPagesBefore(uint32_t document) {
     size_t count = 0;
     for (uint32_t i = 0; i < document; ++i) {
-        Document& earlier = m_documents[i];
+        Document& earlier = *findDocument(i);
         while (readMore(earlier.name, ePartFixedDocument, earlier.pages)) {
         }
         count += earlier.pages.getReferences().size();

@@ -67,6 +67,8 @@ private:
     Document* findDocument(uint32_t index);
     // Parses the part's next piece. Returns false if the part was complete already.
     bool readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader);
+    // Adds the pages that the document's damaged list would have named.
+    void completePages(const CEDLString& document, CXPSParsedReferences& pages);
     uint32_t countPagesBefore(uint32_t document);
     bool addLostDocument(); // It returns false if there is none.
 
@@ -79,6 +81,7 @@ private:
     std::exception_ptr m_lostList; // This is the last fault in a list of documents or pages.
     // The names of the documents and pages that no list has named, by their keys. Only damaged packages need them.
     std::optional<std::map<eXPSPartType, std::map<CEDLString, CEDLString>>> m_unlisted;
+    std::vector<std::pair<CEDLString, CXPSParsedReferences*>> m_incomplete; // folders and damaged lists of documents
     bool m_isCompleted = false; // The search for a lost document has been made.
 };
 

@@ -136,6 +136,11 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
          fill(image(half + tiled, "/opaque.png", corner)),
          {paleRed, 0x80ff80, paleBlue, paleRed}},
         {"mirrored tiles", fill(image("TileMode='FlipXY'", "/opaque.png", corner)), {red, red, red, gray}},
+        {"mirrored tiles of a visual that reaches beyond them",
+         fill("<VisualBrush TileMode='FlipXY' Viewbox='0,0,10,10' Viewport='0,0,10,10'" + units +
+              "><VisualBrush.Visual><Canvas><Path Data='M0,0 H10 V10 H0' Fill='#FF0000'/>"
+              "<Path Data='M10,0 H20 V20 H0 V10 H10' Fill='#0000FF'/></Canvas></VisualBrush.Visual></VisualBrush>"),
+         {red, red, red, red}},
         {"tiles far below a pixel",
          fill(image(tiled, "/opaque.png", "0,0,1e-4,1e-4", "0,0,1,1")),
          {red, red, red, red}},

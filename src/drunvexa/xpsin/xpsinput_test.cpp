@@ -241,10 +241,18 @@ TEST_F(XPSInput, aFileThatLacksItsStartShowsThePagesThatHaveArrived) {
     TestPackage::Pages manyPages;
     for (int i = 1; i <= 11; ++i)
         manyPages.push_back(numbered(i % 10));
+    TestPackage sharedFolder({{numbered(1), numbered(2), numbered(3), numbered(4)}});
+    CEDLString& list = sharedFolder.parts["/1/doc.fdoc"];
+    const size_t middle = list.find("<PageContent Source='3"), start = list.find("<PageContent");
+    sharedFolder.parts["/1/later.fdoc"] = list.substr(0, start) + list.substr(middle);
+    list.replace(middle, list.rfind("</") - middle, "");
+    CEDLString& documents = sharedFolder.parts["/seq.fdseq"];
+    documents.insert(documents.rfind("</"), "<DocumentReference Source='/1/later.fdoc'/>");
     const struct {
         const char* pages;
         CEDLString bytes;
     } cases[] = {
+        {"12|34|", cutBefore(sharedFolder, {"/1/doc.fdoc"})},
         {"12||34|", cutBefore(package, {"/_rels/.rels"})},
         {"12||34|", cutBefore(package, {"/_rels/.rels", "/seq.fdseq"})},
         {"12||34|", cutBefore(package, {"/1/doc.fdoc"})},

@@ -604,6 +604,17 @@ void cie_converter::clamp(std::span<const float> values, float* clamped) const {
     }
 }
 
+void cie_converter::keep_data() {
+    const auto copied_space = std::make_shared<const cie_space_data>(*space);
+    space = copied_space.get();
+    own_space = copied_space;
+    if (!rendering)
+        return;
+    const auto copied_rendering = std::make_shared<const cie_rendering_data>(*rendering);
+    rendering = copied_rendering.get();
+    own_rendering = copied_rendering;
+}
+
 void cie_converter::operator()(const float* values, float* out) const {
     const triple xyz = space->to_xyz(values);
     if (rendering) {

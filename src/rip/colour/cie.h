@@ -5,6 +5,7 @@
 #include "rip/kernel/value.h"
 
 #include <array>
+#include <memory>
 #include <span>
 
 namespace rip {
@@ -39,6 +40,8 @@ public:
     rip_status prepare(rip_context* ctx, ps_value space, int code);
     // Writes `components` results between 0 and 1. They are halved XYZ values, RGB light, or CMYK inks.
     void operator()(const float* values, float* out) const;
+    // From then on the space and the colour rendering dictionary may be freed.
+    void keep_data();
     // Writes the space's components within their ranges. Those that `values` lacks count as 0.
     void clamp(std::span<const float> values, float* clamped) const;
     int32_t components = 3;
@@ -49,6 +52,7 @@ private:
     const struct cie_space_data* space = nullptr;
     const struct cie_rendering_data* rendering = nullptr;
     std::array<float, 9> adaptation;
+    std::shared_ptr<const void> own_space, own_rendering; // what keep_data has copied
 };
 
 // Checks a colour rendering dictionary and attaches its compiled form to it.

@@ -107,6 +107,7 @@ struct cell_frame {
     bool may_wait; // The cell may be recorded when the pattern is first set as a colour.
     bool is_enlarged;
     rip_matrix exact; // The cell's matrix as it was before the cell was enlarged.
+    double work_before;
 
     // Gives the cell its place, and makes the devices record its marks.
     rip_status start_recording(rip_context* ctx, const rip_matrix& m) {
@@ -123,6 +124,7 @@ struct cell_frame {
         ps_ref(pattern->box_path);
         RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, m));
         restore_due = true;
+        work_before = ctx->lists->cell_work;
         RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
         return t.paint_type == 1 ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
     }
@@ -163,6 +165,8 @@ struct cell_frame {
         if (!cell)
             return rip_status::limitcheck;
         pattern->tiling->cell = cell;
+        // Whatever surrounds the pattern counts the cells that it shows, and not this one.
+        cell->store->work = std::exchange(ctx->lists->cell_work, work_before) - work_before;
 
         restore_due = false;
         const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);

@@ -506,6 +506,11 @@ void note_cells_in_list(rip_context* ctx, dev_node* node) {
 
 double area_of(const device_box& box) { return (double{box.x1} - box.x0) * (double{box.y1} - box.y0); }
 
+// Of a cell that is larger than the area, only a part counts.
+double work_for_pixels(const pattern_record& pattern, const tile_grid& grid, const device_box& area) {
+    return pattern.tiling->cell->store->work * area_of(area) / std::abs(grid.determinant());
+}
+
 // Patterns in patterns can make any number of marks out of a few bytes. So where there are many, each is filled once
 // for all cells. The edges of turned cells may then share pixels, so usual patterns are left as they are. Where that
 // can't be done, or the cells lie in one that is far larger than the page, there is a limit. All bands of a page agree.
@@ -534,8 +539,13 @@ tiling_way choose_way(rip_context* ctx, const tile_frame& frame, const tile_grid
     const bool joins = marks > join_from && may_join;
     // Each may be few enough, and yet there may be many such patterns. Filling all cells at once takes far less time.
     constexpr double work_at_once = 1.0 / 16;
-    if (is_recorded && !rip_may_repeat(ctx, joins || plays_once ? work_at_once * marks : marks))
-        return tiling_way::left_out;
+    const double share = joins || plays_once ? work_at_once : 1;
+    const double pixels = share * work_for_pixels(*frame.pattern, grid, frame.tiles.area);
+    if (is_recorded)
+        ctx->lists->cell_work += pixels;
+    if (is_recorded || std::exchange(cell.store->was_painted, true))
+        if (!rip_may_repeat(ctx, is_recorded ? share * marks + pixels : pixels))
+            return tiling_way::left_out;
     if (joins)
         return tiling_way::joined;
     return marks > most_apart && !plays_once ? tiling_way::left_out : tiling_way::usual;

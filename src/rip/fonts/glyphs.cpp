@@ -414,7 +414,7 @@ public:
         gstate* gs = ctx->gs;
         const rip_matrix& m = font.matrix;
         const float scale = std::sqrt(std::fabs((m.a * m.d - m.b * m.c) * gs->ctm_inv_det));
-        // Letters that are narrower than high have such lines, too. Dashes keep their length.
+        // Letters that are narrower than high have such lines, too.
         if (scale > 0 && !has_shape_of(gs->ctm, m, scale))
             gs_set_ctm(ctx, {m.a / scale, m.b / scale, m.c / scale, m.d / scale, gs->ctm.tx, gs->ctm.ty});
         constexpr uint32_t round_caps = 0x10;

@@ -312,9 +312,39 @@ rip_status show_job::add_program_glyph(const text_code& c) {
     return failed(status) ? status : flushed;
 }
 
+namespace {
+
+// Keeps the dashes of the job's own lines away from those of a stroked font, as long as it lives.
+class dash_suspension {
+public:
+    dash_suspension(rip_context* c, bool suspends) : ctx(c), active(suspends && c->gs->dash) {
+        if (active) {
+            dash = std::exchange(ctx->gs->dash, nullptr);
+            serial = std::exchange(ctx->gs->dash_serial, 0);
+        }
+    }
+    ~dash_suspension() {
+        if (active) {
+            ctx->gs->dash = dash;
+            ctx->gs->dash_serial = serial;
+        }
+    }
+    dash_suspension(const dash_suspension&) = delete;
+    dash_suspension& operator=(const dash_suspension&) = delete;
+
+private:
+    rip_context* ctx;
+    const bool active;
+    dash_record* dash = nullptr;
+    int32_t serial = 0;
+};
+
+} // namespace
+
 rip_status show_job::flush() {
     if (run.empty())
         return rip_status::ok;
+    const dash_suspension solid(ctx, run[0].font->record->paint_type == 2);
     rip_status status = rip_status::ok;
     if (makes_outlines(purpose)) {
         status = append_outlines();

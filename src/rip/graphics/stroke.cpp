@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -53,21 +54,34 @@ piece straight_piece(vec from, vec to, vec raw_from, vec raw_to, bool continues)
     return {from, to, raw_from, raw_to, continues, along, along, raw_along, raw_along};
 }
 
-// One side of the outline: points in order, some reached by curves.
+// One side of the outline: points in order, some reached by curves. A plotted line can have a million points, most of
+// them corners, so only curves have room for their control points.
 struct side {
+    static constexpr uint32_t straight = UINT32_MAX;
     struct step {
-        vec c1, c2, to;
-        bool curved;
+        vec to;
+        uint32_t curve; // its place in `curves`, or `straight`
+    };
+    struct control_points {
+        vec c1, c2;
     };
     vec first;
     std::vector<step> steps;
+    std::vector<control_points> curves;
 
     vec last() const { return steps.empty() ? first : steps.back().to; }
     void line(vec to) {
         if (!(to == last()))
-            steps.push_back({to, to, to, false});
+            steps.push_back({to, straight});
     }
-    void curve(vec c1, vec c2, vec to) { steps.push_back({c1, c2, to, true}); }
+    void curve(vec c1, vec c2, vec to) {
+        steps.push_back({to, static_cast<uint32_t>(curves.size())});
+        curves.push_back({c1, c2});
+    }
+    void clear() {
+        steps.clear();
+        curves.clear();
+    }
 };
 
 class stroker {
@@ -104,6 +118,7 @@ private:
     void set_up_dashes();
     void clear() {
         pieces.clear();
+        opening.reset();
         snapped_away.clear();
         first_dash.clear();
     }
@@ -149,6 +164,10 @@ private:
     bool pieces_are_wanted() const;
     void find_pens();
     bool finish(bool closed);
+    bool finish_cut(bool closed);
+    enum class line_end { cap, cut };
+    bool outline_open(line_end at_start, line_end at_end);
+    bool outline_closed();
     bool dot_at(vec centre);
     void cap(side& s, vec end, const pen& outward);
     void arc(side& s, vec from_along, vec middle, vec middle_along, vec to, vec to_along, float handle);
@@ -193,6 +212,9 @@ private:
     std::vector<piece> pieces; // of the current subpath or dash
     // These lost their length when they snapped. A subpath that has no others is drawn with them, where they were.
     std::vector<piece> snapped_away;
+    // The first piece of a subpath of which parts were drawn already, up to the middle of the first of `pieces`. Its own
+    // first half is still to be drawn.
+    std::optional<piece> opening;
     vec point; // where it began: a dot is drawn there when it has no pieces
     side left, right;
 
@@ -342,8 +364,18 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
 
 bool stroker::add(const piece& p) {
+    // Plotted lines can have millions of points. They are cut in the middle of a piece, where both sides are straight.
+    constexpr size_t most_pieces = 20'000;
     if (!(p.from == p.to)) {
         pieces.push_back(p);
+        if (options.may_cut && !dash && pieces.size() >= most_pieces) {
+            if (!opening)
+                opening = pieces.front();
+            const piece last = pieces.back();
+            if (!outline_open(line_end::cut, line_end::cut))
+                return false;
+            pieces.assign(1, last);
+        }
     } else if (pieces.empty() && !(p.raw_from == p.raw_to)) {
         const vec nudge{0, options.nudge_y};
         snapped_away.push_back(straight_piece(p.raw_from + nudge, p.raw_to + nudge, p.raw_from, p.raw_to, false));
@@ -610,9 +642,11 @@ bool stroker::dot_at(vec c) {
 }
 
 bool stroker::contour_forward(const side& s) {
-    for (const side::step& step : s.steps)
-        if (!(step.curved ? sink.curve(step.c1, step.c2, step.to) : sink.line(step.to)))
+    for (const side::step& step : s.steps) {
+        if (step.curve == side::straight ? !sink.line(step.to)
+                                         : !sink.curve(s.curves[step.curve].c1, s.curves[step.curve].c2, step.to))
             return false;
+    }
     return true;
 }
 
@@ -620,7 +654,8 @@ bool stroker::contour_backward(const side& s) {
     for (size_t i = s.steps.size(); i-- > 0;) {
         const side::step& step = s.steps[i];
         const vec to = i ? s.steps[i - 1].to : s.first;
-        if (!(step.curved ? sink.curve(step.c2, step.c1, to) : sink.line(to)))
+        if (step.curve == side::straight ? !sink.line(to)
+                                         : !sink.curve(s.curves[step.curve].c2, s.curves[step.curve].c1, to))
             return false;
     }
     return true;
@@ -633,48 +668,82 @@ bool stroker::finish(bool closed) {
         const bool draws = gs.cap() == line_cap::round;
         return !draws || dot_at(point);
     }
+    if (opening)
+        return finish_cut(closed);
+    return closed && pieces.size() > 1 ? outline_closed() : outline_open(line_end::cap, line_end::cap);
+}
+
+// The rest of a subpath that was drawn in parts: from the middle of the first piece that is left to the end, or round
+// to the middle of the opening.
+bool stroker::finish_cut(bool closed) {
+    if (closed) {
+        pieces.push_back(*opening);
+        return outline_open(line_end::cut, line_end::cut);
+    }
+    if (!outline_open(line_end::cut, line_end::cap))
+        return false;
+    pieces.assign(1, *opening);
+    return outline_open(line_end::cap, line_end::cut);
+}
+
+bool stroker::outline_closed() {
     if (!pieces_are_wanted())
         return true;
     find_pens();
-    left.steps.clear();
-    right.steps.clear();
+    left.clear();
+    right.clear();
     const piece &first = pieces.front(), &last = pieces.back();
     vec next_left, next_right;
+    // The last corner decides where the first edges begin: go round it once without drawing.
+    left.first = last.from - last.pen.perp;
+    right.first = last.from + last.pen.perp;
+    join(left, right, last, first, next_left, next_right);
+    left.clear();
+    right.clear();
+    left.first = next_left;
+    right.first = next_right;
+    for (size_t i = 0; i < pieces.size(); ++i)
+        join(left, right, pieces[i], pieces[i + 1 < pieces.size() ? i + 1 : 0], next_left, next_right);
+    return sink.begin(left.first) && contour_forward(left) && sink.close() && sink.begin(right.last()) &&
+           contour_backward(right) && sink.close();
+}
 
-    if (closed && pieces.size() > 1) {
-        // The last corner decides where the first edges begin: go round it once without drawing.
-        left.first = last.from - last.pen.perp;
-        right.first = last.from + last.pen.perp;
-        join(left, right, last, first, next_left, next_right);
-        left.steps.clear();
-        right.steps.clear();
-        left.first = next_left;
-        right.first = next_right;
-        for (size_t i = 0; i < pieces.size(); ++i)
-            join(left, right, pieces[i], pieces[i + 1 < pieces.size() ? i + 1 : 0], next_left, next_right);
-        return sink.begin(left.first) && contour_forward(left) && sink.close() && sink.begin(right.last()) &&
-               contour_backward(right) && sink.close();
-    }
+// A line that is cut ends, or begins, in the middle of its piece.
+bool stroker::outline_open(line_end at_start, line_end at_end) {
+    if (!pieces_are_wanted())
+        return true;
+    find_pens();
+    left.clear();
+    right.clear();
+    const piece &first = pieces.front(), &last = pieces.back();
+    const bool starts_cut = at_start == line_end::cut, ends_cut = at_end == line_end::cut;
+    const vec from = starts_cut ? (first.from + first.to) * 0.5F : first.from;
+    const vec to = ends_cut ? (last.from + last.to) * 0.5F : last.to;
+    vec next_left, next_right;
 
     // A cap stands across the curve's true direction, unless the first straight piece goes quite another way.
     const auto end_direction = [](vec tangent, vec straight) {
         const float n = length(tangent) * length(straight);
         return n != 0 && rip::dot(tangent, straight) / n >= 0.75F ? tangent : straight;
     };
-    const pen start = pen_for(end_direction(first.start, first.to - first.from));
-    const pen end = pen_for(end_direction(last.end, last.to - last.from));
-    left.first = first.from - start.perp;
-    right.first = first.from + start.perp;
+    const pen start = starts_cut ? first.pen : pen_for(end_direction(first.start, first.to - first.from));
+    const pen end = ends_cut ? last.pen : pen_for(end_direction(last.end, last.to - last.from));
+    left.first = from - start.perp;
+    right.first = from + start.perp;
     for (size_t i = 0; i + 1 < pieces.size(); ++i)
         join(left, right, pieces[i], pieces[i + 1], next_left, next_right);
-    edge(left, right, last.to - end.perp, last.to + end.perp);
+    edge(left, right, to - end.perp, to + end.perp);
 
-    cap(left, last.to, end);
+    if (ends_cut)
+        left.line(to + end.perp);
+    else
+        cap(left, to, end);
     if (!sink.begin(left.first) || !contour_forward(left) || !contour_backward(right))
         return false;
-    left.steps.clear();
+    left.clear();
     left.first = right.first;
-    cap(left, first.from, {-start.along, -start.perp});
+    if (!starts_cut)
+        cap(left, from, {-start.along, -start.perp});
     return contour_forward(left) && sink.close();
 }
 

@@ -34,6 +34,7 @@ struct stroke_options {
     bool adjust = false;          // ends snap to half pixels, so that equal lines get equal widths
     bool equal_phase = false;     // both edges of a thin slanting line cut the pixels alike: for outlines that are
                                   // converted at once
+    bool may_cut = false;         // very long lines may come as several outlines, which meet without a gap
     bool has_whole_width = false; // the width is that of whole pixels, and snapped lines keep all of it
     float nudge_y = 0;            // it is added to every y in the outlines of glyphs
     // Subpaths and dashes whose middle line lies wholly below or above these heights may be left out.

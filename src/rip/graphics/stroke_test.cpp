@@ -90,6 +90,11 @@ TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
         // Without length: a dot for round caps, else nothing.
         {line_cap::butt, line_join::miter, 10, "m 4 2 h", "........\n........\n........\n........\n........\n"},
         {line_cap::round, line_join::miter, 10, "m 4 2 h", "........\n........\n...##...\n...##...\n........\n"},
+        // Closing twice doesn't add such a dot, but a moveto in between begins another subpath.
+        {line_cap::round, line_join::bevel, 10, "m 1 2 l 3 2 h h",
+         "........\n........\n.##.....\n.##.....\n........\n"},
+        {line_cap::round, line_join::bevel, 10, "m 1 2 l 3 2 h m 6 2 h",
+         "........\n........\n.##..##.\n.##..##.\n........\n"},
     };
     for (const auto& c : cases) {
         style(2, c.cap, c.join, c.miter);
@@ -295,6 +300,38 @@ TEST_F(Stroke, isFilledOutlineOfTheSameShape) {
         for (size_t i = 0; i < a.size(); ++i)
             different += a[i] != b[i];
         EXPECT_LT(different, 40) << a << b;
+        ps_unref(ctx, stroked);
+        ps_unref(ctx, filled);
+        ps_unref(ctx, outline);
+    }
+}
+
+// Lines of 20,000 pieces and more are cut, and a stroke with many outlines is converted in parts. Nobody may see where.
+TEST_F(Stroke, isTheSameInPartsWhenItIsVeryLong) {
+    std::string turns; // 20,000 pieces, and the last ones go up in wide steps
+    for (int i = 0; i < 9'990; ++i)
+        turns += " l 4 8 l 4 12";
+    for (int y = 12; y < 52; y += 4)
+        turns += " l " + std::to_string(y % 8 ? 60 : 4) + ' ' + std::to_string(y) + " l " +
+                 std::to_string(y % 8 ? 60 : 4) + ' ' + std::to_string(y + 4);
+    std::string dots;
+    for (int i = 0; i < 60'000; ++i)
+        dots += " m " + std::to_string(i % 16 * 4) + ' ' + std::to_string(i / 16 % 16 * 4) + " l " +
+                std::to_string(i % 16 * 4 + 1) + ' ' + std::to_string(i / 16 % 16 * 4);
+    const struct {
+        const char* name;
+        std::string path;
+    } cases[] = {{"open", "m 60 4 l 4 4" + turns + " l 4 60 l 60 60"},
+                 {"closed", "m 60 4 l 4 4" + turns + " l 4 60 l 60 60 h"},
+                 {"many dots", dots}};
+    for (const auto& c : cases) {
+        style(2, line_cap::round, line_join::miter);
+        build(c.path);
+        region* stroked = regionOf(ctx->gs->path, fill_rule::stroke);
+        EXPECT_LT(ctx->graphics->regions.scan.edges_capacity, 600'000U) << c.name;
+        rip_path* outline = stroke_to_path(ctx, ctx->gs->path);
+        region* filled = regionOf(outline, fill_rule::nonzero);
+        EXPECT_EQ(picture(stroked, 64, 64), picture(filled, 64, 64)) << c.name;
         ps_unref(ctx, stroked);
         ps_unref(ctx, filled);
         ps_unref(ctx, outline);

@@ -360,7 +360,7 @@ static void complete_keys(rip_context* ctx, ps_dict* dict) {
 }
 
 ps_value pdf_object_read(rip_context* ctx, pdf_document* doc, int32_t number, int32_t generation) {
-    if (number < 0 || static_cast<size_t>(number) >= doc->xref.size())
+    if (number <= 0 || static_cast<size_t>(number) >= doc->xref.size()) // No object has the number 0.
         return ps_null;
     xref_entry& entry = doc->xref[static_cast<size_t>(number)];
     if (entry.offset >= 0 && entry.generation == -1 && failed(pdf_xref_load_block(ctx, doc, number)))

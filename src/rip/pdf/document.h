@@ -109,6 +109,7 @@ struct pdf_document : ps_object { // type_pdf_file
     // How many pages lie below the nodes that have been counted, by object number.
     std::unordered_map<int32_t, pdf_page_count> pages_below;
     uint32_t kids_to_read = 1000; // The count still reads this many kids before it believes what nodes tell.
+    bool nodes_contradict = false; // Nodes have told wrong numbers of pages, so none is believed.
     // This is the catalog's /Pages. The document holds references to it and to all values below.
     ps_value pages;
     int32_t pages_number; // This is its object number. Without one it is -1, also in the cache.

@@ -102,7 +102,8 @@ public:
         version = headless ? 1.7F : parse_version(ctx, std::string_view(head).substr(header + 5));
 
         rip_status status = rip_status::ioerror;
-        if (const int64_t start = header == 0 ? find_startxref(ctx, file) : 0; start > 0) {
+        // Bytes before the header would move all offsets. Some old files have a header of PostScript's, and are sound.
+        if (const int64_t start = header == 0 || headless ? find_startxref(ctx, file) : 0; start > 0) {
             pdf_xref_result xref;
             status = ps_file_seek(ctx, file, start);
             if (!failed(status))

@@ -38,6 +38,26 @@ public:
 
     // The object number of the first node may be 0.
     pdf_page_count count(ps_dict* root, int32_t number) {
+        const pdf_page_count found = count_once(root, number);
+        const bool is_whole_tree = number == doc->pages_number;
+        if (!is_whole_tree || !believed || told_by_root == -1 || told_by_root == found.pages)
+            return found;
+        doc->nodes_contradict = true;
+        doc->pages_below.clear();
+        return count_once(root, number);
+    }
+
+private:
+    struct open_node {
+        ps_value kids;     // counted
+        int32_t number;    // The node's object number. It is 0 for nodes without one.
+        uint32_t next = 0; // the next kid
+        int64_t told = -1; // The node tells this number of pages, or none.
+        int64_t pages = 0; // below the kids before `next`
+        int64_t lost = 0;  // how many of those kids can't be read
+    };
+
+    pdf_page_count count_once(ps_dict* root, int32_t number) {
         pdf_page_count found = enter(root, number);
         while (!open.empty()) {
             const size_t at = open.size() - 1;
@@ -53,22 +73,13 @@ public:
             found.pages = std::min(found.pages, int64_t{INT32_MAX}); // More can't be numbered.
             if (open[at].number)
                 doc->pages_below[open[at].number] = found;
+            told_by_root = open[at].told; // The root is closed last.
             close();
             if (at > 0)
                 open[at - 1].pages += found.pages;
         }
         return found;
     }
-
-private:
-    struct open_node {
-        ps_value kids;     // counted
-        int32_t number;    // The node's object number. It is 0 for nodes without one.
-        uint32_t next = 0; // the next kid
-        int64_t told = -1; // The node tells this number of pages, or none.
-        int64_t pages = 0; // below the kids before `next`
-        int64_t lost = 0;  // how many of those kids can't be read
-    };
 
     // Pages that are listed twice count twice, as they do for those who look a page up. The pages of a node that isn't
     // known yet are added when all its kids have been counted, and a node that lies below itself has none there.
@@ -89,7 +100,7 @@ private:
 
     // To read every page would slow the opening of long files. When many have been read, a node that tells as many
     // pages as it has kids is believed if the outer ones are pages. So are nodes without a number, which are counted
-    // again and again and need the same answer each time.
+    // again and again and need the same answer each time. Should the tree's root tell another sum, all is read.
     pdf_page_count enter(ps_dict* node, int32_t number) {
         ps_holder kids(ctx, pdf_dict_get_resolved(ctx, doc, node, "Kids"_n));
         if (!ps_is_array(kids.get()))
@@ -104,10 +115,14 @@ private:
             return ps_is_dict(object.get()) && !is_tree_node(object.get().as<ps_dict>());
         };
         pdf_page_count found;
-        if (number && array->length <= doc->kids_to_read)
+        if (doc->nodes_contradict) {
+            // Every kid is read.
+        } else if (number && array->length <= doc->kids_to_read) {
             doc->kids_to_read -= array->length;
-        else if (array->length && told == array->length && is_page(0) && (told == 1 || is_page(array->length - 1)))
+        } else if (array->length && told == array->length && is_page(0) && (told == 1 || is_page(array->length - 1))) {
             found = {told, true};
+            believed = true;
+        }
         if (number)
             doc->pages_below[number] = found;
         if (!found.pages)
@@ -123,6 +138,8 @@ private:
     rip_context* ctx;
     pdf_document* doc;
     std::vector<open_node> open;
+    bool believed = false;     // Some node was.
+    int64_t told_by_root = -1; // the root's own number, if it has one
 };
 
 } // namespace

@@ -100,29 +100,35 @@ bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_st
     return running;
 }
 
-// Where each form or mask draws the next one twice, every level doubles the work, so a few kilobytes could keep the
-// reader busy for ever. Devices reuse most forms, but not those that have lost something or that a new mask covers.
+static bool sets_pattern(ps_value operation) {
+    return operation == "scn"_xn || operation == "SCN"_xn || operation == "sc"_xn || operation == "SC"_xn;
+}
+
+// Where each form, mask or pattern draws the next one twice, every level doubles the work, so a few kilobytes could
+// keep the reader busy for ever. Devices reuse most forms, but not those that have lost something or that a new mask
+// covers.
 bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around) {
-    constexpr int deep = 3, deep_in_masks = 2;
+    constexpr int deep = 3, deep_in_masks = 2, deep_in_cells = 2;
     constexpr int32_t most_contents = 200'000, most_masks = 300;
-    constexpr int32_t contents_per_mask = 40; // A mask takes so much longer to draw.
-    const bool is_mask = around.running_operator == "gs"_xn;
-    if (!is_mask && !(around.running_operator == "Do"_xn))
+    constexpr int32_t contents_per_mask = 40, contents_per_cell = 100; // These take so much longer to draw.
+    const bool is_mask = around.running_operator == "gs"_xn, is_cell = sets_pattern(around.running_operator);
+    if (!is_mask && !is_cell && !(around.running_operator == "Do"_xn))
         return false;
-    int levels = 0, masks = 0;
+    int levels = 0, masks = 0, cells = 0;
     for (const pdf_exec_state* outer = &around; outer->parent; outer = outer->parent) {
         ++levels;
         masks += (outer->flags & exec_softmask_setup) != 0;
+        cells += sets_pattern(outer->running_operator);
     }
     pdf_globals& counts = *ctx->pdf;
+    const bool is_deep = is_cell ? cells >= deep_in_cells : levels >= deep;
     const bool is_deep_mask = is_mask && masks >= deep_in_masks;
-    if ((levels >= deep && counts.nested_contents >= most_contents) ||
-        (is_deep_mask && counts.nested_masks >= most_masks)) {
+    if ((is_deep && counts.nested_contents >= most_contents) || (is_deep_mask && counts.nested_masks >= most_masks)) {
         rip_report_loss(ctx, loss_nesting);
         return true;
     }
-    if (levels >= deep)
-        counts.nested_contents += is_mask ? contents_per_mask : 1;
+    if (is_deep)
+        counts.nested_contents += is_mask ? contents_per_mask : is_cell ? contents_per_cell : 1;
     counts.nested_masks += is_deep_mask;
     return false;
 }

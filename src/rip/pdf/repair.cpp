@@ -158,7 +158,8 @@ private:
             value = std::stoll(line.substr(at, end - at));
         }
         const auto [generation, number] = values;
-        if (number > highest_number || generation > 65535 || !may_begin_after(std::string_view(line).substr(0, at)))
+        if (number == 0 || number > highest_number || generation > 65535 ||
+            !may_begin_after(std::string_view(line).substr(0, at)))
             return after;
         const int64_t offset = after - static_cast<int64_t>(line.size() - at);
         int64_t next = after;

@@ -115,6 +115,7 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
     options.lowest_wanted = static_cast<float>(first) - reach;
     options.highest_wanted = static_cast<float>(end) + reach;
     options.equal_phase = true;
+    options.may_cut = true;
     if (path->flags & path_glyph_outline) {
         // A hair less than whole pixels, so that all strokes of a letter come out alike.
         options.nudge_y = 0.1F;
@@ -262,6 +263,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
         converter.is_hairline = stroke && ctx->gs->half_line_width == 0;
+        converter.contours_add_up = stroke;
         return convert(converter);
     }
     if (pixel_box r; !stroke && find_centres_in_rect(path, r)) {

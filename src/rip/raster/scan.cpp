@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 
@@ -61,14 +62,20 @@ scan_converter::scan_converter(rip_context* context, pixel_rule pixel_choice, fi
                                int32_t end)
     : ctx(context), work(*workspace_of(context)), pixels(pixel_choice), rule(filled), first_row(first),
       end_row(std::max(first, end)) {
-    const auto rows = static_cast<size_t>(int64_t{end_row} - first_row);
-    if (reserve(ctx, work.buckets, work.buckets_capacity, rows))
-        std::fill_n(work.buckets, rows, -1);
+    if (reserve(ctx, work.buckets, work.buckets_capacity, static_cast<size_t>(int64_t{end_row} - first_row)))
+        clear_edges();
     else
         failed = true;
 }
 
+scan_converter::~scan_converter() { ps_unref(ctx, finished_parts); }
+
 // ----- edges
+
+void scan_converter::clear_edges() {
+    std::fill_n(work.buckets, static_cast<size_t>(int64_t{end_row} - first_row), -1);
+    edge_count = 0;
+}
 
 scan_edge* scan_converter::new_edge(int32_t row) {
     if (failed || !reserve(ctx, work.edges, work.edges_capacity, edge_count + size_t{1})) {
@@ -165,6 +172,9 @@ void scan_converter::add_cover_ends(point bottom, point top, double slope, int64
 // ----- contours
 
 void scan_converter::begin(device_point p) {
+    constexpr uint32_t most_edges = 250'000; // 12 MB
+    if (contours_add_up && edge_count >= most_edges)
+        finish_part();
     start = at = {to_fixed(p.x), to_fixed(p.y)};
     first_direction = direction = 0;
     flat = {at.x, at.x, at.y};
@@ -415,9 +425,26 @@ private:
 
 } // namespace
 
+void scan_converter::finish_part() {
+    region* const part = failed ? nullptr : convert_edges();
+    region* const all = part && finished_parts ? region_union(ctx, finished_parts, part, region_result::owned) : part;
+    if (part != all)
+        ps_unref(ctx, part);
+    ps_unref(ctx, finished_parts);
+    finished_parts = all;
+    failed |= !all;
+    clear_edges();
+}
+
 region* scan_converter::finish() {
+    if (finished_parts)
+        finish_part();
     if (failed)
         return nullptr;
+    return finished_parts ? std::exchange(finished_parts, nullptr) : convert_edges();
+}
+
+region* scan_converter::convert_edges() {
     if (!edge_count)
         return region_empty(ctx);
     region_scratch* scratch = region_scratch_begin(ctx, 64, 256);

@@ -39,6 +39,7 @@ public:
     scan_converter(rip_context* context, pixel_rule pixels, fill_rule filled, int32_t first, int32_t end);
     scan_converter(const scan_converter&) = delete;
     scan_converter& operator=(const scan_converter&) = delete;
+    ~scan_converter();
 
     // These take the contours. When memory runs out they go on in silence, and finish() returns null.
     void begin(device_point start);
@@ -51,6 +52,9 @@ public:
     // Set for the outline of a stroke without width. Both its level sides can fall on the edge between two rows; they
     // then paint the upper one.
     bool is_hairline = false;
+    // Set for strokes, whose contours all run the same way round and so never cut holes into each other. Long ones are
+    // converted in parts, because their edges could fill the memory.
+    bool contours_add_up = false;
 
 private:
     struct point {
@@ -60,6 +64,9 @@ private:
         int64_t low, high, y;
     };
 
+    void clear_edges();
+    region* convert_edges();
+    void finish_part();
     scan_edge* new_edge(int32_t row);
     void add_pixels(int64_t row, int64_t low, int64_t high);
     void add_edge(point a, point b);
@@ -73,6 +80,7 @@ private:
     const fill_rule rule;
     const int32_t first_row, end_row;
     uint32_t edge_count = 0;
+    region* finished_parts = nullptr;
     bool failed = false;
 
     // These describe the contour being read. Directions are 1 for rising y, -1 for falling, 0 before the first line

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -17,12 +18,55 @@ device_box intersection(const device_box& a, const device_box& b) {
     return {std::max(a.x0, b.x0), std::min(a.x1, b.x1), std::max(a.y0, b.y0), std::min(a.y1, b.y1)};
 }
 
-bool mark_path(xlat_canvas& canvas, rip_path* path, device_point margin) {
-    if (path->empty() && (!path->region || path->region->empty()))
+bool is_blank(const rip_path& path) { return path.empty() && (!path.region || path.region->empty()); }
+
+bool mark_fill(xlat_canvas& canvas, rip_path* path) {
+    if (is_blank(*path))
         return false;
     path_stroke_outline(canvas.ctx, path);
-    const device_box& box = path->box;
-    return canvas.mark({box.x0 - margin.x, box.x1 + margin.x, box.y0 - margin.y, box.y1 + margin.y});
+    return canvas.mark(path->box);
+}
+
+class outline_box final : public outline_sink {
+public:
+    bool begin(device_point p) override { return include(p); }
+    bool line(device_point p) override { return include(p); }
+    bool curve(device_point c1, device_point c2, device_point p) override {
+        return include(c1) && include(c2) && include(p);
+    }
+    bool close() override { return true; }
+
+    device_box box{INFINITY, -INFINITY, INFINITY, -INFINITY};
+
+private:
+    bool include(device_point p) {
+        box = {std::min(box.x0, p.x), std::max(box.x1, p.x), std::min(box.y0, p.y), std::max(box.y1, p.y)};
+        return true;
+    }
+};
+
+// The graphics state's margins have room for the longest miter, wherever it might point. Only a stroke that would make
+// the marked box larger is measured. A glyph keeps the room, since its box clips it.
+bool mark_stroke(xlat_canvas& canvas, rip_path* path) {
+    gstate& gs = *canvas.ctx->gs;
+    if (is_blank(*path))
+        return false;
+    path_stroke_outline(canvas.ctx, path);
+    device_box box = path->box;
+    box = {box.x0 - gs.stroke_margin_x, box.x1 + gs.stroke_margin_x, box.y0 - gs.stroke_margin_y,
+           box.y1 + gs.stroke_margin_y};
+    const std::optional<device_box>& all = canvas.marked;
+    const bool grows = !all || box.x0 < all->x0 || box.x1 > all->x1 || box.y0 < all->y0 || box.y1 > all->y1;
+    if (grows && canvas.kind != xlat_canvas_kind::glyph) {
+        outline_box outline;
+        dash_record* const dash = std::exchange(gs.dash, nullptr);
+        const bool measured =
+            stroke_outline(canvas.ctx, path, {gs.half_line_width, path_flatness(canvas.ctx)}, outline);
+        gs.dash = dash;
+        if (measured && outline.box.x0 <= outline.box.x1)
+            box = outline.box;
+    }
+    return canvas.mark(box);
 }
 
 rip_status fill_with(xlat_canvas& canvas, const xlat_paint& paint, rip_path* path, fill_rule rule) {
@@ -96,14 +140,13 @@ rip_status xlat_canvas::status() const {
 rip_status xlat_fill(xlat_canvas& canvas, rip_path* path, fill_rule rule) {
     xlat_paint paint;
     RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    return paint.paints && mark_path(canvas, path, {}) ? fill_with(canvas, paint, path, rule) : rip_status::ok;
+    return paint.paints && mark_fill(canvas, path) ? fill_with(canvas, paint, path, rule) : rip_status::ok;
 }
 
 rip_status xlat_stroke(xlat_canvas& canvas, rip_path* path) {
-    const gstate& gs = *canvas.ctx->gs;
     xlat_paint paint;
     RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    if (!paint.paints || !mark_path(canvas, path, {gs.stroke_margin_x, gs.stroke_margin_y}))
+    if (!paint.paints || !mark_stroke(canvas, path))
         return rip_status::ok;
     if (paint.only_fills) {
         const ps_holder outline(canvas.ctx, stroke_to_path(canvas.ctx, path));

@@ -126,6 +126,15 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
                         : standard > first_glyph_name && standard < glyph_name_count);
 }
 
+// Returns 0 for a font that the printer doesn't have.
+uint64_t resident_number(xlat_job& job, const xlat_glyph_source& source) {
+    if (!is_resident(job, source))
+        return 0;
+    auto& known = job.fonts.residents;
+    const auto found = known.find(source.font_name);
+    return found != known.end() ? found->second : known.emplace(source.font_name, known.size() + 1).first->second;
+}
+
 // A streamed font gets its glyphs page by page, so it can't number them anew. False: the tables don't suit.
 bool copy_tables(const xlat_job& job, const glyph_program& program, xlat_font& font) {
     tt_build& build = font.outlines;
@@ -328,7 +337,7 @@ device_point in_thousandths(device_point exact) {
     return {std::round(exact.x * 1000) / 1000, std::round(exact.y * 1000) / 1000};
 }
 
-const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& source, bool resident) {
+const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& source, uint64_t resident) {
     glyph_program& program = *source.record->program;
     exported_glyph exported;
     if (!resident && program.kind() != program_kind::outlines &&
@@ -383,9 +392,9 @@ const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& sou
     if (exported_glyph now; program->grows && program->kind() == program_kind::truetype &&
                             program->export_glyph(job.ctx, source.number, now) && now.data.empty())
         return nullptr;
-    const bool resident = is_resident(job, source);
+    const uint64_t resident = resident_number(job, source);
     const xlat_fonts::key key{source.record->serial, source.number, resident ? source.selector.bits : 0,
-                              source.variant()};
+                              4 * resident + source.variant()};
     const auto [entry, is_new] = job.fonts.glyphs.try_emplace(key);
     if (is_new)
         entry->second = add_program_glyph(job, source, resident);

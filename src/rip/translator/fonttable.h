@@ -123,6 +123,8 @@ struct xlat_fonts {
     std::map<std::pair<std::shared_ptr<const code_map>, size_t>, xlat_font*> type0;
     std::map<xlat_digest, xlat_cmap> cmaps;
     std::set<std::string> names; // Fonts and CMaps have taken these names.
+    // One font of the engine may stand in for several that only the printer has. These are numbered from 1.
+    std::map<std::string, uint64_t, std::less<>> residents;
     int32_t anonymous = 0;
 
     // This is the Type 3 glyph whose procedure is running, if there is one.

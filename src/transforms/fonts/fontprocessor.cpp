@@ -111,7 +111,10 @@ CSourceFontInfo CFontProcessorDeferred::addSourceFontLocked(const CFontFace& fac
         return source;
     source.glyphCount = model->getNumGlyphs();
     std::vector<std::shared_ptr<CResultFontInfo>>& candidates = m_results[model->getCompatibilityHash()];
-    for (const std::shared_ptr<CResultFontInfo>& candidate : std::views::reverse(candidates))
+    // A printer's job may give a font another glyph for each letter that it prints, and so bring thousands of fonts.
+    constexpr ptrdiff_t mostCompared = 64;
+    for (const std::shared_ptr<CResultFontInfo>& candidate :
+         candidates | std::views::reverse | std::views::take(mostCompared))
         if (m_merge && candidate->getModel().fontsAreCompatible(*model)) {
             candidate->getModel().mergeFont(*model, source.remap);
             source.result = candidate;

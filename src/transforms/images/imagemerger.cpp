@@ -227,7 +227,7 @@ private:
         const size_t pixelBytes = getPixelBytes(), maskBytes = m_masked ? first.bits / 8 : 0;
         const bool dropsMask = m_masked && !hasGaps(pixels, pixelBytes, maskBytes);
         CStoredImageWriter writer(m_session, first.space, width, height, first.bits,
-                                  m_masked && !dropsMask ? eECMask : eECNone);
+                                  m_masked && !dropsMask ? eECMask : eECNone, getType());
         for (size_t y = 0; y < height; ++y) {
             uint8_t* const row = &pixels[y * rowBytes];
             for (size_t x = 1; dropsMask && x < width; ++x)
@@ -235,6 +235,15 @@ private:
             writer.writeRow(row);
         }
         return writer.finish();
+    }
+
+    // A photograph that came as JPEG strips would become many times larger if an output took it for a drawing.
+    eDOMImageType getType() const {
+        const auto isPhotograph = [](const CPiece& piece) {
+            const eDOMImageType type = piece.image->getImageType();
+            return type == eImageJPEG || type == eImageJPX;
+        };
+        return std::ranges::all_of(m_pieces, isPhotograph) ? eImageJPEG : eImageNone;
     }
 
     // The mask comes last in each pixel, and is all or nothing.

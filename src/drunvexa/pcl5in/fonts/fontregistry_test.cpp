@@ -252,6 +252,13 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_EQ(picture.countDifferences(render(builtIn.at(i), 3)), 0u) << i;
     }
 
+    // Drivers that need few characters of a large font send few of its metrics.
+    CCutFont shortened = cut;
+    constexpr size_t sizeOfMetrics = 12 + 2 * 16 + 12; // in the third entry of the directory
+    shortened.tables.replace(sizeOfMetrics, 4, words({0, 16}));
+    const Pages few = pagesOf(smallPage + trueTypeHeader(shortened) + download('R') + "\033(0X\nR");
+    EXPECT_EQ(render(few.at(0), 3).countDifferences(render(builtIn.at(0), 3)), 0u);
+
     // A copy keeps the character that the original loses, and a label is centred by the glyph's bounds.
     const std::string copied = trueTypeHeader(cut) + download('R') + "\033(0X\033*c1d6F\033*c0d82e3F";
     EXPECT_EQ(textOf(copied + "R\r\033(1X\nR"), "R@0,2100");

@@ -141,9 +141,19 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
     if (m_source->get<IPDFInteger>(*states, "Length") || states->get("BBox"))
         return dynamicCast<IPDFReference>(normal);
     const auto state = m_source->get<IPDFName>(annotation, "AS");
-    const auto stream = state ? dynamicCast<IPDFReference>(states->get(state->getValue())) : nullptr;
-    if (m_source->resolveDictionary(stream))
-        return stream;
+    std::vector<CEDLString> names;
+    if (state) {
+        names = {state->getValue()};
+    } else { // Some writers tell the state of a button only by the value of its field.
+        const auto value =
+            dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V")));
+        names = {value ? value->getValue() : "Off", "Off"};
+    }
+    for (const CEDLString& name : names) {
+        const auto stream = dynamicCast<IPDFReference>(states->get(name));
+        if (m_source->resolveDictionary(stream))
+            return stream;
+    }
     // Some writers of forms only name the states, and leave it to the viewer to draw them.
     for (uint32_t i = 0; i < states->getLength(); ++i)
         if (dynamicCast<IPDFReference>(states->getValueAt(i)))

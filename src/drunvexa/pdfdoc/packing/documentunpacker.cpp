@@ -91,6 +91,8 @@ void CDocumentObjectUnpacker::unpackForPages(CDocumentLevelMetadata& metadata,
         if (const shared_ptr<IPDFObject> labels = m_catalog->get("PageLabels")) {
             const shared_ptr<IPDFObjectStore> store = createStore();
             unpackAsRoot(labels, store);
+            if (!asDictionary(store->getRoot()))
+                throwError(errUndefined);
             m_pageLabels = IPageLabels::create(m_root.get(), store);
         }
     });

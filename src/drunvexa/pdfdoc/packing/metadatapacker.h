@@ -36,7 +36,6 @@ public:
         // PDF/A-1 demands that /Info matches the XMP packet. This leaves out several authors or titles, which are
         // joined into one entry otherwise, and the numbers and booleans that a file may have there.
         bool infoMatchesXmp = false;
-        bool movesPages = false; // Some pages may come with the space that they had in their source.
         // The form lists all fields, also those that no form of a file does.
         bool listsAllFields = false;
         // Bookmarks have the actions of their files, also where there is a target that says less.

@@ -93,8 +93,6 @@ bool CMetadataPacker::isForeign(const CPageLevelMetadata& page) const {
 
 // The holder is a page, an annotation or a bookmark.
 void CMetadataPacker::noteLinks(const shared_ptr<IPDFDictionary>& holder, int64_t sourceId) {
-    if (!m_foreignSources.contains(sourceId) && !m_options.movesPages)
-        return;
     noteLink(holder, "Dest", sourceId, nullptr);
     for (const auto& [action, object] : listActions(*holder)) {
         const auto type = m_storage->get<IPDFName>(*action, "S");
@@ -136,7 +134,7 @@ std::vector<CMetadataPacker::CHeldAction> CMetadataPacker::listActions(const IPD
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, int64_t sourceId,
                                const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
-    if (const auto destination = dynamicCast<IPDFArray>(value); destination && m_options.movesPages)
+    if (const auto destination = dynamicCast<IPDFArray>(value); destination)
         m_destinations.try_emplace(destination.get(), destination,
                                    holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);

@@ -418,21 +418,24 @@ void CMetadataPacker::completeUnlistedWidget(IWidgetAnnotation& widget, IPDFDict
     const auto isOfPage = [&](const shared_ptr<IForm>& form) {
         return getSourceId(form->getObjectStore()) == getSourceId(page.objectStore);
     };
-    const auto form = isForeign(page) || scale != 1 ? std::ranges::find_if(m_forms, isOfPage) : m_forms.end();
-    if (form == m_forms.end())
+    const auto form = std::ranges::find_if(m_forms, isOfPage); // The file may have none.
+    if (scale == 1 && (form == m_forms.end() || !isForeign(page)))
         return;
     const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) { return m_storage->resolve(object); };
     const auto inherit = [&](const char* key) {
         const shared_ptr<IPDFObject> value = resolve(findInheritedFieldEntry(dictionary, key, resolve));
+        if (value || form == m_forms.end())
+            return value;
         const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();
-        return value ? value : resolveIn(*store, asDictionary(store->getRoot())->get(key));
+        return resolveIn(*store, asDictionary(store->getRoot())->get(key));
     };
     const shared_ptr<IPDFObject> quadding = inherit("Q");
     dictionary.put("Q", quadding ? quadding : IPDFInteger::create(0));
     CEDLString appearance = readText(inherit("DA"));
     if (!dictionary.get("DA"))
         appearance = scaleDefaultAppearanceFont(appearance, scale);
-    if (const auto names = m_fontNames.find(form->get()); names != m_fontNames.end())
+    const auto names = form == m_forms.end() ? m_fontNames.end() : m_fontNames.find(form->get());
+    if (names != m_fontNames.end())
         appearance = renameDefaultAppearanceFont(appearance, names->second);
     if (!appearance.empty())
         dictionary.put("DA", IPDFString::createTextString(appearance));

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <deque>
 #include <optional>
+#include <span>
 
 namespace rip {
 namespace {
@@ -189,30 +190,26 @@ struct lab_spaces {
 // The job wants device colours only: they are those that its colour rendering dictionary gives. Inks stay inks.
 rip_status make_device_dependent(dist_state& state, ps_value array, int code, dist_space& space) {
     const size_t n = space.components();
-    cie_table table;
-    if (n != 4) {
-        cie_converter converter;
-        RETURN_UNLESS_OK(converter.prepare(state.ctx, array, code));
-        const size_t points = n == 1 ? 256 : 33;
-        table.dimensions = n;
-        table.outputs = n == 1 && converter.components == 3 ? 1 : static_cast<size_t>(converter.components);
-        table.size.fill(static_cast<int32_t>(points));
-        for (size_t point = 0; point < (n == 1 ? points : points * points * points); ++point) {
-            float in[4] = {}, out[4];
-            for (size_t i = n, rest = point; i-- > 0; rest /= points)
-                in[i] = std::lerp(space.source[i].lo, space.source[i].hi,
-                                  static_cast<float>(rest % points) / static_cast<float>(points - 1));
-            converter(in, out);
-            for (size_t i = 0; i < table.outputs; ++i)
-                table.entries.push_back(static_cast<uint8_t>(std::lround(float_range{0, 1}.share_of(out[i]) * 255)));
-        }
+    if (n == 4) {
+        space.base = &dist_plain_device_space(state, n);
+        space.to_base = [ranges = space.source](dist_components& values) {
+            for (size_t i = 0; i < ranges.size(); ++i)
+                values[i] = ranges[i].share_of(values[i]);
+        };
+        return rip_status::ok;
     }
-    space.base = &dist_plain_device_space(state, n == 4 ? n : table.outputs);
-    space.to_base = [table = std::move(table), ranges = space.source](dist_components& values) {
-        for (size_t i = 0; i < ranges.size(); ++i)
-            values[i] = ranges[i].share_of(values[i]);
-        if (table.dimensions)
-            table(dist_components(values).data(), values.data());
+    cie_converter converter;
+    RETURN_UNLESS_OK(converter.prepare(state.ctx, array, code));
+    converter.keep_data();
+    const size_t outputs = n == 1 && converter.components == 3 ? 1 : static_cast<size_t>(converter.components);
+    space.base = &dist_plain_device_space(state, outputs);
+    // No table could follow the edges of the device's colours, where the components stop to change.
+    space.to_base = [converter = std::move(converter), n, outputs](dist_components& values) {
+        float in[4], out[4];
+        converter.clamp(std::span(values).first(n), in);
+        converter(in, out);
+        for (size_t i = 0; i < outputs; ++i)
+            values[i] = std::clamp(out[i], 0.0F, 1.0F);
     };
     return rip_status::ok;
 }
