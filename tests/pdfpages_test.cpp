@@ -1991,9 +1991,9 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
                            stream(cell + next("ExtGState", 9), corners + "/N gs 0 0 80 10 re f"), "<< /ca .5 >>"};
     Objects forms;
     const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
-    for (int number = 7; number < 21; ++number)
+    for (int number = 7; number < 18; ++number)
         forms.push_back(stream(box + next("XObject", number), "/N Do /N Do"));
-    forms.push_back(stream(box + next("Shading", 21), corners + "/N sh"));
+    forms.push_back(stream(box + next("Shading", 18), corners + "/N sh"));
     forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
                     "/Domain [0 1] >> >>");
     const struct {
