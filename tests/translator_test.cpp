@@ -219,6 +219,14 @@ TEST(Translator, calculatorsOfShadingsLookAlike) {
     }
 }
 
+TEST(Translator, shadingsWithAFlatMatrixEndNoJob) {
+    const std::string job = "<< /ShadingType 1 /ColorSpace /DeviceGray /Matrix [100 0 0 0 0 0] "
+                            "/Function << /FunctionType 0 /Domain [0 1 0 1] /Range [0 1] /Size [1 1] /BitsPerSample 8 "
+                            "/DataSource (0) >> >> shfill 0 0 50 50 rectfill showpage";
+    const std::string translated = translate("level3", job);
+    expectAlike(drawnByGhostscript(translated), drawnByUs(job), "Ghostscript");
+}
+
 TEST(Translator, transparentPDFPagesBecomePictures) {
     const std::string pdf =
         distil("<< /PageSize [100 100] >> setpagedevice 0 0 1 setrgbcolor 0 0 60 60 rectfill "

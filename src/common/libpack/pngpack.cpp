@@ -325,6 +325,22 @@ private:
     CEDLBuffer m_scratch;
 };
 
+// Many files have profiles with a wrong length, as a line end follows them, or with another illuminant than D50. Colour
+// managers don't mind, but libpng refuses them.
+void mendProfileHeader(CEDLBuffer& profile) {
+    constexpr uint32_t least = 132, illuminant = 68;
+    constexpr uint8_t d50[] = {0, 0, 0xF6, 0xD6, 0, 1, 0, 0, 0, 0, 0xD3, 0x2D};
+    const uint32_t given = profile.length();
+    if (given < least)
+        return;
+    const uint32_t stated = png_get_uint_32(profile.data());
+    const uint32_t used = stated >= least && stated < given ? stated : given, padded = (used + 3) / 4 * 4;
+    profile.resize(padded);
+    std::fill(profile.data() + used, profile.data() + padded, uint8_t(0));
+    png_save_uint_32(profile.data(), padded);
+    std::ranges::copy(d50, profile.data() + illuminant);
+}
+
 class CPNGImageFrameWriter : public CImageFrameWriter, public IPackedRowsWriter {
 public:
     using CImageFrameWriter::CImageFrameWriter;
@@ -357,6 +373,7 @@ public:
         if (space->getColorSpaceType() == eColorSpacesRGB) {
             png_set_sRGB(png, info, PNG_sRGB_INTENT_PERCEPTUAL);
         } else if (CEDLBuffer profile = profileOfSpace(space); !profile.empty()) {
+            mendProfileHeader(profile);
             png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
             png_set_iCCP(png, info, "ICC Profile", PNG_COMPRESSION_TYPE_BASE, profile.data(), profile.length());
         }

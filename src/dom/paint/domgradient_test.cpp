@@ -195,6 +195,7 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     auto make = [&](bool extend, int samples) {
         IDOMShadingPatternType2Brush::Data data;
         data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+        data.endPoint = {10, 0};
         data.extendStart = data.extendEnd = extend;
         if (samples) {
             IDOMSampledFunction::Data table;
@@ -240,6 +241,9 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
     EXPECT_EQ(stopsOf(ends), "0:0.5/1 0.0001:0/1 0.999:1/1 1:0.5/1 ");
     brush->setBBox({0, 0, 5, 5});
     EXPECT_EQ(brush->getEquivalentGradientBrush(factory, 255)->getBrushType(), eVisualBrush);
+    const auto point = make(true, 0);
+    point->setStartPoint(point->getEndPoint());
+    EXPECT_FALSE(point->getEquivalentGradientBrush(factory, 255)) << "it paints nothing";
 
     brush->convertToColorSpace(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
                                eBPCDefault);
@@ -264,6 +268,7 @@ TEST_F(GradientTest, aSuddenChangeStaysSuddenAndWhereItIs) {
     }
     IDOMShadingPatternType2Brush::Data data;
     data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+    data.endPoint = {10, 0};
     data.function = IDOMStitchingFunction::create(factory, steps);
     for (const bool extended : {false, true}) {
         data.extendStart = data.extendEnd = extended;
@@ -301,6 +306,7 @@ TEST_F(GradientTest, aShadingThatShowsLittleOfItsFunctionKeepsItsColoursInAnothe
     }
     IDOMShadingPatternType2Brush::Data data;
     data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+    data.endPoint = {10, 0};
     data.function = IDOMStitchingFunction::create(factory, joined);
     const auto brush =
         createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
@@ -349,6 +355,7 @@ TEST_F(GradientTest, aGradientThatRepeatsThousandsOfTimesKeepsItsColoursInAnothe
         }
         IDOMShadingPatternType2Brush::Data data;
         data.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+        data.endPoint = {10, 0};
         data.function = IDOMStitchingFunction::create(factory, repeats);
         data.domain[1] = parts;
         const auto brush =
@@ -380,6 +387,7 @@ TEST_F(GradientTest, aGradientInInkHasNoMoreStopsThanReadersTake) {
             table.samples.push_back(uint8_t(sample));
     IDOMShadingPatternType2Brush::Data data;
     data.colorSpace = IDOMColorSpaceDeviceCMYK::create(factory);
+    data.endPoint = {10, 0};
     data.function = IDOMSampledFunction::create(factory, table);
     const auto brush =
         createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);

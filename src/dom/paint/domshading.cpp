@@ -430,6 +430,9 @@ protected:
         return hashCommon("ShadingPatternType2", state);
     }
     shared_ptr<IDOMGradientBrush> makeGradient(IEDLClassFactory* factory) const override {
+        // Without a length, a shading paints nothing and a gradient its last colour.
+        if (m_data.startPoint == m_data.endPoint)
+            return nullptr;
         IDOMLinearGradientBrush::Data data;
         data.opacity = m_data.opacity;
         data.startPoint = m_data.startPoint;

@@ -10,6 +10,8 @@
 #include "drunvexa/xpsin/xpstest.h"
 #include "drunvexa/xpsout/annotations.h"
 
+#include "common/libcmm/colormanager.h"
+#include "common/libcmm/testprofiles.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/values/filespec.h"
 #include "dom/domclassid.h"
@@ -122,6 +124,37 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
              {12, stream("z000z0", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB")}});
         for (const eFormat format : {eFormatXPS, eFormatOpenXPS})
             EXPECT_LT(countDifferences(source, read(write(source, {}, format), format), 12), 700u) << drawing;
+    }
+}
+
+// PNG allows less in a profile than the source may have, and XPS has no Lab.
+TEST_F(XPSOutput, coloursStayWithUnusualProfiles) {
+    const auto bytesOf = [](const shared_ptr<IDOMICCProfile>& profile) {
+        CEDLString bytes;
+        IInputStream::readAllToString(profile->getStream(), bytes);
+        return bytes;
+    };
+    const CEDLString linear = bytesOf(IColorManager::create(root.get())->getScRGBProfile());
+    const CEDLString lab = bytesOf(takeProfile(root.get(), cmsCreateLab4Profile(nullptr)));
+    CEDLString daylight = linear;
+    daylight.replace(68, 12, 12, '\1'); // the illuminant
+    const struct {
+        const char* what;
+        CEDLString profile;
+        bool isKept;
+    } cases[] = {
+        {"a line end after it", linear + "\n", true}, {"another illuminant", daylight, true}, {"Lab", lab, false}};
+    for (const auto& [what, profile, isKept] : cases) {
+        const Assembly source = openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 10 0 R>>/ColorSpace<</C[/ICCBased "
+                 "11 0 R]>>>>>>"},
+             {4, stream("/C cs 60 0.5 -40 scn 0 72 72 72 re f 72 0 0 72 0 0 cm /I Do")},
+             {10, stream("z00z@p", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 11 0 R]")},
+             {11, stream(profile, "/N 3/Range[0 100 -128 127 -128 127]")}});
+        const CEDLString package = write(source);
+        EXPECT_EQ(countDifferences(source, read(package), 3), 0u) << what;
+        const CEDLString markup = getPart(package, "/Documents/1/Pages/1.fpage");
+        EXPECT_EQ(markup.find("ContextColor") != CEDLString::npos, isKept) << what;
     }
 }
 

@@ -90,6 +90,11 @@ TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
         // Without length: a dot for round caps, else nothing.
         {line_cap::butt, line_join::miter, 10, "m 4 2 h", "........\n........\n........\n........\n........\n"},
         {line_cap::round, line_join::miter, 10, "m 4 2 h", "........\n........\n...##...\n...##...\n........\n"},
+        // Closing twice doesn't add such a dot, but a moveto in between begins another subpath.
+        {line_cap::round, line_join::bevel, 10, "m 1 2 l 3 2 h h",
+         "........\n........\n.##.....\n.##.....\n........\n"},
+        {line_cap::round, line_join::bevel, 10, "m 1 2 l 3 2 h m 6 2 h",
+         "........\n........\n.##..##.\n.##..##.\n........\n"},
     };
     for (const auto& c : cases) {
         style(2, c.cap, c.join, c.miter);

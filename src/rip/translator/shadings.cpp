@@ -152,7 +152,9 @@ struct drawing_frame {
 rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
     constexpr size_t most_remembered = 256; // Forgetting costs only time: equal shadings are written once in any case.
     const shading_record& shading = *pattern.shading;
-    if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading))
+    // Interpreters end the job at a matrix that can't be inverted.
+    const bool isFlat = shading.type == 1 && !mtx_is_usable(shading.data->matrix);
+    if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading) || isFlat)
         return rip_status::ok;
     if (const auto known = job.shadings.find(pattern.id); known != job.shadings.end()) {
         resource = known->second;

@@ -304,6 +304,10 @@ private:
             space = inks->getAlternateSpace();
         return space;
     }
+    static bool isLab(const shared_ptr<IDOMColorSpace>& space) {
+        const auto profiled = dynamicCast<IDOMColorSpaceICCBased>(space);
+        return profiled ? profiled->isLab() : space->getColorSpaceType() == eColorSpaceLAB;
+    }
     static eImageKind getKind(IImageFrame& frame) {
         if (getProcessSpace(frame.getColorSpace())->getNumComponents() != 1)
             return eColor;
@@ -327,7 +331,7 @@ private:
     static bool hasRGBPalette(IImageFrame& frame) {
         const shared_ptr<IDOMColorSpace> base = findPaletteSpace(frame);
         const eColorSpaceType type = base ? base->getColorSpaceType() : eColorSpaceIndexed;
-        return type == eColorSpaceDeviceRGB || type == eColorSpacesRGB || type == eColorSpaceICCBased;
+        return type == eColorSpaceDeviceRGB || type == eColorSpacesRGB || (type == eColorSpaceICCBased && !isLab(base));
     }
 
     bool needsEncoding(IDOMImage& image) const {
@@ -379,7 +383,7 @@ private:
 
         const shared_ptr<IDOMColorSpace> space = frame->getColorSpace();
         const uint32_t components = space->getNumComponents();
-        if (space->getColorSpaceType() == eColorSpaceLAB || space->getColorSpaceType() == eColorSpacescRGB ||
+        if (isLab(space) || space->getColorSpaceType() == eColorSpacescRGB ||
             !(components == 1 || components == 3 || (components == 4 && format == eTIFF)))
             apply(IDOMImageColorConverterFilter::create(factory, IDOMColorSpaceDeviceRGB::create(factory),
                                                         state.getRenderingIntent(*space),
