@@ -1515,6 +1515,12 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/A gs" + cells(0, 8),
          {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0 0 0] >> >>", group("0 g" + cells(0, 2), "/CS /DeviceCMYK")},
          "..KKKKKK"},
+        {"an image with the short names of inline ones",
+         overPage + "/A Do",
+         {stream("/Subtype /Image /Filter /ASCIIHexDecode /Width 2 /Height 1 /BitsPerComponent 8 "
+                 "/ColorSpace [/I /RGB 1 <FF00000000FF>]",
+                 "0001>")},
+         "RRRRBBBB"},
         {"a mask's backdrop without the group's space",
          "/A gs" + cells(0, 8),
          {"<< /SMask << /S /Luminosity /G 7 0 R /BC [1] >> >>", group("0 g" + cells(0, 2))},
