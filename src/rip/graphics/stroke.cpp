@@ -212,8 +212,8 @@ private:
     std::vector<piece> pieces; // of the current subpath or dash
     // These lost their length when they snapped. A subpath that has no others is drawn with them, where they were.
     std::vector<piece> snapped_away;
-    // The first piece of a subpath of which parts were drawn already, up to the middle of the first of `pieces`. Its own
-    // first half is still to be drawn.
+    // The first piece of a subpath of which parts were drawn already, up to the middle of the first of `pieces`. Its
+    // own first half is still to be drawn.
     std::optional<piece> opening;
     vec point; // where it began: a dot is drawn there when it has no pieces
     side left, right;
