@@ -477,6 +477,9 @@ TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
          "/CharStrings << /.notdef <8b8b0d0e> /a <8bf8ec0dbd16f82406f88807fc2406090e> >> >> definefont "
          "60 scalefont setfont 5 5 moveto (a) show"},
         {"letters far apart", "/Times-Roman 60 selectfont 5 5 moveto 5e7 0 (aaa) ashow"},
+        {"letters without a width", "/Times-Roman findfont [0.0005 0 0 30 0 0] makefont setfont 5 5 moveto (a) show"},
+        {"more ink than there is",
+         "[/Separation /Own /DeviceCMYK {255 mul 0 0 0}] setcolorspace 1 setcolor 5 5 9 9 rectfill"},
     };
     for (const auto& [what, text] : cases) {
         const std::string job = text + std::string(" 50 50 40 40 rectfill showpage");

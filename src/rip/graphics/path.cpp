@@ -584,7 +584,10 @@ rip_status path_close(rip_context* ctx) {
         *slot = {end.x, end.y, start.x, start.y};
         return rip_status::ok;
     }
-    if (!gs->has_current_point())
+    // A second closepath has no effect. After a moveto, the point is pending.
+    const rip_path* before = gs->path;
+    const bool is_closed = !before->empty() && before->last_op() == path_op::close;
+    if (!gs->has_current_point() || (is_closed && !(before->flags & path_box_pending)))
         return rip_status::ok;
     // Only a point: it paints a dot when it is stroked with round caps.
     path_slot* slot = path_seg_append(ctx, path_op::close);
