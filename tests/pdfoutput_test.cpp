@@ -19,6 +19,7 @@
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/drunvexa.h"
+#include "transforms/pagecropper.h"
 
 #include <filesystem>
 #include <unistd.h>
@@ -248,6 +249,13 @@ TEST_F(PDFOutput, placesMoveWithTheirPages) {
     const std::string grown = write(assembly).text();
     EXPECT_HAS(grown, "/FitR 11 25 12 26 ]");
     EXPECT_HAS(grown, "/R [ 11 25 12 27 ]");
+
+    const shared_ptr<IDocumentAssembly> cropped = open(source.bytes());
+    const shared_ptr<IPage> page = cropped->getDocument(0)->getPage(0);
+    page->editContent()->setCropBox({8 / 3., 8 / 3., 16 / 3., 16 / 3.}); // It leaves out a unit at each edge.
+    IPageCropperTransform::create(root)->transformPage(page);
+    resetOutput();
+    EXPECT_HAS(write(cropped).text(), "/FitR 10 20 11 21 ]");
 }
 
 // The page model has no targets for scripts, for the views of other files and the like.

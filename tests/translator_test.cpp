@@ -389,7 +389,6 @@ TEST(Translator, spotsOfOneNameKeepTheirOwnColoursAtLevel1) {
                         program);
 }
 
-// The pattern is made before the job sets its functions, and is still the colour when the image comes.
 TEST(Translator, spotsWithoutANameColourImagesAtLevel1) {
     const std::string job = "[/Separation () cvn /DeviceCMYK {0 exch dup 0}] setcolorspace 99 99 scale "
                             "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix matrix "
@@ -397,6 +396,7 @@ TEST(Translator, spotsWithoutANameColourImagesAtLevel1) {
     expectAlike(drawnByUs(translate("level1", job)), drawnByUs(job), "our interpreter");
 }
 
+// The pattern is made before the job sets its functions, and is still the colour when the image comes.
 TEST(Translator, transferFunctionsOfPatternsAreNotThoseOfImages) {
     const std::string job = R"(
         << /PaintType 1 /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 20 /YStep 20

@@ -45,7 +45,7 @@ public:
     uint64_t domId = 0; // Link targets and the catalogue name the page by this id.
     CPageBoxes boxes;
     // This is how far the page's content has moved from its top left corner, in 1/96 inch, as the page was given other
-    // media boxes.
+    // media boxes or cropped.
     DIZ::Point shift;
     shared_ptr<DIZ::IDOMJobTk> jobTicket;
     shared_ptr<IPDFObjectStore> objectStore;

@@ -7,7 +7,6 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
-#include "drunvexa/annotation.h"
 #include "drunvexa/page.h"
 
 using namespace DIZ;
@@ -42,7 +41,7 @@ public:
         if (annotations) {
             const Rect box = getCropRectangle(*edit.getContent());
             if (box.x != 0 || box.y != 0)
-                moveAnnotations(edit.getPage(), -box.x, -box.y);
+                static_cast<CPage&>(edit.getPage()).moveAnnotations(-box.x, -box.y);
         }
         CTransform::applyToPage(edit, content, false);
     }
@@ -86,13 +85,6 @@ private:
         while (page.hasChildren())
             group->appendChild(page.extractChild(nullptr));
         page.insertChild(nullptr, group, false);
-    }
-
-    static void moveAnnotations(IPage& page, double dx, double dy) {
-        for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
-            const Rect rect = annotation->getRect();
-            annotation->setRect({rect.x + dx, rect.y + dy, rect.width, rect.height});
-        }
     }
 
     eBoxType m_boxType = eCropBox;

@@ -112,14 +112,20 @@ void CPage::setMediaBox(const PDFBox& box) {
     // All else is measured from the top left corner.
     const double dx = (old.x - media.x) * pointsToPageUnits;
     const double dy = (media.y + media.height - (old.y + old.height)) * pointsToPageUnits;
-    for (const shared_ptr<IAnnotation>& annotation : metadata->annotations)
-        annotation->setRect(moved(annotation->getRect(), dx, dy));
-    metadata->shift = {metadata->shift.x + dx, metadata->shift.y + dy};
+    moveAnnotations(dx, dy);
     CPageBoxes& boxes = metadata->boxes;
     for (Rect* other : {&boxes.cropBox, &boxes.bleedBox, &boxes.trimBox, &boxes.artBox})
         *other = moved(*other, dx, dy);
     if (m_content)
         applyMediaBoxChangeLocked(dx, dy, media.width * pointsToPageUnits, media.height * pointsToPageUnits);
+}
+
+void CPage::moveAnnotations(double dx, double dy) {
+    CEDLLock lock(m_lock);
+    const shared_ptr<CPageLevelMetadata> metadata = getEditablePageLevelMetadata();
+    for (const shared_ptr<IAnnotation>& annotation : metadata->annotations)
+        annotation->setRect(moved(annotation->getRect(), dx, dy));
+    metadata->shift = {metadata->shift.x + dx, metadata->shift.y + dy};
 }
 
 CPDFPageSpace CPage::getObjectSpace() {

@@ -86,7 +86,7 @@ private:
 
     std::mutex m_lock; // for what follows, and the result fonts themselves
     std::map<uint64_t, CSourceFontInfo> m_sources;
-    // By compatibility hash, those that further fonts may be merged into
+    // These fonts may still take in others. The key is their compatibility hash.
     std::map<uint64_t, std::deque<std::shared_ptr<CResultFontInfo>>> m_results;
     std::set<std::shared_ptr<CResultFontInfo>> m_unfinished; // used or retired since finaliseFonts
 };

@@ -106,8 +106,8 @@ void CResultFontInfo::finalise() {
         m_model->finalise();
     if (!m_subsets.empty() && !m_subsets.back().frozen)
         freeze(m_subsets.back());
-    if (m_isRetired && !m_written) {
-        m_written = m_model->getFontStream();
+    if (m_isRetired) {
+        m_written = getWholeFont();
         m_model.reset();
     }
 }

@@ -134,7 +134,7 @@ std::vector<CMetadataPacker::CHeldAction> CMetadataPacker::listActions(const IPD
 void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const char* key, int64_t sourceId,
                                const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFObject> value = m_storage->get(*holder, key);
-    if (const auto destination = dynamicCast<IPDFArray>(value); destination)
+    if (const auto destination = dynamicCast<IPDFArray>(value))
         m_destinations.try_emplace(destination.get(), destination,
                                    holder->get(key)->getType() == ePDFReference ? holder->get(key) : object);
     const auto text = dynamicCast<IPDFString>(value);
