@@ -263,6 +263,12 @@ TEST(DistillerText, missingFontsForEastAsiaAreShownThroughCMapsThatReadersHave) 
                         distil(font + cases[0].show, "/DefaultPanoseStyle <000102030405060708090a0b>").text());
 }
 
+TEST(DistillerText, nothingShowsThroughTheOutlineOfBlanks) {
+    EXPECT_PRED_FORMAT2(
+        IsNotSubstring, "re f",
+        distil("/Helvetica 20 selectfont 9 9 moveto (  ) false charpath clip 0 0 50 50 rectfill").content());
+}
+
 TEST(DistillerText, outlinesOfTextStayText) {
     const struct {
         const char *job, *content;

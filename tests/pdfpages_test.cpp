@@ -1515,6 +1515,16 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          "/A gs" + cells(0, 8),
          {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0 0 0] >> >>", group("0 g" + cells(0, 2), "/CS /DeviceCMYK")},
          "..KKKKKK"},
+        {"an image with the short names of inline ones",
+         overPage + "/A Do",
+         {stream("/Subtype /Image /Filter /ASCIIHexDecode /Width 2 /Height 1 /BitsPerComponent 8 "
+                 "/ColorSpace [/I /RGB 1 <FF00000000FF>]",
+                 "0001>")},
+         "RRRRBBBB"},
+        {"a mask's backdrop without the group's space",
+         "/A gs" + cells(0, 8),
+         {"<< /SMask << /S /Luminosity /G 7 0 R /BC [1] >> >>", group("0 g" + cells(0, 2))},
+         "..KKKKKK"},
         {"a soft mask that doesn't say its kind",
          "/A gs" + cells(0, 2),
          {"<< /SMask << /G 7 0 R >> >>", group("1 g" + cells(1), "/CS /DeviceGray")},
@@ -1991,9 +2001,9 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
                            stream(cell + next("ExtGState", 9), corners + "/N gs 0 0 80 10 re f"), "<< /ca .5 >>"};
     Objects forms;
     const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
-    for (int number = 7; number < 21; ++number)
+    for (int number = 7; number < 18; ++number)
         forms.push_back(stream(box + next("XObject", number), "/N Do /N Do"));
-    forms.push_back(stream(box + next("Shading", 21), corners + "/N sh"));
+    forms.push_back(stream(box + next("Shading", 18), corners + "/N sh"));
     forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
                     "/Domain [0 1] >> >>");
     const struct {

@@ -25,12 +25,13 @@
 
 namespace {
 
-// The file gets its name when it is whole.
+// The file gets its name when it is whole. A device such as /dev/null must not be replaced.
 bool writeFile(const char* name, const std::string& bytes) {
     platform::pending_file pending;
     platform::file file;
-    return pending.create(name) && file.open(pending.path(), platform::open_write) &&
-           file.write(bytes.data(), bytes.size()) && file.close() && pending.publish();
+    const bool isDevice = platform::is_special_file(name);
+    return (isDevice || pending.create(name)) && file.open(isDevice ? name : pending.path(), platform::open_write) &&
+           file.write(bytes.data(), bytes.size()) && file.close() && (isDevice || pending.publish());
 }
 
 int32_t readOn(void* file, void* buffer, uint32_t count, uint32_t* bytesRead, int32_t* atEnd) {

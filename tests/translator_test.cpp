@@ -390,6 +390,13 @@ TEST(Translator, spotsOfOneNameKeepTheirOwnColoursAtLevel1) {
 }
 
 // The pattern is made before the job sets its functions, and is still the colour when the image comes.
+TEST(Translator, spotsWithoutANameColourImagesAtLevel1) {
+    const std::string job = "[/Separation () cvn /DeviceCMYK {0 exch dup 0}] setcolorspace 99 99 scale "
+                            "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix matrix "
+                            "/DataSource <ff> >> image showpage";
+    expectAlike(drawnByUs(translate("level1", job)), drawnByUs(job), "our interpreter");
+}
+
 TEST(Translator, transferFunctionsOfPatternsAreNotThoseOfImages) {
     const std::string job = R"(
         << /PaintType 1 /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 20 /YStep 20
@@ -477,6 +484,9 @@ TEST(TranslatorFonts, holdNothingThatInterpretersRefuse) {
          "/CharStrings << /.notdef <8b8b0d0e> /a <8bf8ec0dbd16f82406f88807fc2406090e> >> >> definefont "
          "60 scalefont setfont 5 5 moveto (a) show"},
         {"letters far apart", "/Times-Roman 60 selectfont 5 5 moveto 5e7 0 (aaa) ashow"},
+        {"letters without a width", "/Times-Roman findfont [0.0005 0 0 30 0 0] makefont setfont 5 5 moveto (a) show"},
+        {"more ink than there is",
+         "[/Separation /Own /DeviceCMYK {255 mul 0 0 0}] setcolorspace 1 setcolor 5 5 9 9 rectfill"},
     };
     for (const auto& [what, text] : cases) {
         const std::string job = text + std::string(" 50 50 40 40 rectfill showpage");

@@ -202,9 +202,9 @@ public:
 private:
     bool fill() {
         int64_t blockSize = m_object->blockSize();
-        m_buffer.resize(uint32_t(blockSize));
         m_bufferStart = m_position - m_position % blockSize;
         m_buffered = std::min(blockSize, m_object->size() - m_bufferStart);
+        m_buffer.resize(uint32_t(m_buffered)); // Thousands of small fonts may each keep a reader.
         if (m_object->read(m_bufferStart, m_buffer.data(), uint32_t(m_buffered)))
             return true;
         m_buffered = 0;

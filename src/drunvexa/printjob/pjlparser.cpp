@@ -33,9 +33,16 @@ void skipWhitespace(CJobReader& reader) {
         reader.get();
 }
 
-// The words of these commands mean nothing to a printer, and a single quote among them is no error.
+// The words of these commands mean nothing to a printer.
 bool isFreeText(const CEDLString& command) { return command == "COMMENT" || command == "ECHO"; }
-bool isFreeText(CPjlTokens statement) { return statement.size() > 1 && isFreeText(upperCased(statement[1])); }
+
+// Drivers copy the titles of documents as they are, so a single quote in one (5" disk) is no error.
+bool mayHoldTitle(CPjlTokens statement) {
+    const auto wordAt = [statement](size_t i) { return i < statement.size() ? upperCased(statement[i]) : ""; };
+    const CEDLString command = wordAt(1), setting = wordAt(2);
+    return isFreeText(command) || command == "JOB" || command == "EOJ" ||
+           (command == "SET" && (setting == "JOBNAME" || setting == "USERNAME" || setting == "JOBATTR"));
+}
 
 // Nothing is missing from a job whose data end within this statement, unlike one that ends within its header.
 bool isEndOfJob(CPjlTokens statement, const CEDLString& pending) {
@@ -66,7 +73,7 @@ std::vector<CEDLString> readTokens(CJobReader& reader) {
             break;
         }
         if (c == '\r' || c == '\n') {
-            if (quoted && !isFreeText(tokens))
+            if (quoted && !mayHoldTitle(tokens))
                 failPjl(reader, "Unexpected end of line while parsing a PJL string");
             break;
         }

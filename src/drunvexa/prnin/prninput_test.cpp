@@ -137,6 +137,7 @@ TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
         {"@PJL EOJ NAME=\"Letter\"", ePjlEndOfData},
         {"@PJL EOJ NAME=\"Letter\"\033%-12345X", ePjlEndOfData},
         {std::string(9, '\0') + "\4\033%-12345X@PJL comment 5\" disk\n@PJL SET A=1\n%!PS", ePjlPostScript, "A=1;"},
+        {"@PJL JOB NAME=\"5\" disk\"\n@PJL SET JOBNAME=\"5\" disk\"\n%!PS", ePjlPostScript, "JOBNAME=5;disk=;"},
         {"@PJL SET A=\"open\n", std::nullopt},
         {"@PJL SET A=1", std::nullopt},
         {"@PCL\n", std::nullopt},

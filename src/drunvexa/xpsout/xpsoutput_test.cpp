@@ -127,8 +127,8 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
     }
 }
 
-// PNG allows less in a profile than the source may have.
-TEST_F(XPSOutput, imagesKeepTheirColoursWithUnusualProfiles) {
+// PNG allows less in a profile than the source may have, and XPS has no Lab.
+TEST_F(XPSOutput, coloursStayWithUnusualProfiles) {
     const auto bytesOf = [](const shared_ptr<IDOMICCProfile>& profile) {
         CEDLString bytes;
         IInputStream::readAllToString(profile->getStream(), bytes);
@@ -138,15 +138,23 @@ TEST_F(XPSOutput, imagesKeepTheirColoursWithUnusualProfiles) {
     const CEDLString lab = bytesOf(takeProfile(root.get(), cmsCreateLab4Profile(nullptr)));
     CEDLString daylight = linear;
     daylight.replace(68, 12, 12, '\1'); // the illuminant
-    const std::pair<const char*, CEDLString> cases[] = {
-        {"a line end after it", linear + "\n"}, {"another illuminant", daylight}, {"Lab", lab}};
-    for (const auto& [what, profile] : cases) {
+    const struct {
+        const char* what;
+        CEDLString profile;
+        bool isKept;
+    } cases[] = {
+        {"a line end after it", linear + "\n", true}, {"another illuminant", daylight, true}, {"Lab", lab, false}};
+    for (const auto& [what, profile, isKept] : cases) {
         const Assembly source = openPDF(
-            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 10 0 R>>>>>>"},
-             {4, stream("72 0 0 144 0 0 cm /I Do")},
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 10 0 R>>/ColorSpace<</C[/ICCBased "
+                 "11 0 R]>>>>>>"},
+             {4, stream("/C cs 60 0.5 -40 scn 0 72 72 72 re f 72 0 0 72 0 0 cm /I Do")},
              {10, stream("z00z@p", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 11 0 R]")},
              {11, stream(profile, "/N 3/Range[0 100 -128 127 -128 127]")}});
-        EXPECT_EQ(countDifferences(source, read(write(source)), 3), 0u) << what;
+        const CEDLString package = write(source);
+        EXPECT_EQ(countDifferences(source, read(package), 3), 0u) << what;
+        const CEDLString markup = getPart(package, "/Documents/1/Pages/1.fpage");
+        EXPECT_EQ(markup.find("ContextColor") != CEDLString::npos, isKept) << what;
     }
 }
 

@@ -150,6 +150,12 @@ rip_status clip_to_path(rip_context* ctx, rip_path* path, fill_rule rule, region
     return path_to_region_plain(ctx, path, rule, nullptr, nullptr, path->region);
 }
 
+// Blanks leave no more than their markers in a path.
+bool outlines_blanks(const rip_path& path) {
+    const auto is_marker = [](path_op op) { return op == path_op::glyph || op == path_op::move; };
+    return !path.empty() && std::all_of(path.ops, path.ops + path.count, is_marker);
+}
+
 } // namespace
 
 rip_status gs_clip_set_path(rip_context* ctx, rip_path* path, fill_rule rule) {
@@ -232,7 +238,12 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
 rip_status gs_clip(rip_context* ctx, fill_rule rule) {
     gstate* gs = ctx->gs;
     rip_path* path = gs->path;
-    if (path->flags & path_box_fixed) {
+    if (outlines_blanks(*path)) {
+        // Nothing shows through them, but readers of a written document may leave such text out of the clip.
+        path = path_new(ctx, 0);
+        if (!path)
+            return rip_status::VMerror;
+    } else if (path->flags & path_box_fixed) {
         // The clip is no longer bound to the box that setbbox gave the path.
         path = path_copy(ctx, path, true);
         if (!path)

@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -118,7 +117,8 @@ private:
     void set_up_dashes();
     void clear() {
         pieces.clear();
-        opening.reset();
+        opening.clear();
+        unwanted = 0;
         snapped_away.clear();
         first_dash.clear();
     }
@@ -158,6 +158,7 @@ private:
     bool keeps_directions(const rip_path& path, uint32_t first, uint32_t end) const;
     bool segment(const piece& p);
     bool add(const piece& p);
+    bool cut();
     bool is_wanted(float low, float high) const {
         return !(high < options.lowest_wanted || low > options.highest_wanted);
     }
@@ -212,10 +213,11 @@ private:
     std::vector<piece> pieces; // of the current subpath or dash
     // These lost their length when they snapped. A subpath that has no others is drawn with them, where they were.
     std::vector<piece> snapped_away;
-    // The first piece of a subpath of which parts were drawn already, up to the middle of the first of `pieces`. Its own
-    // first half is still to be drawn.
-    std::optional<piece> opening;
-    vec point; // where it began: a dot is drawn there when it has no pieces
+    // The first piece of a subpath of which parts were drawn already, up to the middle of the first of `pieces`. Its
+    // own first half is still to be drawn.
+    std::vector<piece> opening;
+    size_t unwanted = 0; // So many of the last pieces lie outside the rows that are wanted.
+    vec point;           // where it began: a dot is drawn there when it has no pieces
     side left, right;
 
     const dash_record* dash = nullptr;
@@ -365,22 +367,32 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
 
 bool stroker::add(const piece& p) {
-    // Plotted lines can have millions of points. They are cut in the middle of a piece, where both sides are straight.
-    constexpr size_t most_pieces = 20'000;
-    if (!(p.from == p.to)) {
-        pieces.push_back(p);
-        if (options.may_cut && !dash && pieces.size() >= most_pieces) {
-            if (!opening)
-                opening = pieces.front();
-            const piece last = pieces.back();
-            if (!outline_open(line_end::cut, line_end::cut))
-                return false;
-            pieces.assign(1, last);
+    if (p.from == p.to) {
+        if (pieces.empty() && !(p.raw_from == p.raw_to)) {
+            const vec nudge{0, options.nudge_y};
+            snapped_away.push_back(straight_piece(p.raw_from + nudge, p.raw_to + nudge, p.raw_from, p.raw_to, false));
         }
-    } else if (pieces.empty() && !(p.raw_from == p.raw_to)) {
-        const vec nudge{0, options.nudge_y};
-        snapped_away.push_back(straight_piece(p.raw_from + nudge, p.raw_to + nudge, p.raw_from, p.raw_to, false));
+        return true;
     }
+    pieces.push_back(p);
+    if (!options.may_cut || dash)
+        return true;
+    // Maps have long lines of which a strip of the page sees little, and plotted lines can have millions of points.
+    constexpr size_t most_pieces = 20'000, most_unwanted = 16;
+    unwanted = is_wanted(std::min(p.from.y, p.to.y), std::max(p.from.y, p.to.y)) ? 0 : unwanted + 1;
+    return (unwanted < most_unwanted && pieces.size() < most_pieces) || cut();
+}
+
+// Draws the pieces so far and goes on with the last few of them, so that what follows meets them in the same corners.
+bool stroker::cut() {
+    constexpr std::ptrdiff_t kept = 4;
+    unwanted = 0;
+    if (opening.empty()) {
+        opening.assign(pieces.begin(), pieces.end());
+    } else if (!outline_open(line_end::cut, line_end::cut)) {
+        return false;
+    }
+    pieces.erase(pieces.begin(), pieces.end() - kept);
     return true;
 }
 
@@ -669,7 +681,7 @@ bool stroker::finish(bool closed) {
         const bool draws = gs.cap() == line_cap::round;
         return !draws || dot_at(point);
     }
-    if (opening)
+    if (!opening.empty())
         return finish_cut(closed);
     return closed && pieces.size() > 1 ? outline_closed() : outline_open(line_end::cap, line_end::cap);
 }
@@ -678,12 +690,12 @@ bool stroker::finish(bool closed) {
 // to the middle of the opening.
 bool stroker::finish_cut(bool closed) {
     if (closed) {
-        pieces.push_back(*opening);
+        pieces.insert(pieces.end(), opening.begin(), opening.end());
         return outline_open(line_end::cut, line_end::cut);
     }
     if (!outline_open(line_end::cut, line_end::cap))
         return false;
-    pieces.assign(1, *opening);
+    pieces.swap(opening);
     return outline_open(line_end::cap, line_end::cut);
 }
 

@@ -322,6 +322,39 @@ TEST_F(Stroke, isFilledOutlineOfTheSameShape) {
     }
 }
 
+// A strip of the page draws only the parts of a long line that reach it, and these must meet the next strip's.
+TEST_F(Stroke, hasTheSamePixelsInStrips) {
+    std::mt19937 random(11);
+    const auto between = [&random](double low, double high) {
+        return low + (high - low) * static_cast<double>(random() % 10'000) / 10'000;
+    };
+    for (int round = 0; round < 200; ++round) {
+        style(static_cast<float>(between(0, round % 2 ? 1 : 9)), static_cast<line_cap>(random() % 3),
+              static_cast<line_join>(random() % 3));
+        const double step = between(0.2, 12);
+        double x = between(10, 50), y = between(10, 190), direction = 0;
+        std::string text = "m " + std::to_string(x) + ' ' + std::to_string(y);
+        for (int i = 0; i < 400; ++i) {
+            direction += between(-1, 1);
+            x = std::clamp(x + step * std::cos(direction), 5.0, 59.0);
+            y = std::clamp(y + step * std::sin(direction), 5.0, 195.0);
+            text += " l " + std::to_string(x) + ' ' + std::to_string(y);
+        }
+        build(text + (round % 3 ? "" : " h"));
+        region* const whole = regionOf(ctx->gs->path, fill_rule::stroke);
+        for (int32_t first = 0; first < 200; first += 25) {
+            region *strip = region_new_rect(ctx, 0, first, 64, first + 25), *drawn = nullptr;
+            ASSERT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::stroke, nullptr, strip, drawn), rip_status::ok);
+            region* const expected = region_intersect(ctx, whole, strip, region_result::owned);
+            region* const found = region_intersect(ctx, drawn, strip, region_result::owned);
+            EXPECT_TRUE(region_equal(expected, found)) << round << " from row " << first;
+            for (region* r : {strip, drawn, expected, found})
+                ps_unref(ctx, r);
+        }
+        ps_unref(ctx, whole);
+    }
+}
+
 // Lines of 20,000 pieces and more are cut, and a stroke with many outlines is converted in parts. Nobody may see where.
 TEST_F(Stroke, isTheSameInPartsWhenItIsVeryLong) {
     std::string turns; // 20,000 pieces, and the last ones go up in wide steps

@@ -93,7 +93,7 @@ private:
     ps_value inner(const ps_array* array, uint32_t index) {
         ps_holder space(ctx, item(array, index));
         if (space.get().is_name())
-            return space.get();
+            return ctx->params.repair_broken_pdf ? pdf_colorspace_name_expand(ctx, space.get()) : space.get();
         const ps_value result = translate(space.get());
         const ps_value family = family_of(result);
         if (!result.is_error() && !family.is_name()) {

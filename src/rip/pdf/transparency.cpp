@@ -343,17 +343,35 @@ struct group_begin_frame {
         return status;
     }
 
+    // Some writers give a mask's group no space. Then the number of its backdrop's components tells it.
+    ps_value space_of_backdrop() const {
+        switch (ps_is_array(colours) ? colours.as<ps_array>()->length : 0) {
+        case 1:
+            return "DeviceGray"_n;
+        case 3:
+            return "DeviceRGB"_n;
+        case 4:
+            return "DeviceCMYK"_n;
+        default:
+            return ps_no_value;
+        }
+    }
+
     rip_status read_space(rip_context* ctx) {
         if (by_alpha) {
             params.space = 0;
             return rip_status::ok;
         }
-        if (!ps_is_dict(group) || !(params.flags & (tr_group_isolated | tr_group_of_page)))
+        if (!(params.flags & (tr_group_isolated | tr_group_of_page)))
             return rip_status::ok;
-        const ps_holder given(ctx, pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), "CS"_n));
-        if (given.get() == ps_no_value || given.get().is_null())
+        const ps_holder given(ctx, ps_is_dict(group)
+                                       ? pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), "CS"_n)
+                                       : ps_no_value);
+        const bool is_given = given.get() != ps_no_value && !given.get().is_null();
+        const ps_value wanted = is_given ? given.get() : space_of_backdrop();
+        if (wanted == ps_no_value)
             return rip_status::ok;
-        space = pdf_colour_space_for(ctx, *state, given.get());
+        space = pdf_colour_space_for(ctx, *state, wanted);
         if (space.is_error())
             return std::exchange(space, rip_status::ok).status();
         ps_value plain = space;

@@ -621,7 +621,8 @@ private:
     }
 
     // A spot colour's procedure on the page selects the colour itself; `spot` gets its name then.
-    void select_space(const xlat_writer& writer, xlat_text& out, xlat_uses& uses, std::string* spot) const {
+    void select_space(const xlat_writer& writer, xlat_text& out, xlat_uses& uses,
+                      std::optional<std::string>* spot) const {
         if (spot && !writer.plate) {
             const xlat_resource* ink =
                 is_hifi() ? xlat_hifi_resource(job, *written) : xlat_spot_resource(job, *written);
@@ -703,7 +704,7 @@ private:
             writer.set_intent(placed.intent);
         if (stream.samples)
             select_space(writer, writer.out, writer.uses, canvas.is_captured() || mask ? nullptr : &call.spot);
-        call.is_hifi = !call.spot.empty() && is_hifi();
+        call.is_hifi = call.spot && is_hifi();
         writer.set_matrix(canvas.from_engine(place_of_rows(square, rows_written, grid.height)));
         if (stream.samples)
             xlat_put_image(writer, call);

@@ -18,11 +18,11 @@ void note_needs(const xlat_options& options, const xlat_image_call& call, xlat_u
         uses.need(xlat_part::masked_images);
     if (call.samples->filter.name == "Flate")
         uses.need_level(3);
-    if (!call.spot.empty())
+    if (call.spot)
         uses.need(xlat_part::custom_colour_images);
     if (call.is_hifi)
         uses.need(xlat_part::hifi_colour_images);
-    uses.cmyk_extension |= options.level == 1 && (call.samples->format.components > 1 || !call.spot.empty());
+    uses.cmyk_extension |= options.level == 1 && (call.samples->format.components > 1 || call.spot);
 }
 
 void put_decode_values(const xlat_image_call& call, xlat_text& out) {
@@ -98,7 +98,7 @@ const char* procedure_of(const xlat_image_call& call) {
             return call.mask ? "mskimg3" : "msk";
         if (call.is_hifi)
             return "hfimg";
-        return call.spot.empty() ? "img" : "ccimg";
+        return call.spot ? "ccimg" : "img";
     }
 }
 
@@ -112,14 +112,14 @@ const char* put_level1_operands(const xlat_options& options, const xlat_image_ca
     out << "/rd" << (options.binary ? "" : "h") << (format.layout == xlat_row_layout::delta ? "enc\n" : "\n");
     if (call.is_stencil || format.components > 1)
         return call.is_stencil ? "msk1" : "cimg1";
-    return call.spot.empty() ? "img1" : "ccimg1";
+    return call.spot ? "ccimg1" : "img1";
 }
 
 void put_in_file(xlat_job& job, const xlat_image_call& call, xlat_text& out) {
     const xlat_options& options = job.options;
     xlat_text section(job.spool);
-    if (!call.spot.empty())
-        out << xlat_string{call.spot};
+    if (call.spot)
+        out << xlat_string{*call.spot};
     if (options.level == 1) {
         section << put_level1_operands(options, call, out) << '\n';
     } else {

@@ -29,6 +29,8 @@ std::optional<xlat_inks> linear_inks_of(const function& tint) {
     xlat_inks inks, found;
     if (failed(tint(&full, inks.data())))
         return std::nullopt;
+    for (float& ink : inks) // Interpreters refuse spots with more.
+        ink = std::clamp(ink, 0.0F, 1.0F);
     for (int step = 0; step < 255; ++step) {
         const float share = static_cast<float>(step) / 255;
         if (failed(tint(&share, found.data())))

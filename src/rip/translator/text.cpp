@@ -56,6 +56,16 @@ rip_matrix written_font_matrix(const rip_matrix& m) {
     return {written(m.a), written(m.b), written(m.c), written(std::fabs(m.d - m.a) < noise ? m.a : m.d), 0, 0};
 }
 
+// Interpreters end the job when text is shown in a singular matrix, which that of very narrow text becomes as it is
+// written.
+bool suits_fonts(const xlat_canvas& canvas, const rip_matrix& em_to_device) {
+    if (!mtx_is_usable(em_to_device))
+        return false;
+    const rip_matrix m = canvas.from_engine(em_to_device);
+    const float largest = std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)});
+    return std::fabs(m.a * m.d - m.b * m.c) > 1e-3F * largest * largest;
+}
+
 void put_font(const xlat_font& font, const rip_matrix& m, xlat_text& out) {
     if (m.a == m.d && m.b == 0 && m.c == 0)
         out << xlat_number{m.a, xlat_matrix_decimals(m.a), false};
@@ -339,8 +349,8 @@ rip_status show_program_glyphs(xlat_canvas& canvas, std::span<const offered_glyp
     RETURN_IF_FAILED(paint_of_text(canvas, invisible, paint));
     if (!paint.paints)
         return rip_status::handled;
-    const auto is_shown_as_text = [](const offered_glyph& glyph) {
-        return glyph.source.record->program && mtx_is_usable(glyph.em_to_device);
+    const auto is_shown_as_text = [&canvas](const offered_glyph& glyph) {
+        return glyph.source.record->program && suits_fonts(canvas, glyph.em_to_device);
     };
     if (paint.only_fills || !std::ranges::all_of(run, is_shown_as_text))
         return rip_status::ok;
@@ -479,7 +489,7 @@ xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
 
 // Interpreters disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool xlat_takes_drawn_glyph(xlat_canvas& canvas, const text_code& shown) {
-    return canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.matrix) &&
+    return canvas.kind != xlat_canvas_kind::glyph && suits_fonts(canvas, shown.matrix) &&
            !(canvas.takes_colour && canvas.ctx->gs->colour.is_pattern());
 }
 
@@ -519,7 +529,7 @@ bool xlat_put_glyph_path(xlat_canvas& canvas, const rip_path* path, xlat_text& o
             text_glyph_of_marker(canvas.ctx, path->glyphs[marker++], {path->slots[i].x0, path->slots[i].y0}, shown);
         if (!within_glyph)
             continue;
-        const bool suits = canvas.kind != xlat_canvas_kind::glyph && mtx_is_usable(shown.em_to_device()) &&
+        const bool suits = canvas.kind != xlat_canvas_kind::glyph && suits_fonts(canvas, shown.em_to_device()) &&
                            shown.record()->paint_type != 2;
         const xlat_glyph* glyph = suits ? xlat_capture_glyph(canvas.job, xlat_source_of(canvas.ctx, shown)) : nullptr;
         if (!glyph)

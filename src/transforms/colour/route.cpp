@@ -72,6 +72,9 @@ bool CColorRouter::needsConversion(const Space& space) const {
     if (m_settings.leaveDeviceColor && isDeviceSpace(kind))
         return false;
     if (kind == eColorSpaceICCBased) {
+        // A format without Lab has no way to write the values that go with its profile either.
+        if (m_settings.convertKind[eColorSpaceLAB] && static_cast<IDOMColorSpaceICCBased&>(*space).isLab())
+            return true;
         const auto converts = [this](uint8_t components) {
             return m_settings.convertICCComponents[(components - 1) % 32];
         };

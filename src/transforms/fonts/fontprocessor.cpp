@@ -8,6 +8,7 @@
 #include "dom/nodes/domcharpathgroup.h"
 
 #include <algorithm>
+#include <deque>
 #include <ranges>
 #include <set>
 
@@ -85,8 +86,9 @@ private:
 
     std::mutex m_lock; // for what follows, and the result fonts themselves
     std::map<uint64_t, CSourceFontInfo> m_sources;
-    std::map<uint64_t, std::vector<std::shared_ptr<CResultFontInfo>>> m_results; // by compatibility hash
-    std::set<std::shared_ptr<CResultFontInfo>> m_unfinished;                     // used since finaliseFonts
+    // By compatibility hash, those that further fonts may be merged into
+    std::map<uint64_t, std::deque<std::shared_ptr<CResultFontInfo>>> m_results;
+    std::set<std::shared_ptr<CResultFontInfo>> m_unfinished; // used or retired since finaliseFonts
 };
 
 bool CFontProcessorDeferred::isIgnored(const CFontFace& face) const {
@@ -110,17 +112,21 @@ CSourceFontInfo CFontProcessorDeferred::addSourceFontLocked(const CFontFace& fac
     if (!model)
         return source;
     source.glyphCount = model->getNumGlyphs();
-    std::vector<std::shared_ptr<CResultFontInfo>>& candidates = m_results[model->getCompatibilityHash()];
-    // A printer's job may give a font another glyph for each letter that it prints, and so bring thousands of fonts.
-    constexpr ptrdiff_t mostCompared = 64;
-    for (const std::shared_ptr<CResultFontInfo>& candidate :
-         candidates | std::views::reverse | std::views::take(mostCompared))
+    std::deque<std::shared_ptr<CResultFontInfo>>& candidates = m_results[model->getCompatibilityHash()];
+    for (const std::shared_ptr<CResultFontInfo>& candidate : candidates | std::views::reverse)
         if (m_merge && candidate->getModel().fontsAreCompatible(*model)) {
             candidate->getModel().mergeFont(*model, source.remap);
             source.result = candidate;
             return source;
         }
     source.result = candidates.emplace_back(std::make_shared<CResultFontInfo>(getRoot(), model, m_subset));
+    // A printer's job may give a font another glyph for each letter that it prints, and so bring thousands of fonts.
+    constexpr size_t mostCompared = 64;
+    if (candidates.size() > mostCompared) {
+        candidates.front()->retire();
+        m_unfinished.insert(candidates.front());
+        candidates.pop_front();
+    }
     return source;
 }
 

@@ -265,6 +265,22 @@ TEST_F(FontTransforms, subsetsOfOneFontAreMerged) {
     }
 }
 
+// Printers' jobs bring thousands of fonts of which nobody knows whether they show again.
+TEST_F(FontTransforms, aFontThatRestedBehindManyOthersShowsFurtherText) {
+    const Font font = subsetOf(trueType(), u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789");
+    const auto processor = IFontProcessorTransform::create(root);
+    const Font first = fontOf(transformed(processor, run(font, u"AB")));
+    for (char width = 1; width < 80; ++width) { // Its third glyph differs in each, so that none can be merged.
+        const Font other = withTables(font, [width](Tables& tables) { tables[tagOf("hmtx")][8] = width; });
+        bool changed = false;
+        processor->transform(pageOf(run(other, u"A")), changed);
+    }
+    EXPECT_EQ(fontOf(transformed(processor, run(font, u"BA"))), first);
+    const Font second = fontOf(transformed(processor, run(font, u"xyz")));
+    EXPECT_NE(second, first);
+    EXPECT_EQ(fontOf(transformed(processor, run(font, u"zx"))), second);
+}
+
 // The second character is missing in the font, so that the run gets numbers.
 TEST_F(FontTransforms, charactersOfTwoUnitsStandBesideNumberedGlyphs) {
     const Font font = trueType();

@@ -36,6 +36,16 @@ bool savesTooLittle(IDOMFont& subset, IDOMFont& whole) {
 CResultFontInfo::CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<COTFFont>& model, bool subset)
     : m_root(root), m_model(model), m_subsetting(subset && model->countNonEmptyGlyphs() >= fewestGlyphsToSubset) {}
 
+COTFFont& CResultFontInfo::getModel() {
+    if (!m_model)
+        m_model = COTFFont::create(m_root, m_written);
+    return *m_model;
+}
+
+shared_ptr<IDOMFontOpenType> CResultFontInfo::getWholeFont() const {
+    return m_written ? m_written : m_model->getFontStream();
+}
+
 bool CResultFontInfo::canShow(const CFontSubset& subset, std::span<const CNeededGlyph> glyphs) const {
     if (!subset.frozen)
         return true;
@@ -53,24 +63,24 @@ bool CResultFontInfo::canShow(const CFontSubset& subset, std::span<const CNeeded
 
 shared_ptr<IDOMFontOpenType> CResultFontInfo::getSubsetFont(std::span<const CNeededGlyph> glyphs) {
     if (!m_subsetting)
-        return m_model->getFontStream();
+        return getWholeFont();
     auto subset = std::ranges::find_if(m_subsets, [&](const CFontSubset& s) { return canShow(s, glyphs); });
     if (subset == m_subsets.end()) {
         IDOMFontOpenType::Data data;
         data.embedded = true;
-        data.typeCode = m_model->getFontStream()->getFontTypeCode();
+        data.typeCode = getWholeFont()->getFontTypeCode();
         subset = m_subsets.insert(subset, {{}, IDOMFontOpenType::createFromData(m_root.get(), data)});
     }
     if (!subset->frozen) {
-        subset->glyphs.resize(m_model->getNumGlyphs());
+        subset->glyphs.resize(getModel().getNumGlyphs());
         for (const CNeededGlyph& needed : glyphs)
             subset->glyphs.at(needed.glyph) = true;
     }
     return subset->font;
 }
 
-void CResultFontInfo::freeze(CFontSubset& subset) const {
-    const shared_ptr<IDOMFontOpenType> whole = m_model->getFontStream();
+void CResultFontInfo::freeze(CFontSubset& subset) {
+    const shared_ptr<IDOMFontOpenType> whole = getWholeFont();
     shared_ptr<IDOMFontOpenType> chosen = attempt([&] {
         const shared_ptr<COTFFont> model = COTFFont::create(m_root, whole);
         // The font has .notdef anyway, and other glyphs for the sake of those that were asked for. Later runs needn't
@@ -84,7 +94,7 @@ void CResultFontInfo::freeze(CFontSubset& subset) const {
     });
     if (!chosen || savesTooLittle(*chosen, *whole)) {
         chosen = whole;
-        subset.glyphs.assign(m_model->getNumGlyphs(), true);
+        subset.glyphs.assign(getModel().getNumGlyphs(), true);
     }
     subset.font->setFontSource(chosen->getFontSource());
     subset.font->setCIDMap(chosen->getCIDMap());
@@ -92,9 +102,14 @@ void CResultFontInfo::freeze(CFontSubset& subset) const {
 }
 
 void CResultFontInfo::finalise() {
-    m_model->finalise();
+    if (m_model)
+        m_model->finalise();
     if (!m_subsets.empty() && !m_subsets.back().frozen)
         freeze(m_subsets.back());
+    if (m_isRetired && !m_written) {
+        m_written = m_model->getFontStream();
+        m_model.reset();
+    }
 }
 
 } // namespace DrunVexa

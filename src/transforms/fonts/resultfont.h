@@ -13,7 +13,10 @@ class CResultFontInfo {
 public:
     CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::COTFFont>& model, bool subset);
 
-    DIZ::COTFFont& getModel() const { return *m_model; }
+    DIZ::COTFFont& getModel();
+    // Nothing will be merged into the font any more. Once it is written, its model goes, and comes back only if further
+    // runs need it.
+    void retire() { m_isRetired = true; }
 
     struct CNeededGlyph {
         uint16_t glyph;
@@ -30,11 +33,14 @@ private:
         bool frozen = false;
     };
 
+    shared_ptr<DIZ::IDOMFontOpenType> getWholeFont() const;
     bool canShow(const CFontSubset& subset, std::span<const CNeededGlyph> glyphs) const;
-    void freeze(CFontSubset& subset) const;
+    void freeze(CFontSubset& subset);
 
     const shared_ptr<IDrunVexa> m_root;
-    const shared_ptr<DIZ::COTFFont> m_model;
+    shared_ptr<DIZ::COTFFont> m_model;           // null while a retired font isn't needed
+    shared_ptr<DIZ::IDOMFontOpenType> m_written; // what the model made before it went
+    bool m_isRetired = false;
     const bool m_subsetting;
     std::vector<CFontSubset> m_subsets; // only the last one may be open
 };
