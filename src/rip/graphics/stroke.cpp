@@ -853,9 +853,11 @@ bool stroker::dashed(const piece& p) {
         if (until - done > dash_period)
             done += std::floor((until - done) / dash_period) * dash_period;
     };
-    pass_over(enters);
     for (;;) {
-        if (done > leaves)
+        // A dash that began on the line before this one is finished first, as the two meet in a corner.
+        if (pieces.empty() && done < enters)
+            pass_over(enters);
+        else if (pieces.empty() && done > leaves)
             pass_over(whole);
         const double available = dash->lengths[dash_index] - dash_used;
         if (whole - done < available - rounding)
@@ -880,10 +882,13 @@ bool stroker::dashed(const piece& p) {
     return true;
 }
 
-// The distances at which the line enters and leaves the box that is seen, with room for the pen and its caps.
+// The distances at which the line enters and leaves the box that is seen, with room for the pen and its caps. Dashes
+// that lie wholly on the line have no miters, which may be allowed to be of any length.
 std::pair<double, double> stroker::visible_part(const piece& p, double whole) const {
     const device_box& box = options.seen;
-    const double reach_x = gs.stroke_margin_x + 2.0, reach_y = gs.stroke_margin_y + 2.0;
+    const double reach = half * 1.5, rounding = 4; // from the middle of a line to the corners of a projecting cap
+    const double reach_x = (std::fabs(ctm.a) + std::fabs(ctm.c)) * reach + rounding;
+    const double reach_y = (std::fabs(ctm.b) + std::fabs(ctm.d)) * reach + rounding;
     double enters = 0, leaves = 1;
     const auto cut = [&](double from, double to, double low, double high) {
         const double d = to - from;

@@ -285,7 +285,7 @@ TEST_F(Stroke, dashesThatNobodySeesOrTellsApartAreNotMade) {
         return count;
     };
     ctx->gs->clip->box = {0, 12, 0, 1};
-    style(1, line_cap::butt, line_join::miter);
+    style(1, line_cap::butt, line_join::miter, 1e9F);
     dashes({2, 1}, 0);
     EXPECT_LT(segments("m 0 0.5 c 6e5 1e5 5e5 1e6 4e5 3e5"), 200'000U);
     style(1e9F, line_cap::round, line_join::miter);
