@@ -279,11 +279,11 @@ TEST_F(PDFOutput, bookmarksKeepTheirActions) {
     const shared_ptr<IDocumentAssembly> assembly = open(source.bytes());
     const auto bookmark = assembly->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue();
     const auto target = createInstance<IDOMExternalTarget>(root.get(), classid::CDOMExternalTarget);
-    target->setURI("http://other");
+    target->setURI("http://other/caf\u00e9 a%20b");
     bookmark->setTarget(target);
     resetOutput();
     const std::string changed = write(assembly).text();
-    EXPECT_HAS(changed, "(http://other)");
+    EXPECT_HAS(changed, "(http://other/caf%c3%a9%20a%20b)");
     EXPECT_LACKS(changed, "/NextPage");
 }
 

@@ -432,6 +432,19 @@ TEST_F(PdfPages, featuresWorkTogether) {
          overPage + "BI /W 2 /Width 1 /H 1 /BPC 8 /ColorSpace /DeviceRGB /CS /G /F /AHx ID 00FF> EI",
          {},
          "KKKK...."},
+        {"an inline image whose data begin on a line of their own",
+         overPage + "BI /W 2 /H 1 /BPC 1 /CS /G /F /Fl ID\r\n" +
+             std::string("\170\234\163\000\000\000\101\000\101", 9) + "\nEI",
+         {},
+         "KKKK...."},
+        {"multiplied colours of JPEG 2000, with parameters for another filter",
+         overPage + "/A Do",
+         {stream(
+             "/Subtype /Image /Width 1 /Height 1 /ColorSpace /DeviceRGB /SMaskInData 2 /DecodeParms << >> "
+             "/Filter [/ASCIIHexDecode /JPXDecode]",
+             "ff4fff5100320000000000010000000100000000000000000000000100000001000000000000000000040701010701010701"
+             "01070101ff52000c00000001010004040001ff5c00044040ff90000a0000000000180001ff93cfb4040880df80080480ffd9>")},
+         "rrrrrrrr"},
         {"a soft mask of single bits that stand for nothing and for a half",
          overPage + "/A Do",
          {image(1, 1, rgb + "/SMask 7 0 R", "FF0000"),

@@ -4,8 +4,13 @@
 
 #include "common/libcmm/colormanager.h"
 #include "common/libcmm/printerprofile.h"
+#include "common/libfont/fontlibrary.h"
 #include "controller/losses.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/dompage.h"
 #include "dom/resources/domiccprofile.h"
+#include "drunvexa/annotationprinter.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -296,14 +301,41 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     }
 }
 
+TEST_F(PDFStandards, fieldsShowTheirValuesInTheirEmbeddedFonts) {
+    const Source source{
+        .page = "/MediaBox [0 0 99 20] /Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] /DA (/F 9 Tf 0 g) /DR << /Font << /F 7 0 R >> >> >>",
+        .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V (abc) /Ff 16777216 /MaxLen 3 >>",
+                    "<< /Type /Font /Subtype /TrueType /BaseFont /Mono /Encoding /WinAnsiEncoding /FirstChar 97 "
+                    "/LastChar 99 /Widths [602 602 602] /FontDescriptor << /Flags 33 /FontFile2 8 0 R >> >>",
+                    stream("", platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"))},
+    };
+    EXPECT_HAS(write(source, {{"preset", "PDF/A-2b"}}).run("pdffonts $F"), "Mono");
+
+    const shared_ptr<IDocument> document = open(source.bytes())->getDocument(0);
+    const shared_ptr<IDOMFixedPage> printed = CAnnotationPrinter(root).takeContent(*document, *document->getPage(0));
+    CEDLVector<shared_ptr<IDOMNode>> runs;
+    printed->findNodesOfType(eNodeGlyphs, runs, true);
+    ASSERT_EQ(runs.size(), 1u);
+    const auto& run = static_cast<IDOMGlyphs&>(*runs[0]);
+    CEDLString name, fullName;
+    IFontLibrary::create(root.get())->getFontNames(run.getFont(), 0, name, fullName);
+    EXPECT_EQ(name, "Mono");
+    // Each letter stands in the middle of its third of the box.
+    EXPECT_NEAR(run.getOriginX(), 15 - 0.602 * 9 / 2, 0.01);
+    EXPECT_NEAR(run.getBounds(false, false).width, 60, 6);
+}
+
 TEST_F(PDFStandards, formsOfLaterDocumentsFollowTheRules) {
     const Source form{
         .page = "/Annots [6 0 R]",
         .catalog = "/AcroForm << /Fields [6 0 R] /NeedAppearances true /XFA (a) >>",
         .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 2 2] /FT /Tx /T (a) >>"},
     };
+    EXPECT_LACKS(write(form, {{"preset", "PDF/X-4"}}).text(), "/AcroForm") << "Its fields are annotations on the page.";
     const shared_ptr<IDocumentAssembly> assembly = open(Source{}.bytes());
     assembly->appendDocument(open(form.bytes())->getDocument(0));
+    resetOutput();
     EXPECT_HAS(write(assembly).text(), "/NeedAppearances true");
     output->setPreset("PDF/A-2b");
     const PDFFile file = write(assembly);
@@ -378,22 +410,23 @@ TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
     const std::string box = "<< /Subtype /Widget /FT /Btn /F 4 /Rect ",
                       looks = " /AP << /N << /On 9 0 R /Off 10 0 R >> ";
     const Source source{
-        .page = "/MediaBox [0 0 7 3] /Annots [6 0 R 7 0 R 8 0 R]",
-        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 8 0 R] >>",
+        .page = "/MediaBox [0 0 9 3] /Annots [6 0 R 7 0 R 8 0 R 11 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R 8 0 R 11 0 R] >>",
         .objects = {box + "[0 0 2 3] /T (checked) /V /On /AS /On" + looks + "/D << /On 10 0 R >> >> >>",
                     box + "[2 0 4 3] /T (open)" + looks + ">> >>",
                     // With one appearance it can't be switched, and becomes content.
                     box + "[4 0 6 3] /T (fixed) /V /On /AS /On /AP << /N << /On 9 0 R >> >> >>",
                     stream("/Subtype /Form /BBox [0 0 10 10]", "0 0 1 rg 0 0 10 10 re f"),
-                    stream("/Subtype /Form /BBox [0 0 10 10]", "1 0 0 rg 0 0 10 10 re f")},
+                    stream("/Subtype /Form /BBox [0 0 10 10]", "1 0 0 rg 0 0 10 10 re f"),
+                    box + "[7 0 9 3] /T (told by its value) /V /On" + looks + ">> >>"},
     };
     const PDFFile file = write(source, {{"preset", "PDF/A-2b"}});
     EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
-    EXPECT_HAS(file.text(), "/AS /On");
+    EXPECT_EQ(countOf(file.text(), "/AS /On"), 2);
     EXPECT_HAS(file.text(), "/AS /Off");
     EXPECT_LACKS(file.text(), "/D <<");
     EXPECT_LACKS(file.text(), "(fixed)");
-    EXPECT_EQ(file.picture(), "BBRRBB./BBRRBB./BBRRBB.");
+    EXPECT_EQ(file.picture(), "BBRRBB.BB/BBRRBB.BB/BBRRBB.BB");
 }
 
 TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {

@@ -90,13 +90,10 @@ template<class F> auto withMemory(F&& callEngine) {
     }
 }
 
-// The engine starts with the first instance and ends with the process.
+// The engine starts with the first instance and ends with the process. It fails only if somebody has started it already.
 void startEngine() {
     static std::once_flag once;
-    std::call_once(once, [] {
-        if (failed(rip::rip_init()))
-            throwExplained(errUndefined, "DIZ::DrunProcessTracker::createNewProcess", "Could not create drun process!");
-    });
+    std::call_once(once, [] { static_cast<void>(rip::rip_init()); });
 }
 
 } // namespace

@@ -322,6 +322,14 @@ shared_ptr<IDOMFont> CPDFInputJob::makeDOMFont(const DrunVexa::CScannedFont& fon
     return *std::exchange(m_hostRecord->firstFont, std::nullopt);
 }
 
+shared_ptr<IDOMFont> CPDFInputJob::getFont(const DrunVexa::CPDFReference& reference) {
+    DrunVexa::CScannedFont font;
+    font.info.pages = {0};
+    font.value = {m_context, rip::pdf_ref_new(m_context, rip::ps_value::of_int(reference.objectNumber),
+                                              rip::ps_value::of_int(reference.generation))};
+    return makeDOMFont(font);
+}
+
 std::vector<DrunVexa::CPdfScannedInk> CPDFInputJob::scanInks(DrunVexa::IProgressMonitor* monitor, uint32_t firstPage,
                                                              uint32_t endPage) {
     return DrunVexa::scanInks(getObjectAccessor(), firstPage, endPage ? std::min(endPage, m_pageCount) : m_pageCount,

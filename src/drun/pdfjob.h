@@ -59,6 +59,8 @@ public:
                                                              const std::set<DrunVexa::CPDFReference>& streams);
     // The monitor may be null. An end page of 0, or beyond the last one, stands for the end of the document.
     std::vector<DrunVexa::CPdfFontInfo> scanFonts(bool makeDOMFonts, DrunVexa::IProgressMonitor* monitor);
+    // Returns the font that this object describes, as text of a page would get it. Throws when there is none.
+    shared_ptr<IDOMFont> getFont(const DrunVexa::CPDFReference& reference);
     std::vector<DrunVexa::CPdfScannedInk> scanInks(DrunVexa::IProgressMonitor* monitor, uint32_t firstPage,
                                                    uint32_t endPage);
     // The job keeps all that it has loaded. When this returns true, the caller should open the file afresh to free it.

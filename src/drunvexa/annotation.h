@@ -346,6 +346,8 @@ public:
         eFieldRadio = 0x8000,
         eFieldPushButton = 0x10000,
         eFieldCombo = 0x20000,
+        eFieldFileSelect = 0x100000,
+        eFieldComb = 0x1000000,
     };
     using Texts = std::vector<CEDLString>; // A value has several texts when several options are chosen.
     struct COption {

@@ -43,18 +43,20 @@ private:
                                     const shared_ptr<IForm>& currentForm);
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& currentForm,
                               IDocument& document, IPage& page);
-    void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
-    void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form);
+    void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form, IPage& page);
+    void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form, IPage& page);
     // Tells whether the field shows another text than its value.
-    bool isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form);
+    bool isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, IPage& page);
 
     struct CFoundFont {
         shared_ptr<DIZ::IDOMFont> font;
-        bool isComplete; // It has all characters of the text.
+        bool isComplete;    // It has all characters of the text.
+        bool isReplacement; // The field's own font is embedded, and lacks some of them.
     };
-    CFoundFont findFont(const CEDLString& resourceName, const CEDLString& text);
+    CFoundFont findFont(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, const CEDLString& text, IPage& page);
     // Reports the loss of the characters that the font lacks.
-    shared_ptr<DIZ::IDOMFont> chooseFont(const CEDLString& resourceName, const CEDLString& text);
+    shared_ptr<DIZ::IDOMFont> chooseFont(const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
+                                         const CEDLString& text, IPage& page);
 
     const shared_ptr<IDrunVexa> m_root;
     const shared_ptr<IStandardFonts> m_fonts;

@@ -118,6 +118,8 @@ public:
     uint64_t getSourceSerial(); // It is 0 for a page without a source.
     std::optional<eFormat> getSourceFormat();
     std::vector<uint64_t> getDOMids();
+    // Returns null unless the font is in the page's own file.
+    shared_ptr<DIZ::IDOMFont> loadFont(const CPDFFarReference& font);
 
     double getWidth() override;
     double getHeight() override;

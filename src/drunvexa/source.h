@@ -6,6 +6,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 
 #include "controller/streams/edlstream.h"
+#include "dom/resources/domfont.h"
 
 #include <optional>
 
@@ -71,6 +72,8 @@ public:
     // Only a PDF source answers these. A null reference gives the document's catalogue.
     virtual shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& /*reference*/) { return nullptr; }
     virtual shared_ptr<IPDFDictionary> getTrailer() { return nullptr; }
+    // The result is also null for a damaged font.
+    virtual shared_ptr<DIZ::IDOMFont> loadFont(const CPDFReference& /*font*/) { return nullptr; }
 };
 
 } // namespace DrunVexa

@@ -30,14 +30,26 @@ public:
     }
 };
 
+// Returns what the marks say beside their place in the structure, such as the text that glyphs stand for, or null.
+shared_ptr<IMarkedContentDetails> withoutPlace(IEDLClassFactory* factory, const IMarkedContentDetails& details) {
+    const auto given = dynamicCast<IPDFDictionary>(details.getProperties());
+    const auto properties = given ? dynamicCast<IPDFDictionary>(given->deepCopy()) : nullptr;
+    if (!properties)
+        return nullptr;
+    properties->remove("MCID");
+    return properties->getLength()
+               ? IMarkedContentDetails::create(factory, details.getTag(), properties, details.isPoint())
+               : nullptr;
+}
+
 // A form numbers its marked content for itself: on the page, its MCIDs would claim the page's own.
-void removeStructureMarks(IDOMNode& content) {
+void removeStructureMarks(IEDLClassFactory* factory, IDOMNode& content) {
     CEDLVector<shared_ptr<IDOMNode>> groups;
     content.findNodesOfType(eNodeGroup, groups, false);
     for (const shared_ptr<IDOMNode>& node : groups) {
         auto& group = static_cast<IDOMGroup&>(*node);
-        if (dynamicCast<IMarkedContentStructureDetails>(group.getMarkedContentDetails()))
-            group.setMarkedContentDetails(nullptr);
+        if (const auto owned = dynamicCast<IMarkedContentStructureDetails>(group.getMarkedContentDetails()))
+            group.setMarkedContentDetails(withoutPlace(factory, *owned));
     }
 }
 
@@ -66,7 +78,7 @@ shared_ptr<IDOMGroup> unpackFormInstance(IEDLClassFactory* factory, const IDOMFo
     for (IDOMNode* child = form->firstChild(); child; child = child->nextSibling())
         child->cloneTreeInto(factory, inner);
     if (PValue key; form->getProperty("StructParents", key))
-        removeStructureMarks(*inner);
+        removeStructureMarks(factory, *inner);
     inner->setProperty(nodekey::unpackedForm, PValue(shared_ptr<IEDLObject>(form)));
     outer->appendChild(inner);
     return outer;

@@ -97,6 +97,8 @@ bool isURIString(const CEDLString& text) {
 
 CEDLString escapeURIString(const CEDLString& path) { return escapeBytes(path, "%#?:\\\"<>[]^`{|}"); }
 
+CEDLString completeURIEscapes(const CEDLString& uri) { return escapeBytes(uri, ""); }
+
 CEDLString hostPathToFileURI(const CEDLString& path) { return CEDLString(fileScheme) + escapeURIString(path); }
 
 CEDLString fileSpecStrFromURI(const CEDLString& uri) {

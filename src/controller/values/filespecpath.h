@@ -20,6 +20,8 @@ std::vector<CEDLString> getCandidateHostPathsForFileSpecStr(const CEDLString& cu
 bool isURIString(const CEDLString& text);
 // Escapes every byte of a path that would mean something else in a URI.
 CEDLString escapeURIString(const CEDLString& path);
+// Escapes what no URI may have, such as blanks and letters beyond ASCII. Escapes that are there stay as they are.
+CEDLString completeURIEscapes(const CEDLString& uri);
 CEDLString hostPathToFileURI(const CEDLString& path);
 // Returns the file name for a file URI or a relative URI: "file:///C:/a%20b.pdf#page=2" gives "/C/a b.pdf".
 CEDLString fileSpecStrFromURI(const CEDLString& uri);

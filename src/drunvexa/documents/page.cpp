@@ -308,6 +308,13 @@ std::vector<uint64_t> CPage::getDOMids() {
     return ids;
 }
 
+shared_ptr<IDOMFont> CPage::loadFont(const CPDFFarReference& font) {
+    CEDLLock lock(m_lock);
+    const bool isInFile =
+        m_source && font.sourceId == int64_t(m_source->getSerial()) && font.allocatorId == font.sourceId;
+    return isInFile ? m_source->loadFont(font.reference) : nullptr;
+}
+
 std::vector<shared_ptr<IAnnotation>> CPage::getAnnotations() {
     CEDLLock lock(m_lock);
     if (!m_metadata && m_source && !m_source->mayHaveAnnotations(m_documentIndex, m_pageIndex))

@@ -422,6 +422,18 @@ shared_ptr<IPDFDictionary> CPDFSource::getTrailer() {
     return withEngine([](CPDFInputJob& engine) { return getObjectSource(engine)->getTrailer(); });
 }
 
+shared_ptr<IDOMFont> CPDFSource::loadFont(const CPDFReference& font) {
+    {
+        CEDLLock lock(m_stateLock);
+        if (const auto known = m_fonts.find(font); known != m_fonts.end())
+            return known->second;
+    }
+    shared_ptr<IDOMFont> loaded;
+    attempt([&] { loaded = withEngine([&](CPDFInputJob& engine) { return engine.getFont(font); }); });
+    CEDLLock lock(m_stateLock);
+    return m_fonts.try_emplace(font, loaded).first->second;
+}
+
 shared_ptr<CDocumentLevelMetadata> CPDFSource::getDocumentLevelMetadata(uint32_t document) {
     if (document != 0)
         throwError(errDocumentNotFound);

@@ -7,6 +7,7 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 
 #include <deque>
+#include <map>
 #include <set>
 
 namespace DIZ {
@@ -57,6 +58,7 @@ public:
     shared_ptr<DIZ::IInputStream> getMetadataStream() override;
     shared_ptr<IPDFObject> getPDFObject(const shared_ptr<IPDFReference>& reference) override;
     shared_ptr<IPDFDictionary> getTrailer() override;
+    shared_ptr<DIZ::IDOMFont> loadFont(const CPDFReference& font) override;
 
     std::vector<CPdfFontInfo> scanFonts(bool makeDOMFonts, IProgressMonitor* monitor);
     std::vector<CPdfScannedInk> scanInks(IProgressMonitor* monitor, uint32_t firstPage, uint32_t endPage);
@@ -91,6 +93,7 @@ private:
     DIZ::CEDLCriticalSection m_stateLock;
     shared_ptr<CDocumentLevelMetadata> m_documentMetadata;
     std::vector<shared_ptr<CPageLevelMetadata>> m_pages; // An entry is null until it is read, and once it is forgotten.
+    std::map<CPDFReference, shared_ptr<DIZ::IDOMFont>> m_fonts; // Those of form fields; null for a damaged one.
     std::deque<uint32_t> m_keptPages;                    // These pages have an entry; the oldest comes first.
 
     // This lock is held around every call into the engine.

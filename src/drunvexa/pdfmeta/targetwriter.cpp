@@ -117,7 +117,7 @@ CPDFDocumentStorage::Array CPDFDocumentStorage::makePageRectDestination(const ID
 CPDFDocumentStorage::Dictionary CPDFDocumentStorage::makeUriAction(const CEDLString& uri, bool isMap) const {
     if (uri.find(':') != uri.npos && !uri.starts_with("file://")) {
         const Dictionary action = createAction(m_factory, "URI");
-        action->put("URI", IPDFString::create(uri));
+        action->put("URI", IPDFString::create(completeURIEscapes(uri)));
         if (isMap)
             action->put("IsMap", IPDFBoolean::create(true));
         return action;

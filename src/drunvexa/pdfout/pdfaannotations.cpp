@@ -113,31 +113,41 @@ private:
         // Readers draw such a field from its value, which would be lost to sight without an appearance.
         if (widget && !attempt([&] { m_context.printer.completeFieldAppearances(widget, m_page, m_context.form); }))
             reportLoss(lossUnseenAnnotation);
-        const std::optional<uint32_t> button = getButtonFlags(widget);
-        if (button && !(*button & IFieldEntries::eFieldPushButton))
-            return fixPDFAButtonAppearances(*annotation);
-        keepOneAppearance(*annotation, button ? getState(*annotation) : CEDLString());
+        const std::optional<CButton> button = getButton(widget);
+        if (button && !(button->flags & IFieldEntries::eFieldPushButton))
+            return fixPDFAButtonAppearances(*annotation, *button);
+        keepOneAppearance(*annotation, button ? getState(*annotation, *button) : CEDLString());
         return true;
     }
 
+    struct CButton {
+        uint32_t flags;
+        IFieldEntries::Texts values;
+    };
     // Returns no value for what is no button.
-    std::optional<uint32_t> getButtonFlags(const shared_ptr<IWidgetAnnotation>& widget) const {
+    std::optional<CButton> getButton(const shared_ptr<IWidgetAnnotation>& widget) const {
         if (!widget)
             return std::nullopt;
-        std::optional<uint32_t> flags;
+        std::optional<CButton> button;
         attempt([&] {
             const bool isListed = m_context.form && m_context.form->hasWidget(widget);
             const auto asked = isListed ? widget : dynamicCast<IWidgetAnnotation>(widget->clone());
             const shared_ptr<IForm> form = findFormOf(m_context.factory, asked, m_page, m_context.form);
             if (form && form->getFieldType(asked) == IFieldEntries::eButton)
-                flags = form->getFieldFlags(asked);
+                button = {form->getFieldFlags(asked), form->getValue(asked)};
         });
-        return flags;
+        return button;
     }
 
-    static CEDLString getState(IAnnotation& button) {
-        const CEDLString state = button.getAppearanceState();
-        return state.empty() ? "Off" : state;
+    // Some writers tell the state only by the field's value.
+    static CEDLString getState(IAnnotation& annotation, const CButton& button) {
+        if (const CEDLString state = annotation.getAppearanceState(); !state.empty())
+            return state;
+        for (const shared_ptr<Appearance>& appearance : annotation.getAppearances())
+            if (const CEDLString state = appearance->getStateName();
+                !state.empty() && std::ranges::count(button.values, state))
+                return state;
+        return "Off";
     }
 
     static void replaceAppearances(IAnnotation& annotation, const CEDLString& state,
@@ -148,17 +158,17 @@ private:
             annotation.addAppearance(appearance);
     }
 
-    static bool fixPDFAButtonAppearances(IAnnotation& button) {
-        IAnnotation::Appearances normal = button.getAppearances();
+    static bool fixPDFAButtonAppearances(IAnnotation& annotation, const CButton& button) {
+        IAnnotation::Appearances normal = annotation.getAppearances();
         std::erase_if(normal,
                       [](const auto& one) { return one->getAppearanceType() != Appearance::eAppearanceNormal; });
         const auto has = [&normal](const CEDLString& state) {
             return std::ranges::any_of(normal, [&](const auto& one) { return one->getStateName() == state; });
         };
-        const CEDLString state = getState(button);
+        const CEDLString state = getState(annotation, button);
         if (normal.size() < 2 || has({}) || !has(state))
             return false;
-        replaceAppearances(button, state, normal);
+        replaceAppearances(annotation, state, normal);
         return true;
     }
 

@@ -121,9 +121,18 @@ public:
     }
 
     void applyStorageRules(CPDFDocumentStorage& storage) override {
+        bool hasFields = false;
         for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage)) {
             annotation->remove("AA");
             removeAction(storage, *annotation);
+            const auto subtype = storage.get<IPDFName>(*annotation, "Subtype");
+            hasFields = hasFields || (subtype && subtype->getValue() == "Widget");
+        }
+        if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm")) {
+            for (const char* key : {"NeedAppearances", "XFA"}) // What is printed must not depend on the reader.
+                form->remove(key);
+            if (!hasFields)
+                storage.setCatalogEntry("AcroForm", nullptr);
         }
         for (const shared_ptr<IPDFDictionary>& item : listOutlineItems(storage))
             removeAction(storage, *item);

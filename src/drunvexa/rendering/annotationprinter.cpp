@@ -13,10 +13,13 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/page.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdoc/packing/objectpacker.h"
 #include "drunvexa/stringconversion.h"
 
 #include <algorithm>
@@ -53,6 +56,27 @@ CEDLString findFontName(IForm& form, const CEDLString& resourceName) {
     return name.empty() ? resourceName : name;
 }
 
+// Returns the font of that name as text of the page would get it. It is null unless the font is embedded.
+shared_ptr<IDOMFont> loadEmbeddedFont(IWidgetAnnotation& widget, IForm& form, const CEDLString& resourceName,
+                                      CPage& page) {
+    bool isEmbedded = false;
+    const auto load = [&](const shared_ptr<IPDFObjectStore>& store) {
+        const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
+        const shared_ptr<IPDFObject> font = findFieldFont(*asDictionary(store->getRoot()), resourceName, resolve);
+        isEmbedded = isEmbeddedFont(font, resolve);
+        // The copies for printing leave their embedded fonts in the file.
+        const bool isInFile = font && font->getType() == ePDFFarReference && !resolve(font);
+        const bool canLoad = isInFile || (isEmbedded && font->getType() == ePDFReference);
+        return canLoad ? page.loadFont(identityIn(*store, font)) : nullptr;
+    };
+    for (const shared_ptr<IPDFObjectStore>& store : {widget.getObjectStore(), form.getObjectStore()})
+        if (const shared_ptr<IDOMFont> font = load(store))
+            return font;
+    // A form that was made of several files has copies of their fonts, under the same names.
+    const auto file = isEmbedded ? page.getPageLevelMetadata()->sourceDocument : nullptr;
+    return file && file->form ? load(file->form->getObjectStore()) : nullptr;
+}
+
 bool isComboBox(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
     return form.getFieldType(widget) == IFieldEntries::eChoice &&
            form.getFieldFlags(widget) & IFieldEntries::eFieldCombo;
@@ -76,10 +100,10 @@ CEDLString findShownText(IForm& form, const shared_ptr<IWidgetAnnotation>& widge
 
 double pixelsPerUnit(IWidgetAnnotation& widget) { return pointsToPageUnits * widget.getUserUnit(); }
 
-// Chooses the size of a field's text, which the field leaves open, in whole units of the page.
-int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
-                    const CEDLString& text) {
-    constexpr double smallest = 4, largest = 12, margins = 4, lineSpacing = 1.2;
+// Chooses the size of a field's text, which the field leaves open, in units of the page. A single line fills its box.
+double findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
+                       const CEDLString& text) {
+    constexpr double smallest = 4, largestWrapped = 12, margins = 4, lineSpacing = 1.2;
     const Rect rect = widget.getRect();
     const double unit = pixelsPerUnit(widget);
     double width = rect.width / unit, height = rect.height / unit;
@@ -93,7 +117,7 @@ int findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const 
     const bool wraps = widget.getFieldFlags().value_or(0) & IFieldEntries::eFieldMultiline;
     const double room = std::max(width - margins, 0.0) / std::max(ems, 1.0);
     const double size = wraps ? std::sqrt(room * height / (1.5 * lineSpacing)) : room;
-    return int(std::clamp(std::min(size, height / lineSpacing), smallest, largest));
+    return std::max(std::min({size, height / lineSpacing, wraps ? largestWrapped : size}), smallest);
 }
 
 // The frame's thickness in units of the page, or 0 when the field has no frame.
@@ -110,8 +134,55 @@ void moveTextOffFrame(IWidgetAnnotation& widget, IFieldEntries::eQuadding quaddi
     text->setRenderTransform({1, 0, 0, 1, thickness * (1 - int(quadding)) - int(quadding), 0});
 }
 
+// Returns into how many cells a comb field divides its box, one for each character, or 0 for any other field.
+int32_t countCombCells(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
+    constexpr uint32_t others =
+        IFieldEntries::eFieldMultiline | IFieldEntries::eFieldPassword | IFieldEntries::eFieldFileSelect;
+    const uint32_t flags = form.getFieldFlags(widget);
+    if (!(flags & IFieldEntries::eFieldComb) || flags & others || form.getFieldType(widget) != IFieldEntries::eText)
+        return 0;
+    std::vector<shared_ptr<IPDFObjectStore>> stores{widget->getObjectStore()};
+    IForm::Fields above;
+    form.hasWidget(widget, &above);
+    for (const shared_ptr<IFormField>& field : above)
+        stores.push_back(field->getObjectStore());
+    constexpr int32_t mostCells = 1000;
+    for (const shared_ptr<IPDFObjectStore>& store : stores)
+        if (const auto length =
+                dynamicCast<IPDFInteger>(resolveIn(*store, asDictionary(store->getRoot())->get("MaxLen"))))
+            return std::clamp(length->getValue(), 0, mostCells);
+    return 0;
+}
+
+// Puts each character of the text that a field has set into the middle of its cell.
+void spreadOverCells(IEDLClassFactory* factory, IWidgetAnnotation& widget, IFieldEntries::eQuadding quadding,
+                     int32_t cells) {
+    const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
+    const auto run = dynamicCast<IDOMGlyphs>(form->getFirstChild()->getLastChild()->getFirstChild());
+    const CEDLWString text = run ? run->getUnicodeString() : CEDLWString();
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
+    const double cell = form->getBounds(false, false).width / cells, size = run ? run->getFontRenderingEmSize() : 0;
+    if (!(size > 0))
+        return;
+    const int32_t free = std::max(cells - int32_t(text.size()), 0);
+    const double first = free * int32_t(quadding) / int32_t(IFieldEntries::eRight) * cell;
+    CEDLString indices;
+    double place = 0;
+    for (size_t i = 0; i <= text.size(); ++i) {
+        const uint16_t glyph = i < text.size() ? library->getGlyphForUnicode(run->getFont(), 0, text[i]) : uint16_t(0);
+        const double advance = library->getGlyphMetrics(run->getFont(), 0, glyph).advance * size;
+        const double start = first + (double(i) + 0.5) * cell - advance / 2;
+        if (i == 0)
+            run->setOriginX(start);
+        else
+            indices += "," + std::to_string((start - place) / size * 100) + ";";
+        place = start;
+    }
+    run->setIndices(indices);
+}
+
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
-void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
+void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget, int32_t cells = 1) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
     const CBorderStyle border = widget.getBorderStyle();
     const double width = getFrameWidth(widget);
@@ -120,6 +191,11 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
     const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
     const Rect frame = insetRect(form->getBounds(false, false), width / 2, width / 2);
     const std::vector<Point> bottom{{0, frame.y}, {frame.width + width, frame.y}};
+    std::vector<std::vector<Point>> dividers;
+    for (int32_t i = 1; i < cells; ++i) {
+        const double x = i * (frame.width + width) / cells;
+        dividers.push_back({{x, frame.y}, {x, frame.y + frame.height}});
+    }
     const shared_ptr<IDOMPathNode> line = IDOMPathNode::createStroked(
         factory,
         border.style == CBorderStyle::eUnderline ? createPolyline(factory, bottom)
@@ -129,6 +205,11 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget) {
         for (const float dash : border.dashes)
             line->addStrokeDash(std::max(dash, 0.0F) / border.width);
     form->appendChild(line);
+    if (dividers.empty())
+        return;
+    const auto between = dynamicCast<IDOMPathNode>(line->cloneNode(factory));
+    between->setGeometry(createPolylines(factory, dividers, false));
+    form->appendChild(between);
 }
 
 CEDLU32String withoutBlanks(const CEDLWString& text) {
@@ -163,7 +244,7 @@ std::optional<CEDLU32String> readShownText(IAnnotationAppearance& appearance) {
 }
 
 // Tells whether the field shows its value in a format of its own, such as that of dates. Its scripts aren't run here.
-bool hasFormat(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
+bool hasFormat(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, IPage& page) {
     const auto get = [](IPDFObjectStore& store, const char* key) {
         return resolveIn(store, asDictionary(store.getRoot())->get(key));
     };
@@ -173,7 +254,12 @@ bool hasFormat(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
     };
     IForm::Fields above;
     form.hasWidget(widget, &above);
-    return get(*form.getObjectStore(), "XFA") || hasFormatAction(widget) || std::ranges::any_of(above, hasFormatAction);
+    // An XFA form has formats for the fields of its own file.
+    auto* const ownPage = dynamic_cast<CPage*>(&page);
+    const auto file = ownPage ? ownPage->getPageLevelMetadata()->sourceDocument : nullptr;
+    IForm& ownForm = file && file->form ? *file->form : form;
+    return get(*ownForm.getObjectStore(), "XFA") || hasFormatAction(widget) ||
+           std::ranges::any_of(above, hasFormatAction);
 }
 
 // Some writers tell the state of a button only by the value of its field. Returns null if there is no such appearance.
@@ -202,8 +288,11 @@ void replaceInheritedFields(std::vector<shared_ptr<IAnnotation>>& copies, IPage&
     std::map<CPDFFarReference, shared_ptr<IAnnotation>> own;
     for (shared_ptr<IAnnotation>& copy : copies) {
         IForm::Fields above;
-        if (copy->getType() != IAnnotation::eWidget || !copy->getAppearances().empty() ||
-            !form.hasWidget(copy->getReference(), &above) || above.empty())
+        const auto widget = dynamicCast<IWidgetAnnotation>(copy);
+        if (!widget || !form.hasWidget(widget, &above) || above.empty())
+            continue;
+        // The copy of a button has the appearance for the value in the file.
+        if (!copy->getAppearances().empty() && form.getFieldType(widget) != IFieldEntries::eButton)
             continue;
         if (auto* source = dynamic_cast<CPage*>(&page); source && own.empty()) {
             for (const shared_ptr<IAnnotation>& annotation : source->getPageLevelMetadata()->clonePrintingAnnotations())
@@ -299,11 +388,11 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
         if (form && lacksState)
             return findAppearanceByValue(*widget, form->getValue(widget));
         if (form && !hasAppearances) {
-            drawField(widget, form);
-        } else if (form && isOutdated(widget, *form)) {
+            drawField(widget, form, page);
+        } else if (form && isOutdated(widget, *form, page)) {
             const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
             copy->clearAppearances();
-            drawField(copy, form);
+            drawField(copy, form, page);
             return findNormalAppearance(*copy);
         }
     }
@@ -324,10 +413,10 @@ void CAnnotationPrinter::completeFieldAppearances(const shared_ptr<IWidgetAnnota
         return;
     const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
     const shared_ptr<IForm> form = findFormOf(m_root.get(), copy, page, documentForm);
-    if (!form || (hasAppearances && !isOutdated(copy, *form)))
+    if (!form || (hasAppearances && !isOutdated(copy, *form, page)))
         return;
     copy->clearAppearances();
-    drawField(copy, form);
+    drawField(copy, form, page);
     widget->clearAppearances();
     for (const Appearance& appearance : copy->getAppearances())
         widget->addAppearance(appearance);
@@ -335,14 +424,15 @@ void CAnnotationPrinter::completeFieldAppearances(const shared_ptr<IWidgetAnnota
 }
 
 // A push button has no value. It shows its caption.
-void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
+void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form,
+                                        IPage& page) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
     if (!look)
         return;
     const CEDLString caption = look->getNormalCaption();
     const CDefaultAppearanceFont named =
         parseDefaultAppearanceFont(form->getDefaultAppearance(copy)).value_or(CDefaultAppearanceFont());
-    const shared_ptr<IDOMFont> font = chooseFont(findFontName(*form, named.name), caption);
+    const shared_ptr<IDOMFont> font = chooseFont(copy, *form, caption, page);
     const double size = named.size > 0 ? named.size : findFittingSize(m_root.get(), *copy, font, caption);
     copy->createBasicAppearances(form, {}, font, 0, float(size * pixelsPerUnit(*copy)));
     addFrame(m_root.get(), *copy);
@@ -350,10 +440,11 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
 
 // The copy's default appearance may change, because it has to tell the size of the text, and so may its value and its
 // quadding.
-void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form) {
+void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form,
+                                   IPage& page) {
     const IFieldEntries::eFieldType type = form->getFieldType(copy);
     if (type == IFieldEntries::eButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
-        return drawPushButton(copy, form);
+        return drawPushButton(copy, form, page);
     const CEDLString text = findShownText(*form, copy);
     // A form that is to be filled in by hand needs its empty boxes.
     const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
@@ -377,16 +468,22 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     completeQuadding(copy, *form);
     const CEDLString appearance = form->getDefaultAppearance(copy);
     const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
-    const shared_ptr<IDOMFont> font = chooseFont(findFontName(*form, named.name), text);
+    const shared_ptr<IDOMFont> font = chooseFont(copy, *form, text, page);
     if (named.size == 0) // of two fonts the first one counts
         copy->setDefaultAppearance("/F " + std::to_string(findFittingSize(m_root.get(), *copy, font, text)) + " Tf " +
                                    appearance);
     copy->createBasicAppearances(form, {}, font, 0, 0);
-    moveTextOffFrame(*copy, type == IFieldEntries::eText ? form->getQuadding(copy) : IFieldEntries::eLeft);
-    addFrame(m_root.get(), *copy);
+    const IFieldEntries::eQuadding quadding =
+        type == IFieldEntries::eText ? form->getQuadding(copy) : IFieldEntries::eLeft;
+    const int32_t cells = countCombCells(*form, copy);
+    if (cells)
+        spreadOverCells(m_root.get(), *copy, quadding, cells);
+    else
+        moveTextOffFrame(*copy, quadding);
+    addFrame(m_root.get(), *copy, std::max(cells, 1));
 }
 
-bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form) {
+bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, IPage& page) {
     const IFieldEntries::eFieldType type = form.getFieldType(widget);
     const CEDLString text = findShownText(form, widget);
     const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(*widget);
@@ -398,18 +495,22 @@ bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget,
     // List boxes show more than their value, and passwords less.
     const bool showsValue = type == IFieldEntries::eText ? !(form.getFieldFlags(widget) & IFieldEntries::eFieldPassword)
                                                          : isComboBox(form, widget);
-    return showsValue && *shown != withoutBlanks(U8StringToU16String(text)) && !hasFormat(form, widget) &&
-           findFont({}, text).isComplete;
+    if (!showsValue || *shown == withoutBlanks(U8StringToU16String(text)) || hasFormat(form, widget, page))
+        return false;
+    const CFoundFont font = findFont(widget, form, text, page);
+    return font.isComplete && !font.isReplacement;
 }
 
-shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const CEDLString& resourceName, const CEDLString& text) {
-    const CFoundFont found = findFont(resourceName, text);
+shared_ptr<IDOMFont> CAnnotationPrinter::chooseFont(const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
+                                                    const CEDLString& text, IPage& page) {
+    const CFoundFont found = findFont(widget, form, text, page);
     if (!found.isComplete)
         reportLoss(lossFieldText);
     return found.font;
 }
 
-CAnnotationPrinter::CFoundFont CAnnotationPrinter::findFont(const CEDLString& resourceName, const CEDLString& text) {
+CAnnotationPrinter::CFoundFont CAnnotationPrinter::findFont(const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
+                                                            const CEDLString& text, IPage& page) {
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_root.get());
     const CEDLU32String characters = U8StringToU32String(text);
     const auto countMissing = [&](const shared_ptr<IDOMFont>& font) {
@@ -417,10 +518,16 @@ CAnnotationPrinter::CFoundFont CAnnotationPrinter::findFont(const CEDLString& re
             return character > U' ' && !library->getGlyphForUnicode(font, 0, character);
         });
     };
-    shared_ptr<IDOMFont> font = m_fonts->findBase35Font(findStandardFontName(resourceName));
+    const auto named = parseDefaultAppearanceFont(form.getDefaultAppearance(widget));
+    const CEDLString name = named ? named->name : CEDLString();
+    auto* const ownPage = dynamic_cast<CPage*>(&page);
+    const shared_ptr<IDOMFont> embedded = ownPage ? loadEmbeddedFont(*widget, form, name, *ownPage) : nullptr;
+    if (embedded && countMissing(embedded) == 0)
+        return {embedded, true, false};
+    shared_ptr<IDOMFont> font = m_fonts->findBase35Font(findStandardFontName(findFontName(form, name)));
     if (countMissing(font) && countMissing(m_fonts->getCJKFallbackFont()) < countMissing(font))
         font = m_fonts->getCJKFallbackFont();
-    return {font, countMissing(font) == 0};
+    return {font, countMissing(font) == 0, bool(embedded)};
 }
 
 } // namespace DrunVexa

@@ -44,6 +44,7 @@ struct image_frame {
     // The frame owns references to what is painted in this round, and to the program that selects an intent.
     ps_dict* image;
     ps_value program;
+    ps_value opacity;     // These are the mask's samples that came in the image's data, if they have to be undone.
     colour_record colour; // It has the image's space.
     step next;
     int32_t object;     // The image XObject's number, or 0.
@@ -60,6 +61,7 @@ struct image_frame {
             state->gs->transparency.soft_mask = outer_mask;
         ps_unref(frame.ctx, std::exchange(image, nullptr));
         ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
+        ps_unref(frame.ctx, std::exchange(opacity, rip_status::ok));
         colour_release(frame.ctx, colour);
         return true;
     }
@@ -143,6 +145,7 @@ struct image_frame {
         ps_dict* chosen = main;
         state->image_object = object;
         if (soft_mask) {
+            constexpr ps_value multiplied = ps_value::of_int(2);
             const ps_value mask = ps_dict_get(main, "SMask"_n);
             if (pdf_is_stream(mask)) {
                 chosen = mask.as<pdf_stream>()->dictionary;
@@ -153,7 +156,12 @@ struct image_frame {
                     return rip_status::typecheck;
                 chosen = inner.as<ps_dict>();
             }
-            has_matte = pdf_is_stream(mask) && ps_dict_get(chosen, "Matte"_n) != ps_no_value;
+            // Colours that were multiplied by their opacity have been blended with black, or with no ink.
+            has_matte = pdf_is_stream(mask)
+                            ? ps_dict_get(chosen, "Matte"_n) != ps_no_value
+                            : pdf_dict_resolve_in_place(ctx, state->document, main, "SMaskInData"_n) == multiplied;
+            if (has_matte && !pdf_is_stream(mask))
+                ps_replace(ctx, opacity, ps_ref(ps_dict_get(chosen, "DataSource"_n)));
         }
         ps_ref(chosen);
         ps_unref(ctx, std::exchange(image, chosen));
@@ -215,24 +223,30 @@ struct image_frame {
     // The samples of a palette say nothing of their colours, and a mask of another size has no pixel for each of them.
     rip_status remove_matte(rip_context* ctx) const {
         pdf_document* doc = state->document;
-        auto* mask = ps_dict_get(image, "SMask"_n).as<pdf_stream>();
+        const ps_value own_mask = ps_dict_get(image, "SMask"_n);
+        auto* stream = pdf_is_stream(own_mask) ? own_mask.as<pdf_stream>() : nullptr;
+        auto* mask =
+            stream ? stream->dictionary : ps_dict_get(ps_dict_get(image, "JPXVals"_n), "SMask"_n).as<ps_dict>();
         const auto number = [&](ps_dict* of, ps_value key) {
             int32_t value = 0;
             return ps_get_int(pdf_dict_resolve_in_place(ctx, doc, of, key), &value) ? value : 0;
         };
         const int32_t width = number(image, "Width"_n), bits = number(image, "BitsPerComponent"_n),
-                      mask_bits = number(mask->dictionary, "BitsPerComponent"_n);
+                      mask_bits = number(mask, "BitsPerComponent"_n);
         const auto components = static_cast<size_t>(colour_ncomps(colour));
         constexpr size_t most_row_samples = size_t{1} << 27; // Longer rows are refused with the image.
         const ps_value samples = ps_dict_get(image, "DataSource"_n);
         if (colour.flags & cspace_indexed || !ps_is_file(samples) || bits < 1 || bits > 16 || mask_bits < 1 ||
             mask_bits > 16 || width < 1 || static_cast<size_t>(width) * components > most_row_samples ||
-            width != number(mask->dictionary, "Width"_n) ||
-            number(image, "Height"_n) != number(mask->dictionary, "Height"_n))
+            width != number(mask, "Width"_n) || number(image, "Height"_n) != number(mask, "Height"_n))
             return rip_status::ok;
 
         pdf_matte matte{.width = width, .bits = bits, .mask_bits = mask_bits, .colour = std::vector<float>(components)};
-        if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Matte"_n), matte.colour))
+        if (!stream) {
+            const ps_value shares = file_from_data_source(ctx, ps_ref(opacity), false);
+            return ps_is_file(shares) ? undo_matte(ctx, matte, samples, shares) : shares.status();
+        }
+        if (!pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask, "Matte"_n), matte.colour))
             return rip_status::ok; // It is no colour of the image.
         std::vector<float> given(2 * components);
         colour_component_ranges(ctx, colour, given);
@@ -241,12 +255,14 @@ struct image_frame {
             const float extent = given[2 * i + 1] - given[2 * i];
             matte.colour[i] = extent != 0 ? (matte.colour[i] - given[2 * i]) / extent : 0;
         }
-        static_cast<void>(pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask->dictionary, "Decode"_n),
-                                          matte.mask_decode));
+        static_cast<void>(
+            pdf_get_numbers(ctx, doc, pdf_dict_resolve_in_place(ctx, doc, mask, "Decode"_n), matte.mask_decode));
 
-        const ps_value shares = pdf_image_stream_open(ctx, doc, mask, mask->dictionary);
-        if (!ps_is_file(shares))
-            return shares.status();
+        const ps_value shares = pdf_image_stream_open(ctx, doc, stream, mask);
+        return ps_is_file(shares) ? undo_matte(ctx, matte, samples, shares) : shares.status();
+    }
+    // Takes over the reference to the shares.
+    rip_status undo_matte(rip_context* ctx, const pdf_matte& matte, ps_value samples, ps_value shares) const {
         const ps_value file = pdf_matte_remover_new(ctx, matte, ps_ref(samples), shares);
         return ps_is_file(file) ? ps_dict_give(ctx, image, "DataSource"_n, file) : file.status();
     }
@@ -269,6 +285,17 @@ struct image_frame {
 };
 
 // ----- ID
+
+// The scanner leaves a line feed behind ID and its carriage return, because samples may begin with one. The data of
+// these filters can't, and the others for which that holds pass over it.
+void skip_line_feed(rip_context* ctx, ps_file* file, ps_value filter) {
+    if (ps_is_array(filter) && filter.as<ps_array>()->length)
+        filter = filter.as<ps_array>()->items[0];
+    if (!(filter == "FlateDecode"_n || filter == "LZWDecode"_n))
+        return;
+    if (const int c = ps_file_getc(ctx, file); c >= 0 && c != '\n')
+        file->body->take(-1);
+}
 
 rip_status op_begin_image(rip_context* ctx, ps_object*) { return ps_push(ctx, ps_mark); }
 
@@ -309,8 +336,10 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
     }
     const ps_value filter = ps_dict_get(image, "Filter"_n);
     ps_value source = ps_ref(state->content_file);
-    if (filter != ps_no_value && !filter.is_null()) // Otherwise the image's size tells how long its data are.
+    if (filter != ps_no_value && !filter.is_null()) { // Otherwise the image's size tells how long its data are.
+        skip_line_feed(ctx, ps_as_file(source), filter);
         source = pdf_inline_data_new(ctx, source);
+    }
     if (source.is_error()) {
         ps_unref(ctx, state->content_file);
         return source.status();

@@ -189,7 +189,7 @@ private:
             doc.version = std::max(doc.version, parse_version(ctx, ps_name_chars(ctx, newer.get())));
         else if (float number; ps_get_float(newer.get(), &number))
             doc.version = std::max(doc.version, number);
-        else if (newer.get() != ps_no_value && !newer.get().is_null())
+        else if (newer.get() != ps_no_value && !newer.get().is_null() && !ctx->params.repair_broken_pdf)
             return rip_status::ioerror;
         doc.may_be_transparent =
             ctx->params.transparency && (doc.version >= 1.399F || ctx->params.transparency_in_old_pdf);

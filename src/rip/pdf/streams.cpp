@@ -251,7 +251,7 @@ ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* 
     if (!ps_is_array(name))
         return name.is_name() ? pdf_stream_open_decoded(ctx, doc, stream) : ps_value(rip_status::typecheck);
     const auto* filters = name.as<ps_array>();
-    if (!none && !ps_is_array(given.get()) && filters->length > 1)
+    if (!none && !ps_is_array(given.get()) && filters->length > 1 && !ctx->params.repair_broken_pdf)
         return pdf_stream_open_decoded(ctx, doc, stream);
     const auto* before = ps_is_array(given.get()) ? given.get().as<ps_array>() : nullptr;
     ps_array* after = ps_array_new(ctx, filters->length, ctx->vm_mode);

@@ -21,7 +21,7 @@ constexpr int mostObjectsOfAnnotation = 200;
 constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L"};
 constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA", "I",
                                        "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
-constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "Q", "V", "Opt"};
+constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "MaxLen", "Opt", "Q", "V"};
 
 } // namespace
 
@@ -119,15 +119,25 @@ void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const s
         if (!copy.get(key))
             copyEntry(copy, key, form->get(key), store);
     const CEDLString appearance = readText(resolveIn(*store, copy.get("DA")));
-    const std::optional<CDefaultAppearanceFont> font = parseDefaultAppearanceFont(appearance);
+    std::optional<CDefaultAppearanceFont> font = parseDefaultAppearanceFont(appearance);
     if (!font)
         return;
-    CEDLString name = findFieldFontName(
-        *form, font->name, [&](const shared_ptr<IPDFObject>& object) { return m_source->resolve(object); });
+    const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return m_source->resolve(object); };
+    const auto reference = dynamicCast<IPDFReference>(findFieldFont(*form, font->name, resolve));
+    CEDLString name = findFieldFontName(*form, font->name, resolve);
     std::erase_if(name, [](char c) { return uint8_t(c) <= ' ' || c == '/'; });
-    if (!name.empty()) // of two fonts the first one counts
-        copy.put("DA",
-                 IPDFString::createTextString("/" + name + " " + std::to_string(font->size) + " Tf " + appearance));
+    if (!name.empty()) { // of two fonts the first one counts
+        const CEDLString renamed = "/" + name + " " + std::to_string(font->size) + " Tf " + appearance;
+        copy.put("DA", IPDFString::createTextString(renamed));
+        font = parseDefaultAppearanceFont(renamed);
+    }
+    if (font && isEmbeddedFont(reference, resolve)) {
+        const shared_ptr<IPDFDictionary> resources = createDictionary(), fonts = createDictionary();
+        fonts->put(font->name,
+                   IPDFFarReference::create({m_documentIdentity, m_documentIdentity, reference->getValue()}));
+        resources->put("Font", fonts);
+        copy.put("DR", resources);
+    }
 }
 
 std::optional<shared_ptr<IPDFReference>>

@@ -27,7 +27,7 @@ private:
     shared_ptr<IPDFDictionary> findForm();
     bool fieldsNeedAppearances();
     // The copy of a widget has no form to ask for its text's font, colour and alignment. It names the font as the font
-    // itself does.
+    // itself does, and has resources of its own that refer to an embedded one.
     void completeFromForm(IPDFDictionary& copy, const shared_ptr<IPDFObjectStore>& store);
     void copyEntry(IPDFDictionary& copy, const CEDLString& key, const shared_ptr<IPDFObject>& value,
                    const shared_ptr<IPDFObjectStore>& store);

@@ -142,12 +142,25 @@ std::vector<double> parseDefaultAppearanceColor(std::string_view appearance) {
     return {};
 }
 
+shared_ptr<IPDFObject> findFieldFont(const IPDFDictionary& form, const CEDLString& resourceName,
+                                     const PDFResolver& resolve) {
+    const auto resources = dynamicCast<IPDFDictionary>(resolve(form.get("DR")));
+    const auto fonts = resources ? dynamicCast<IPDFDictionary>(resolve(resources->get("Font"))) : nullptr;
+    return fonts ? fonts->get(resourceName) : nullptr;
+}
+
 CEDLString findFieldFontName(const IPDFDictionary& form, const CEDLString& resourceName, const PDFResolver& resolve) {
-    auto holder = dynamicCast<IPDFDictionary>(resolve(form.get("DR")));
-    for (const CEDLString& key : {CEDLString("Font"), resourceName})
-        holder = holder ? dynamicCast<IPDFDictionary>(resolve(holder->get(key))) : nullptr;
-    const auto name = holder ? dynamicCast<IPDFName>(resolve(holder->get("BaseFont"))) : nullptr;
+    const auto font = dynamicCast<IPDFDictionary>(resolve(findFieldFont(form, resourceName, resolve)));
+    const auto name = font ? dynamicCast<IPDFName>(resolve(font->get("BaseFont"))) : nullptr;
     return name ? name->getValue() : CEDLString();
+}
+
+bool isEmbeddedFont(const shared_ptr<IPDFObject>& font, const PDFResolver& resolve) {
+    auto entries = dynamicCast<IPDFDictionary>(resolve(font));
+    if (const auto parts = entries ? dynamicCast<IPDFArray>(resolve(entries->get("DescendantFonts"))) : nullptr)
+        entries = parts->getLength() ? dynamicCast<IPDFDictionary>(resolve(parts->get(0))) : nullptr;
+    const auto descriptor = entries ? dynamicCast<IPDFDictionary>(resolve(entries->get("FontDescriptor"))) : nullptr;
+    return descriptor && (descriptor->get("FontFile") || descriptor->get("FontFile2") || descriptor->get("FontFile3"));
 }
 
 CFieldLine layOutSingleLine(const CEDLU32String& text, const GlyphAdvances& getAdvance) {

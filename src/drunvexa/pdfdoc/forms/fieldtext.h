@@ -25,8 +25,14 @@ CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double facto
 // Returns the default appearance with another name for its font, if the map has one.
 CEDLString renameDefaultAppearanceFont(const CEDLString& appearance, const std::map<CEDLString, CEDLString>& names);
 
-// Returns the name of the font that the form's resources have under this name, or nothing if they have none.
+// Returns the unresolved font that the form's resources have under this name, or null if they have none.
+shared_ptr<IPDFObject> findFieldFont(const IPDFDictionary& form, const CEDLString& resourceName,
+                                     const PDFResolver& resolve);
+// Returns that font's own name, or nothing.
 CEDLString findFieldFontName(const IPDFDictionary& form, const CEDLString& resourceName, const PDFResolver& resolve);
+
+// Tells whether a file has the font's program.
+bool isEmbeddedFont(const shared_ptr<IPDFObject>& font, const PDFResolver& resolve);
 
 struct CFieldLine {
     DIZ::CEDLU32String text;

@@ -170,8 +170,11 @@ public:
         if (hasGroup(reference))
             throwError(errBadArguments);
         const shared_ptr<Configuration> own = getDefaultConfiguration();
+        // Groups that are ignored are always seen, and expressions pass over them.
+        if (wasIgnored)
+            keepIgnored(*group, *own);
         addGroup(group);
-        // Groups that are ignored are always seen. This one could have been hidden, and has to stay so.
+        // This one could have been hidden, and has to stay so.
         if (!wasIgnored && isIgnoredByIntent(group, own)) {
             std::vector<CEDLString> intents = group->getIntents();
             for (const CEDLString& intent : own->getIntents())
@@ -360,6 +363,21 @@ private:
             configuration.setOnGroups(onGroups);
         if (on ? wasThere : isNew)
             configuration.setOffGroups(offGroups);
+    }
+    // The group isn't in the list yet.
+    void keepIgnored(IOptionalContentGroup& group, Configuration& configuration) const {
+        std::vector<CEDLString> intents = configuration.getIntents();
+        if (std::erase(intents, "All")) { // It would take in any group.
+            intents.push_back("View");
+            for (const auto& other : m_groups)
+                for (const CEDLString& intent : other->getIntents())
+                    if (!std::ranges::count(intents, intent))
+                        intents.push_back(intent);
+            configuration.setIntents(intents);
+        }
+        for (const CEDLString& intent : group.getIntents())
+            if (std::ranges::count(intents, intent))
+                return group.setIntent("Ignored");
     }
     // Returns the state that the configuration gives the group before usages are looked at.
     static bool isOnAtFirst(Configuration& configuration, const shared_ptr<IOptionalContentGroupReference>& group) {

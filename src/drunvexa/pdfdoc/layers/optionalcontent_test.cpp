@@ -233,6 +233,9 @@ TEST_F(OptionalContent, groupsStayHiddenOrSeenAmongOtherIntents) {
         const auto moved = group->clone();
         other->addGroupFrom(moved, content);
         EXPECT_EQ(other->isVisible(moved, eOptionalContentView), isSeen) << theirs;
+        // What is hidden with the group goes by this, too.
+        const auto opposite = Expression::createNot(Expression::create(group->getReference()));
+        EXPECT_EQ(opposite->evaluate(*other, eOptionalContentView), opposite->evaluate(*content, eOptionalContentView));
     }
 }
 
