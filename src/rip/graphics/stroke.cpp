@@ -222,6 +222,7 @@ private:
 
     const dash_record* dash = nullptr;
     double dash_period = 0; // after which the pattern repeats
+    double periods_told = 0; // of all lines so far, seen or not
     int32_t dash_index = 0;
     float dash_used = 0; // of the current element
     bool dash_on = false;
@@ -771,6 +772,11 @@ void stroker::set_up_dashes() {
         dash = gs.dash;
     for (float v : lengths)
         dash_period += lengths.size() % 2 ? 2.0 * v : v;
+    // With a pen that is wider than any page, each of countless dashes would reach across the whole page.
+    constexpr float boundless = 1 << 20; // pixels
+    const float narrowest = scale > 0 ? std::fabs(gs.ctm.a / scale * gs.ctm.d - gs.ctm.b / scale * gs.ctm.c) : 0;
+    if (half * narrowest > boundless && dash_period < half)
+        dash = nullptr;
 }
 
 void stroker::restart_dash() {
@@ -830,7 +836,11 @@ bool stroker::dashed(const piece& p) {
     constexpr double part = 1.0 / 128;
     const double rounding = std::min(part * whole / length(delta), dash_period / 2);
     const bool round = gs.cap() == line_cap::round;
-    const auto [enters, leaves] = whole > dash_period * 1000 ? visible_part(p, whole) : std::pair{0.0, whole};
+    // Far curves are made of many lines that are not so long.
+    constexpr double many_periods = 1000, very_many_periods = 20'000;
+    periods_told += whole / dash_period;
+    const bool is_far = whole > dash_period * many_periods || periods_told > very_many_periods;
+    const auto [enters, leaves] = is_far ? visible_part(p, whole) : std::pair{0.0, whole};
     // No page shows this many dashes on one line. They come of a matrix that makes the pen boundless.
     constexpr double most_periods = 200'000;
     if (leaves - enters > dash_period * most_periods) {
@@ -843,9 +853,11 @@ bool stroker::dashed(const piece& p) {
         if (until - done > dash_period)
             done += std::floor((until - done) / dash_period) * dash_period;
     };
-    pass_over(enters);
     for (;;) {
-        if (done > leaves)
+        // A dash that began on the line before this one is finished first, as the two meet in a corner.
+        if (pieces.empty() && done < enters)
+            pass_over(enters);
+        else if (pieces.empty() && done > leaves)
             pass_over(whole);
         const double available = dash->lengths[dash_index] - dash_used;
         if (whole - done < available - rounding)
@@ -870,10 +882,13 @@ bool stroker::dashed(const piece& p) {
     return true;
 }
 
-// The distances at which the line enters and leaves the box that is seen, with room for the pen and its caps.
+// The distances at which the line enters and leaves the box that is seen, with room for the pen and its caps. Dashes
+// that lie wholly on the line have no miters, which may be allowed to be of any length.
 std::pair<double, double> stroker::visible_part(const piece& p, double whole) const {
     const device_box& box = options.seen;
-    const double reach_x = gs.stroke_margin_x + 2.0, reach_y = gs.stroke_margin_y + 2.0;
+    const double reach = half * 1.5, rounding = 4; // from the middle of a line to the corners of a projecting cap
+    const double reach_x = (std::fabs(ctm.a) + std::fabs(ctm.c)) * reach + rounding;
+    const double reach_y = (std::fabs(ctm.b) + std::fabs(ctm.d)) * reach + rounding;
     double enters = 0, leaves = 1;
     const auto cut = [&](double from, double to, double low, double high) {
         const double d = to - from;

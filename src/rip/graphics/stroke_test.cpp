@@ -276,6 +276,22 @@ TEST_F(Stroke, farLinesEndSoon) {
     EXPECT_EQ(paint("m 0 0.5 l 1e-9 0.5", 12, 1), "#...........\n");
 }
 
+TEST_F(Stroke, dashesThatNobodySeesOrTellsApartAreNotMade) {
+    const auto segments = [this](const char* path) {
+        build(path);
+        rip_path* outline = stroke_to_path(ctx, ctx->gs->path);
+        const uint32_t count = outline->count;
+        ps_unref(ctx, outline);
+        return count;
+    };
+    ctx->gs->clip->box = {0, 12, 0, 1};
+    style(1, line_cap::butt, line_join::miter, 1e9F);
+    dashes({2, 1}, 0);
+    EXPECT_LT(segments("m 0 0.5 c 6e5 1e5 5e5 1e6 4e5 3e5"), 200'000U);
+    style(1e9F, line_cap::round, line_join::miter);
+    EXPECT_LT(segments("m 0 0 l 1e5 1e5"), 20U);
+}
+
 TEST_F(Stroke, countlessDashesInViewMakeASolidLine) {
     style(1, line_cap::butt, line_join::miter);
     dashes({2, 1}, 0);
