@@ -773,8 +773,7 @@ void stroker::set_up_dashes() {
         dash_period += lengths.size() % 2 ? 2.0 * v : v;
     // With a pen that is wider than any page, each of countless dashes would reach across the whole page.
     constexpr float boundless = 1 << 20; // pixels
-    const float narrowest = scale > 0 ? std::fabs(gs.ctm.a / scale * gs.ctm.d - gs.ctm.b / scale * gs.ctm.c) : 0;
-    if (half * narrowest > boundless && dash_period < half)
+    if (half * scale > boundless)
         dash = nullptr;
 }
 
