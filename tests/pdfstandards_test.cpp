@@ -324,6 +324,12 @@ TEST_F(PDFStandards, fieldsShowTheirValuesInTheirEmbeddedFonts) {
     // Each letter stands in the middle of its third of the box.
     EXPECT_NEAR(run.getOriginX(), 15 - 0.602 * 9 / 2, 0.01);
     EXPECT_NEAR(run.getBounds(false, false).width, 60, 6);
+
+    // The page keeps the font in a document whose form has another one of that name.
+    const Source form{.catalog = "/AcroForm << /Fields [] /DR << /Font << /F << /BaseFont /Courier >> >> >> >>"};
+    const shared_ptr<IDocumentAssembly> assembly = open(form.bytes());
+    assembly->getDocument(0)->appendPage(document->getPage(0), document);
+    EXPECT_HAS(write(assembly).run("pdffonts $F"), "Mono");
 }
 
 TEST_F(PDFStandards, formsOfLaterDocumentsFollowTheRules) {

@@ -57,10 +57,10 @@ CEDLString findFontName(IForm& form, const CEDLString& resourceName) {
 }
 
 // Returns the font of that name as text of the page would get it. It is null unless the font is embedded.
-shared_ptr<IDOMFont> loadEmbeddedFont(IWidgetAnnotation& widget, IForm& form, const CEDLString& resourceName,
+shared_ptr<IDOMFont> loadEmbeddedFont(IWidgetAnnotation& widget, IForm& form, const CEDLString& fontResource,
                                       CPage& page) {
     bool isEmbedded = false;
-    const auto load = [&](const shared_ptr<IPDFObjectStore>& store) {
+    const auto load = [&](const shared_ptr<IPDFObjectStore>& store, const CEDLString& resourceName) {
         const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
         const shared_ptr<IPDFObject> font = findFieldFont(*asDictionary(store->getRoot()), resourceName, resolve);
         isEmbedded = isEmbeddedFont(font, resolve);
@@ -70,11 +70,22 @@ shared_ptr<IDOMFont> loadEmbeddedFont(IWidgetAnnotation& widget, IForm& form, co
         return canLoad ? page.loadFont(identityIn(*store, font)) : nullptr;
     };
     for (const shared_ptr<IPDFObjectStore>& store : {widget.getObjectStore(), form.getObjectStore()})
-        if (const shared_ptr<IDOMFont> font = load(store))
+        if (const shared_ptr<IDOMFont> font = load(store, fontResource))
             return font;
-    // A form that was made of several files has copies of their fonts, under the same names.
+    // A form that was made of several files has copies of their fonts, perhaps as other resources.
     const auto file = isEmbedded ? page.getPageLevelMetadata()->sourceDocument : nullptr;
-    return file && file->form ? load(file->form->getObjectStore()) : nullptr;
+    if (!file || !file->form)
+        return nullptr;
+    const CEDLString name = findFontName(form, fontResource);
+    const shared_ptr<IPDFObjectStore> store = file->form->getObjectStore();
+    const auto find = [&](const shared_ptr<IPDFDictionary>& holder, const char* key) {
+        return holder ? asDictionary(resolveIn(*store, holder->get(key))) : nullptr;
+    };
+    const shared_ptr<IPDFDictionary> fonts = find(find(asDictionary(store->getRoot()), "DR"), "Font");
+    for (uint32_t i = 0; fonts && i < fonts->getLength(); ++i)
+        if (const auto key = fonts->getKeyAt(i); key && findFontName(*file->form, key->getValue()) == name)
+            return load(store, key->getValue());
+    return nullptr;
 }
 
 bool isComboBox(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {

@@ -213,8 +213,7 @@ private:
     std::vector<piece> pieces; // of the current subpath or dash
     // These lost their length when they snapped. A subpath that has no others is drawn with them, where they were.
     std::vector<piece> snapped_away;
-    // The first piece of a subpath of which parts were drawn already, up to the middle of the first of `pieces`. Its
-    // own first half is still to be drawn.
+    // The first pieces of a subpath that was cut. They are drawn at its end, because a closed one leads back to them.
     std::vector<piece> opening;
     size_t unwanted = 0; // So many of the last pieces lie outside the rows that are wanted.
     vec point;           // where it began: a dot is drawn there when it has no pieces
@@ -717,7 +716,7 @@ bool stroker::outline_closed() {
     right.first = next_right;
     for (size_t i = 0; i < pieces.size(); ++i)
         join(left, right, pieces[i], pieces[i + 1 < pieces.size() ? i + 1 : 0], next_left, next_right);
-    return sink.begin(left.first) && contour_forward(left) && sink.close() && sink.begin(right.last()) &&
+    return sink.begin(left.first) && contour_forward(left) && sink.close() && sink.begin_other_side(right.last()) &&
            contour_backward(right) && sink.close();
 }
 
@@ -774,8 +773,7 @@ void stroker::set_up_dashes() {
         dash_period += lengths.size() % 2 ? 2.0 * v : v;
     // With a pen that is wider than any page, each of countless dashes would reach across the whole page.
     constexpr float boundless = 1 << 20; // pixels
-    const float narrowest = scale > 0 ? std::fabs(gs.ctm.a / scale * gs.ctm.d - gs.ctm.b / scale * gs.ctm.c) : 0;
-    if (half * narrowest > boundless && dash_period < half)
+    if (half * scale > boundless)
         dash = nullptr;
 }
 

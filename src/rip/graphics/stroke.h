@@ -12,11 +12,13 @@
 
 namespace rip {
 
-// A sink takes the outline as closed contours, all of one orientation. It ends the stroke by returning false when
-// memory is short.
+// A sink takes the outline as closed contours, which have the stroke on the same side. It ends the stroke by returning
+// false when memory is short.
 class outline_sink {
 public:
     virtual bool begin(device_point start) = 0;
+    // Begins the second contour of a closed line: one of the two is a hole in the other.
+    virtual bool begin_other_side(device_point start) { return begin(start); }
     virtual bool line(device_point to) = 0;
     virtual bool curve(device_point c1, device_point c2, device_point to) = 0;
     virtual bool close() = 0; // a line back to the start

@@ -367,11 +367,19 @@ TEST_F(Stroke, isTheSameInPartsWhenItIsVeryLong) {
     for (int i = 0; i < 60'000; ++i)
         dots += " m " + std::to_string(i % 16 * 4) + ' ' + std::to_string(i / 16 % 16 * 4) + " l " +
                 std::to_string(i % 16 * 4 + 1) + ' ' + std::to_string(i / 16 % 16 * 4);
+    std::string rings = "m 2 2 l 2 6"; // This line makes the first part full between the two sides of a ring.
+    for (int i = 0; i < 63'000; ++i) {
+        const std::string x = std::to_string(i % 8 * 8 + 1), y = std::to_string(i / 8 % 7 * 8 + 9);
+        const std::string right = std::to_string(i % 8 * 8 + 6), top = std::to_string(i / 8 % 7 * 8 + 14);
+        rings +=
+            " m " + x + ' ' + y + " l " + right + ' ' + y + " l " + right + ' ' + top + " l " + x + ' ' + top + " h";
+    }
     const struct {
         const char* name;
         std::string path;
     } cases[] = {{"open", "m 60 4 l 4 4" + turns + " l 4 60 l 60 60"},
                  {"closed", "m 60 4 l 4 4" + turns + " l 4 60 l 60 60 h"},
+                 {"many rings", rings},
                  {"many dots", dots}};
     for (const auto& c : cases) {
         style(2, line_cap::round, line_join::miter);

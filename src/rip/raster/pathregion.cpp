@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <type_traits>
 
 namespace rip {
 namespace {
@@ -32,6 +33,11 @@ public:
 
     // The stroker calls these.
     bool begin(device_point p) override {
+        if constexpr (std::is_same_v<Converter, scan_converter>)
+            converter.make_room();
+        return begin_other_side(p);
+    }
+    bool begin_other_side(device_point p) override {
         at = p;
         converter.begin(p);
         return true;
@@ -263,7 +269,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
         converter.is_hairline = stroke && ctx->gs->half_line_width == 0;
-        converter.contours_add_up = stroke;
+        converter.may_part = stroke;
         return convert(converter);
     }
     if (pixel_box r; !stroke && find_centres_in_rect(path, r)) {

@@ -171,10 +171,13 @@ void scan_converter::add_cover_ends(point bottom, point top, double slope, int64
 
 // ----- contours
 
-void scan_converter::begin(device_point p) {
+void scan_converter::make_room() {
     constexpr uint32_t most_edges = 250'000; // 12 MB
-    if (contours_add_up && edge_count >= most_edges)
+    if (may_part && edge_count >= most_edges)
         finish_part();
+}
+
+void scan_converter::begin(device_point p) {
     start = at = {to_fixed(p.x), to_fixed(p.y)};
     first_direction = direction = 0;
     flat = {at.x, at.x, at.y};

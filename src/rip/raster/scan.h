@@ -41,6 +41,8 @@ public:
     scan_converter& operator=(const scan_converter&) = delete;
     ~scan_converter();
 
+    // A part may end here: no contour to come cuts a hole into those so far.
+    void make_room();
     // These take the contours. When memory runs out they go on in silence, and finish() returns null.
     void begin(device_point start);
     void line_to(device_point to);
@@ -52,9 +54,8 @@ public:
     // Set for the outline of a stroke without width. Both its level sides can fall on the edge between two rows; they
     // then paint the upper one.
     bool is_hairline = false;
-    // Set for strokes, whose contours all run the same way round and so never cut holes into each other. Long ones are
-    // converted in parts, because their edges could fill the memory.
-    bool contours_add_up = false;
+    // Set for strokes. Very long ones are converted in parts, because their edges could fill the memory.
+    bool may_part = false;
 
 private:
     struct point {

@@ -153,8 +153,8 @@ rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, c
     constexpr size_t most_remembered = 256; // Forgetting costs only time: equal shadings are written once in any case.
     const shading_record& shading = *pattern.shading;
     // Interpreters end the job at a matrix that can't be inverted.
-    const bool isFlat = shading.type == 1 && !mtx_is_usable(shading.data->matrix);
-    if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading) || isFlat)
+    const bool is_flat = shading.type == 1 && !mtx_is_usable(shading.data->matrix);
+    if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading) || is_flat)
         return rip_status::ok;
     if (const auto known = job.shadings.find(pattern.id); known != job.shadings.end()) {
         resource = known->second;
