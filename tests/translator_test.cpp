@@ -744,6 +744,7 @@ TEST(TranslatorComments, boxesLieCloseAroundStrokes) {
         {"20 20 moveto 60 20 lineto", "20 10 60 30"},
         {"2 setlinecap [5] 0 setdash 20 20 moveto 60 20 lineto", "10 10 70 30"},
         {"0 setlinewidth 20 20 moveto 60 20 lineto", "19 19 61 21"},
+        {"0.001 setlinewidth 20 20 moveto 60 20 lineto", "19 19 61 21"},
     };
     for (const auto& [stroke, box] : cases)
         EXPECT_PRED_FORMAT2(IsSubstring, "%%BoundingBox: " + std::string(box),

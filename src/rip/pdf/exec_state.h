@@ -227,7 +227,8 @@ struct pdf_globals {
     int32_t soft_masks = 0;            // Soft masks are numbered by this count.
     int32_t cycles = 0;                // It counts the attempts of content to run itself.
     int32_t glyphs_within_others = 0;  // It counts the page's Type 3 glyphs that other ones have drawn.
-    // These count the forms and soft masks of the page that were run deep within others: see pdf_nests_too_often.
+    // These count the forms, soft masks and patterns of the page that were run deep within others: see
+    // pdf_nests_too_often.
     int32_t nested_contents = 0, nested_masks = 0;
     // Each pass over a page begins so, and leaves out the same as the one before.
     void count_anew() { cycles = glyphs_within_others = nested_contents = nested_masks = 0; }

@@ -46,8 +46,8 @@ private:
 };
 
 // The graphics state's margins have room for the longest miter, wherever it might point. Only a stroke that would make
-// the marked box larger is measured. A glyph keeps the room, since its box clips it. So does a line without width: the
-// pixels that it gets lie around its outline.
+// the marked box larger is measured. A glyph keeps the room, since its box clips it. So does a line much thinner than
+// a pixel: the pixels that it gets lie around its outline.
 bool mark_stroke(xlat_canvas& canvas, rip_path* path) {
     gstate& gs = *canvas.ctx->gs;
     if (is_blank(*path))
@@ -58,7 +58,9 @@ bool mark_stroke(xlat_canvas& canvas, rip_path* path) {
            box.y1 + gs.stroke_margin_y};
     const std::optional<device_box>& all = canvas.marked;
     const bool grows = !all || box.x0 < all->x0 || box.x1 > all->x1 || box.y0 < all->y0 || box.y1 > all->y1;
-    if (grows && gs.half_line_width > 0 && canvas.kind != xlat_canvas_kind::glyph) {
+    const device_point pen = stroke_pen_extent(canvas.ctx);
+    const bool is_thin = std::max(pen.x, pen.y) < 0.1F;
+    if (grows && !is_thin && canvas.kind != xlat_canvas_kind::glyph) {
         outline_box outline;
         dash_record* const dash = std::exchange(gs.dash, nullptr);
         const bool measured =

@@ -45,7 +45,7 @@ private:
     dist_compression compression;
     dist_smoothness smoothness;
     std::vector<uint8_t> scratch;
-    std::vector<uint8_t> last_row; // as stored, without a mask's
+    std::vector<uint8_t> last_row; // the last one stored; masks don't keep theirs
 
     sample_grid written; // The encoder takes rows of this grid.
     dist_image_stream stream;
