@@ -325,6 +325,11 @@ TEST_F(PDFStandards, fieldsShowTheirValuesInTheirEmbeddedFonts) {
     EXPECT_NEAR(run.getOriginX(), 15 - 0.602 * 9 / 2, 0.01);
     EXPECT_NEAR(run.getBounds(false, false).width, 60, 6);
 
+    // The first of these letters takes two units of UTF-16.
+    Source beyond = source;
+    beyond.objects[0].replace(beyond.objects[0].find("(abc)"), 5, "<FEFFD835DE700061>");
+    EXPECT_HAS(write(beyond, {{"preset", "PDF/A-2b"}}).run("pdftotext $F -"), "a");
+
     // The page keeps the font in a document whose form has another one of that name.
     const Source form{.catalog = "/AcroForm << /Fields [] /DR << /Font << /F << /BaseFont /Courier >> >> >> >>"};
     const shared_ptr<IDocumentAssembly> assembly = open(form.bytes());

@@ -90,7 +90,8 @@ template<class F> auto withMemory(F&& callEngine) {
     }
 }
 
-// The engine starts with the first instance and ends with the process. It fails only if somebody has started it already.
+// The engine starts with the first instance and ends with the process. It fails only if somebody has started it
+// already.
 void startEngine() {
     static std::once_flag once;
     std::call_once(once, [] { static_cast<void>(rip::rip_init()); });

@@ -94,7 +94,7 @@ private:
     shared_ptr<CDocumentLevelMetadata> m_documentMetadata;
     std::vector<shared_ptr<CPageLevelMetadata>> m_pages; // An entry is null until it is read, and once it is forgotten.
     std::map<CPDFReference, shared_ptr<DIZ::IDOMFont>> m_fonts; // Those of form fields; null for a damaged one.
-    std::deque<uint32_t> m_keptPages;                    // These pages have an entry; the oldest comes first.
+    std::deque<uint32_t> m_keptPages;                           // These pages have an entry; the oldest comes first.
 
     // This lock is held around every call into the engine.
     DIZ::CEDLCriticalSection m_engineLock;

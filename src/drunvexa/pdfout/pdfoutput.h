@@ -69,8 +69,8 @@ public:
     void setLinearize(bool on) { set(&Options::linearize, on); }
     void setCompressPages(bool on) { set(&Options::compressPages, on); }
     void setCompressObjects(bool on) { set(&Options::compressObjects, on); }
-    // Keys have 40, 128 or 256 bits, but those for recipients not 40. A length of 0 switches encryption off; a file that
-    // has recipients all the same, as after a change of the preset, is refused when it is to be written.
+    // Keys have 40, 128 or 256 bits, but those for recipients not 40. A length of 0 switches encryption off; a file
+    // that has recipients all the same, as after a change of the preset, is refused when it is to be written.
     void setEncryption(int32_t keyLength, int32_t permissions, bool encryptMetadata, const CEDLString& ownerPassword,
                        const CEDLString& userPassword);
     void setRecipientsEncryption(int32_t keyLength, const std::vector<CPDFRecipientsInfo>& recipients,

@@ -1,6 +1,7 @@
 #include "drunvexa/annotationprinter.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "common/support/glyphsclusters.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
@@ -170,26 +171,30 @@ void spreadOverCells(IEDLClassFactory* factory, IWidgetAnnotation& widget, IFiel
                      int32_t cells) {
     const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
     const auto run = dynamicCast<IDOMGlyphs>(form->getFirstChild()->getLastChild()->getFirstChild());
-    const CEDLWString text = run ? run->getUnicodeString() : CEDLWString();
-    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
-    const double cell = form->getBounds(false, false).width / cells, size = run ? run->getFontRenderingEmSize() : 0;
+    const double size = run ? run->getFontRenderingEmSize() : 0;
     if (!(size > 0))
         return;
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
+    const CEDLU32String text = U16StringToU32String(run->getUnicodeString());
+    const double cell = form->getBounds(false, false).width / cells;
     const int32_t free = std::max(cells - int32_t(text.size()), 0);
     const double first = free * int32_t(quadding) / int32_t(IFieldEntries::eRight) * cell;
-    CEDLString indices;
+    const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create();
     double place = 0;
-    for (size_t i = 0; i <= text.size(); ++i) {
-        const uint16_t glyph = i < text.size() ? library->getGlyphForUnicode(run->getFont(), 0, text[i]) : uint16_t(0);
-        const double advance = library->getGlyphMetrics(run->getFont(), 0, glyph).advance * size;
-        const double start = first + (double(i) + 0.5) * cell - advance / 2;
+    for (uint32_t i = 0; i < text.size(); ++i) {
+        const uint16_t glyph = library->getGlyphForUnicode(run->getFont(), 0, text[i]);
+        const double width = library->getGlyphMetrics(run->getFont(), 0, glyph).advance * size;
+        const double start = first + (i + 0.5) * cell - width / 2;
         if (i == 0)
             run->setOriginX(start);
         else
-            indices += "," + std::to_string((start - place) / size * 100) + ";";
+            clusters->getCluster(i - 1).glyphs[0].advance = float((start - place) / size * 100);
         place = start;
+        CGlyphsCluster& cluster = clusters->appendNewCluster();
+        cluster.codePoints = text[i];
+        cluster.glyphs.emplace_back();
     }
-    run->setIndices(indices);
+    run->setFromClusters(clusters);
 }
 
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
@@ -223,8 +228,7 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget, int32_t cell
     form->appendChild(between);
 }
 
-CEDLU32String withoutBlanks(const CEDLWString& text) {
-    CEDLU32String characters = U8StringToU32String(U16StringToU8String(text));
+CEDLU32String withoutBlanks(CEDLU32String characters) {
     std::erase_if(characters, [](char32_t character) { return character <= U' ' || character == U'\u00a0'; });
     return characters;
 }
@@ -250,7 +254,7 @@ std::optional<CEDLU32String> readShownText(IAnnotationAppearance& appearance) {
     };
     if (const shared_ptr<IDOMForm> content = appearance.getForm())
         content->walkTree(visit, false, true);
-    const CEDLU32String characters = withoutBlanks(text);
+    const CEDLU32String characters = withoutBlanks(U16StringToU32String(text));
     return characters.empty() && figures > mostFiguresOfBox ? std::nullopt : std::optional(characters);
 }
 
@@ -506,7 +510,7 @@ bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget,
     // List boxes show more than their value, and passwords less.
     const bool showsValue = type == IFieldEntries::eText ? !(form.getFieldFlags(widget) & IFieldEntries::eFieldPassword)
                                                          : isComboBox(form, widget);
-    if (!showsValue || *shown == withoutBlanks(U8StringToU16String(text)) || hasFormat(form, widget, page))
+    if (!showsValue || *shown == withoutBlanks(U8StringToU32String(text)) || hasFormat(form, widget, page))
         return false;
     const CFoundFont font = findFont(widget, form, text, page);
     return font.isComplete && !font.isReplacement;
