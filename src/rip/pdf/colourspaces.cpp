@@ -489,6 +489,11 @@ ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state,
     return make_array(ctx, {"ICCBased"_n, ps_value::of_int(work.profile), space});
 }
 
+ps_value pdf_device_space_of(int64_t components) {
+    return components == 1 || components == 3 || components == 4 ? device_spaces[static_cast<size_t>(components / 2)]
+                                                                 : ps_no_value;
+}
+
 ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value given) {
     ps_holder space(ctx, pdf_colour_space_resolve(ctx, state, given));
     // What is built on a default space comes with that one's profile, but may have its tint transform as in the file.

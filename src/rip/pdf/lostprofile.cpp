@@ -59,19 +59,6 @@ private:
         return ps_holder(ctx, pdf_resolve(ctx, doc, array->items[array->length - 1])).get() == last_filter;
     }
 
-    static ps_value space_of(int64_t components) {
-        switch (components) {
-        case 1:
-            return "DeviceGray"_n;
-        case 3:
-            return "DeviceRGB"_n;
-        case 4:
-            return "DeviceCMYK"_n;
-        default:
-            return ps_no_value;
-        }
-    }
-
     // Returns ps_no_value if the amount of data fits no space.
     ps_value space_of_data() {
         const auto number = [this](ps_value key, int32_t otherwise) {
@@ -100,11 +87,11 @@ private:
         }
         for (const int64_t components : {4, 3, 1})
             if (length >= size(components) && length <= size(components) + line_end)
-                return space_of(components);
+                return pdf_device_space_of(components);
 
         // The image itself was cut off. Pixels of one bit are hardly ever coloured.
         if (bits == 1 && length > 0 && length < size(1))
-            return space_of(1);
+            return pdf_device_space_of(1);
 
         // Most other pixels are like those beside and above them, so the right number of components makes for the least
         // differences.
@@ -128,7 +115,7 @@ private:
         }
         // An even area is white more often than black, and zeros are white only in CMYK.
         const bool is_even = likely && std::ranges::all_of(start, [](uint8_t byte) { return byte == 0; });
-        return space_of(is_even ? 4 : likely);
+        return pdf_device_space_of(is_even ? 4 : likely);
     }
 
     // The palette has as many bytes for each of its colours.
@@ -141,7 +128,7 @@ private:
         int32_t hival = 0;
         if (!ps_is_string(palette.get()) || !ps_get_int(highest.get(), &hival) || hival < 0 || hival > 255)
             return rip_status::ok;
-        const ps_value base = space_of(palette.get().as<ps_string>()->length / (hival + 1));
+        const ps_value base = pdf_device_space_of(palette.get().as<ps_string>()->length / (hival + 1));
         if (base == ps_no_value)
             return rip_status::ok;
         const vm_mode_guard mode(ctx, dict->attributes & attr_global);

@@ -127,6 +127,8 @@ ps_value pdf_intent_program_new(rip_context* ctx);
 ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_value operand);
 // Resolves the space of a shading or an image, and translates it into one of the engine's.
 ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value space);
+// Returns the device's space with so many components, or ps_no_value if there is none.
+ps_value pdf_device_space_of(int64_t components);
 // Gives an image a space of the device if the file lacks its profile, and is repaired.
 rip_status pdf_replace_lost_profile(rip_context* ctx, pdf_document* doc, pdf_stream* image);
 ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state, ps_value array);

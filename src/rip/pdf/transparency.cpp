@@ -343,20 +343,6 @@ struct group_begin_frame {
         return status;
     }
 
-    // Some writers give a mask's group no space. Then the number of its backdrop's components tells it.
-    ps_value space_of_backdrop() const {
-        switch (ps_is_array(colours) ? colours.as<ps_array>()->length : 0) {
-        case 1:
-            return "DeviceGray"_n;
-        case 3:
-            return "DeviceRGB"_n;
-        case 4:
-            return "DeviceCMYK"_n;
-        default:
-            return ps_no_value;
-        }
-    }
-
     rip_status read_space(rip_context* ctx) {
         if (by_alpha) {
             params.space = 0;
@@ -368,7 +354,9 @@ struct group_begin_frame {
                                        ? pdf_dict_get_resolved(ctx, state->document, group.as<ps_dict>(), "CS"_n)
                                        : ps_no_value);
         const bool is_given = given.get() != ps_no_value && !given.get().is_null();
-        const ps_value wanted = is_given ? given.get() : space_of_backdrop();
+        // Some writers give a mask's group no space. Then the number of its backdrop's components tells it.
+        const ps_value wanted =
+            is_given ? given.get() : pdf_device_space_of(ps_is_array(colours) ? colours.as<ps_array>()->length : 0);
         if (wanted == ps_no_value)
             return rip_status::ok;
         space = pdf_colour_space_for(ctx, *state, wanted);
