@@ -167,6 +167,7 @@ private:
     bool finish(bool closed);
     bool finish_cut(bool closed);
     enum class line_end { cap, cut };
+    bool begin_sides();
     bool outline_open(line_end at_start, line_end at_end);
     bool outline_closed();
     bool dot_at(vec centre);
@@ -220,7 +221,7 @@ private:
     side left, right;
 
     const dash_record* dash = nullptr;
-    double dash_period = 0; // after which the pattern repeats
+    double dash_period = 0;  // after which the pattern repeats
     double periods_told = 0; // of all lines so far, seen or not
     int32_t dash_index = 0;
     float dash_used = 0; // of the current element
@@ -698,12 +699,19 @@ bool stroker::finish_cut(bool closed) {
     return outline_open(line_end::cap, line_end::cut);
 }
 
-bool stroker::outline_closed() {
+// Returns false if the pieces needn't be drawn.
+bool stroker::begin_sides() {
     if (!pieces_are_wanted())
-        return true;
+        return false;
     find_pens();
     left.clear();
     right.clear();
+    return true;
+}
+
+bool stroker::outline_closed() {
+    if (!begin_sides())
+        return true;
     const piece &first = pieces.front(), &last = pieces.back();
     vec next_left, next_right;
     // The last corner decides where the first edges begin: go round it once without drawing.
@@ -722,11 +730,8 @@ bool stroker::outline_closed() {
 
 // A line that is cut ends, or begins, in the middle of its piece.
 bool stroker::outline_open(line_end at_start, line_end at_end) {
-    if (!pieces_are_wanted())
+    if (!begin_sides())
         return true;
-    find_pens();
-    left.clear();
-    right.clear();
     const piece &first = pieces.front(), &last = pieces.back();
     const bool starts_cut = at_start == line_end::cut, ends_cut = at_end == line_end::cut;
     const vec from = starts_cut ? (first.from + first.to) * 0.5F : first.from;

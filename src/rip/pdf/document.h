@@ -64,7 +64,7 @@ struct pdf_stream_cache {
         // Returns what lies between the beginnings of an object and of the next one.
         std::string_view text_of(size_t index) const;
     };
-    std::list<entry> entries; // The one that was used last comes first.
+    std::list<entry> entries;     // The one that was used last comes first.
     std::vector<int32_t> loading; // These streams are being read; asking for one again is a loop.
     int64_t bytes = 0, limit = 0;
 };
@@ -108,7 +108,7 @@ struct pdf_document : ps_object { // type_pdf_file
     std::vector<inherited_place> inherited_places;
     // How many pages lie below the nodes that have been counted, by object number.
     std::unordered_map<int32_t, pdf_page_count> pages_below;
-    uint32_t kids_to_read = 1000; // The count still reads this many kids before it believes what nodes tell.
+    uint32_t kids_to_read = 1000;  // The count still reads this many kids before it believes what nodes tell.
     bool nodes_contradict = false; // Nodes have told wrong numbers of pages, so none is believed.
     // This is the catalog's /Pages. The document holds references to it and to all values below.
     ps_value pages;
