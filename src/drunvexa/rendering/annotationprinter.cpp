@@ -306,8 +306,9 @@ void replaceInheritedFields(std::vector<shared_ptr<IAnnotation>>& copies, IPage&
         const auto widget = dynamicCast<IWidgetAnnotation>(copy);
         if (!widget || !form.hasWidget(widget, &above) || above.empty())
             continue;
-        // The copy of a button has the appearance for the value in the file.
-        if (!copy->getAppearances().empty() && form.getFieldType(widget) != IFieldEntries::eButton)
+        // The copy of a button has the appearance for the value in the file. Some files give a field no type.
+        const auto isButton = [&] { return form.getFieldType(widget) == IFieldEntries::eButton; };
+        if (!copy->getAppearances().empty() && !attempt(isButton))
             continue;
         if (auto* source = dynamic_cast<CPage*>(&page); source && own.empty()) {
             for (const shared_ptr<IAnnotation>& annotation : source->getPageLevelMetadata()->clonePrintingAnnotations())
