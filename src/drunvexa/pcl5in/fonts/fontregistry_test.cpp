@@ -47,9 +47,9 @@ protected:
         return header({.format = 15, .size = 72, .pitch = 569},
                       words({2048, 0, 0, 0x100}) + segment("GT", cut.tables) + segments + words({0xFFFF, 0, 0}));
     }
-    static std::string trueTypeCharacter(const CCutFont& cut, char letter) {
+    static std::string trueTypeCharacter(const CCutFont& cut, char letter, int code = 0) {
         const auto& [glyph, outline] = cut.glyphs.at(letter);
-        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
+        return character(code ? code : letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
     }
 
     shared_ptr<IDOMGlyphs> lastRun(const std::string& job) {
@@ -254,6 +254,9 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_GT(countInk(picture), 200u);
         EXPECT_EQ(picture.countDifferences(render(builtIn.at(i), 3)), 0u) << i;
     }
+
+    // The codes are those of the font's own symbol set, which is PC-8 here.
+    EXPECT_EQ(textOf(font + trueTypeCharacter(cut, 'R', 0x82) + "\033(0X\x82"), "U233@0,900");
 
     // Drivers that need few characters of a large font send few of its metrics.
     CCutFont shortened = cut;
