@@ -49,7 +49,8 @@ protected:
     }
     static std::string trueTypeCharacter(const CCutFont& cut, char letter, int code = 0) {
         const auto& [glyph, outline] = cut.glyphs.at(letter);
-        return character(code ? code : letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
+        return character(code ? code : letter,
+                         words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
     }
 
     shared_ptr<IDOMGlyphs> lastRun(const std::string& job) {
