@@ -143,6 +143,12 @@ TEST_F(Pcl5Input, prescribeBlocksAreSkippedOnRequest) {
     EXPECT_EQ(textOf("!R! FONT 1; EXIT;a!"), "a@0,900 !@720,900");
 }
 
+TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
+    for (const char* end : {"\x04", "\x1a"})
+        EXPECT_EQ(textOf("\x04" + job("", "a") + end), "a@0,900");
+    EXPECT_EQ(textOf("\x1a\x04"), "U8594@0,900 U9830@720,900"); // PC-8 has characters for both
+}
+
 // Any command with any value, in any order, ends in pages or in an error of the job.
 TEST_F(Pcl5Input, randomJobsDoNoHarm) {
     const char* const groups[] = {"&a", "&b", "&d", "&f", "&k", "&l", "&n", "&p", "&s", "&t", "&u", "(", "(s",

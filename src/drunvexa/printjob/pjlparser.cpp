@@ -19,6 +19,8 @@ constexpr int escapeByte = 0x1b;
 constexpr std::string_view endOfTransmission = "\x04";
 // Others fill up the printer's buffer with these.
 constexpr std::string_view padding{"\0", 1};
+// DOS puts this byte (^Z) behind files that it joins.
+constexpr std::string_view endOfFile = "\x1a";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
 
 [[noreturn]] void failPjl(const CJobReader& reader, const char* text) { throwError(errPJL, text, reader.tell()); }
@@ -191,6 +193,18 @@ shared_ptr<CPjlParser> CPjlParser::copy() const {
 
 bool CPjlParser::skipUEL(CJobReader& reader) { return reader.skipText(universalExit); }
 
+bool CPjlParser::skipSeparator(CJobReader& reader) {
+    if (skipUEL(reader) || reader.skipText(endOfTransmission) || reader.skipText(padding))
+        return true;
+    const int64_t start = reader.tell();
+    if (!reader.skipText(endOfFile))
+        return false;
+    if (reader.atEnd())
+        return true;
+    reader.seek(start);
+    return false;
+}
+
 bool CPjlParser::skipPrescribe(CJobReader& reader) {
     if (!reader.skipText("!R!"))
         return false;
@@ -241,7 +255,7 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
         skipWhitespace(reader);
         if (reader.atEnd())
             return ePjlEndOfData;
-        if (skipUEL(reader) || skipPrescribe(reader) || reader.skipText(endOfTransmission) || reader.skipText(padding))
+        if (skipSeparator(reader) || skipPrescribe(reader))
             continue;
         if (!reader.skipText("@"))
             return sniffLanguage(reader);
