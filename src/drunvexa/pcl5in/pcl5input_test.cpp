@@ -127,7 +127,7 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
     for (const std::string& command : {std::string("\033&l-1H"), withData("&n", "d-1")})
         EXPECT_EQ(open("a" + command + "b\f")->getDocument(0)->getNumPages(), 2u) << command;
     // The page on which the data ends within a command is printed as far as it goes.
-    for (const char* job : {"a\033&b9Wb", "a\033&n9Wb"}) {
+    for (const char* job : {"a\033&b9Wb", "a\033&n9Wb", "a\033)s90Wb", "\033&p9Xa"}) {
         const shared_ptr<IDocumentAssembly> cut = open(job);
         ASSERT_EQ(cut->getDocument(0)->getNumPages(), 1u) << job;
         EXPECT_EQ(textOf(cut->getDocument(0)->getPage(0)->getContent()), "a@0,900");
