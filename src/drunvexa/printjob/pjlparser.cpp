@@ -147,14 +147,14 @@ ePjlLanguage enterLanguage(CJobReader& reader, const CPjlAttributes& attributes)
 
 // A job that no statement has announced is known by its first bytes.
 ePjlLanguage sniffLanguage(CJobReader& reader) {
-    constexpr std::string_view xlHeader = ") HP-PCL XL;";
+    constexpr std::string_view xlHeader = ") HP-PCL XL;", bigEndianXLHeader = "( HP-PCL XL;";
     if (reader.peek() == escapeByte)
         return ePjlPCL5;
     if (reader.startsWith("%!PS"))
         return ePjlPostScript;
     if (reader.startsWith("%PDF"))
         return ePjlPDF;
-    if (reader.startsWith(xlHeader))
+    if (reader.startsWith(xlHeader) || reader.startsWith(bigEndianXLHeader))
         return ePjlPCLXL;
     const int first = reader.get();
     if (first == '%' && reader.skip(3) < 3)
