@@ -35,8 +35,10 @@ std::optional<ePjlLanguage> CPcl5Source::readJobHeader() {
         continue;
     if (m_reader.atEnd())
         return std::nullopt;
-    if (!startsWithPjl(m_reader))
+    if (!startsWithPjl(m_reader)) {
+        m_settings.pjlParser->endSettingsOfJob();
         return ePjlPCL5;
+    }
 
     const ePjlLanguage language = m_settings.pjlParser->parse(m_reader);
     if (language == ePjlEndOfData)
