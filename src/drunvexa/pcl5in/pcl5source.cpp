@@ -31,12 +31,14 @@ CPcl5Source::CPcl5Source(const shared_ptr<CDrunVexa>& root, const shared_ptr<IPr
 std::optional<ePjlLanguage> CPcl5Source::readJobHeader() {
     if (m_settings.singleJob) // whoever opened it has read the header
         return m_settings.pjlParser->getLanguage() == ePjlHPGL2 ? ePjlHPGL2 : ePjlPCL5;
-    while (CPjlParser::skipUEL(m_reader))
+    while (CPjlParser::skipSeparator(m_reader))
         continue;
     if (m_reader.atEnd())
         return std::nullopt;
-    if (!startsWithPjl(m_reader))
+    if (!startsWithPjl(m_reader)) {
+        m_settings.pjlParser->endSettingsOfJob();
         return ePjlPCL5;
+    }
 
     const ePjlLanguage language = m_settings.pjlParser->parse(m_reader);
     if (language == ePjlEndOfData)
