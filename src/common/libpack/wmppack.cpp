@@ -95,6 +95,13 @@ uint16_t fromFixed(int32_t value, int fractionBits) {
     return uint16_t(std::clamp<int64_t>(int64_t(value) * 65535 >> fractionBits, 0, 65535));
 }
 
+// Samples that go beyond black and white are linear, but the gray space isn't.
+uint16_t toGraySample(uint16_t linear) {
+    const double value = linear / 65535.0;
+    const double encoded = value <= 0.0031308 ? value * 12.92 : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
+    return uint16_t(std::lround(encoded * 65535));
+}
+
 template<class T> T load(const uint8_t* bytes) {
     T value;
     std::memcpy(&value, bytes, sizeof value);
@@ -292,6 +299,9 @@ private:
             *to++ = uint8_t(value >> 8);
             *to++ = uint8_t(value);
         };
+        auto putExtended = [&put, isGray = m_format == Y_ONLY](uint16_t value) {
+            put(isGray ? toGraySample(value) : value);
+        };
         auto part = [](uint32_t value, int shift, uint32_t most, float white) {
             return uint16_t(std::lround(float(value >> shift & most) * white / float(most)));
         };
@@ -327,19 +337,19 @@ private:
                 put(load<uint16_t>(sample));
                 break;
             case BD_16S:
-                put(fromFixed(load<int16_t>(sample), 13));
+                putExtended(fromFixed(load<int16_t>(sample), 13));
                 break;
             case BD_16F:
-                put(fromFloat(halfToFloat(load<uint16_t>(sample))));
+                putExtended(fromFloat(halfToFloat(load<uint16_t>(sample))));
                 break;
             case BD_32:
                 put(uint16_t(load<uint32_t>(sample) / 65537));
                 break;
             case BD_32S:
-                put(fromFixed(load<int32_t>(sample), 24));
+                putExtended(fromFixed(load<int32_t>(sample), 24));
                 break;
             default:
-                put(fromFloat(load<float>(sample)));
+                putExtended(fromFloat(load<float>(sample)));
             }
         }
         return to;

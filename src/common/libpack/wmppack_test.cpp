@@ -92,6 +92,8 @@ TEST_F(HDPhoto, everyLayoutOfPixelsBecomesOurs) {
          std::string("\xFF\xFF\xCD\x33\0\0", 6), eColorSpacesRGB, eECNone},
         {"fixed point", GUID_PKPixelFormat48bppRGBFixedPoint, bytes<int16_t>({4096, 12000, -5}),
          std::string("\x7F\xFF\xFF\xFF\0\0", 6), eColorSpacescRGB, eECNone},
+        {"fixed-point gray", GUID_PKPixelFormat16bppGrayFixedPoint, bytes<int16_t>({4096}), "\xBC\x3F", eColorSpacesGray,
+         eECNone},
         {"halves", GUID_PKPixelFormat48bppRGBHalf, bytes<uint16_t>({0x3800, 0x4000, 0xB800}),
          std::string("\x80\0\xFF\xFF\0\0", 6), eColorSpacescRGB, eECNone},
     };
