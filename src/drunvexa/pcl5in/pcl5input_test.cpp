@@ -147,9 +147,12 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
               "a@0,900");
 }
 
-TEST_F(Pcl5Input, prescribeBlocksAreSkippedOnRequest) {
+TEST_F(Pcl5Input, prescribeBlocksAreSkippedBeforeJobsAndOnRequest) {
+    const std::string block = "!R! FONT 1; EXIT;";
+    EXPECT_EQ(textOf("\r\n" + block + job("", "a!")), "a@0,900 !@720,900");
+    EXPECT_EQ(textOf("!R!"), "!@0,900 R@720,900 !@1440,900");
     input->setSkipPrescribe(true);
-    EXPECT_EQ(textOf("!R! FONT 1; EXIT;a!"), "a@0,900 !@720,900");
+    EXPECT_EQ(textOf("a" + block + "!"), "a@0,900 !@720,900");
 }
 
 TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
