@@ -375,6 +375,9 @@ private:
         return (cube(x + 2) - 4 * cube(x + 1) + 6 * cube(x) - 4 * cube(x - 1)) * 0.16666667f;
     }
     static Taps tapsOf(uint32_t position, double scale, uint32_t length) {
+        // Where the other direction alone is reduced, the lines of this one must not run into each other.
+        if (const int32_t own = int32_t(position); scale == 1)
+            return {{own, own, own, own}, {1, 0, 0, 0}};
         const double support = scale > 2 ? scale / 2 : 1;
         const float exact = float(position * scale);
         const int32_t base = int32_t(std::floor(exact));

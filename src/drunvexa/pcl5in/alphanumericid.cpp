@@ -60,9 +60,7 @@ void pcl5_alphanumeric_id(PCL5Context& context, const PCL5ParamValue& value) {
     constexpr size_t longestId = 253;
     const int32_t count = std::min(value.getMagnitude(), longestData);
     const Bytes data = pcl5_read_data(context, count);
-    if (data.size() < size_t(count))
-        return pcl5_refuse_cut_short(context);
-    if (data.empty() || data.size() - 1 > longestId)
+    if (data.size() < size_t(count) || data.empty() || data.size() - 1 > longestId)
         return;
     const auto operation = eIdOperation(data[0]);
     const ResourceId id = ResourceId::fromString({data.begin() + 1, data.end()});

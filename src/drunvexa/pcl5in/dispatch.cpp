@@ -324,6 +324,8 @@ void runText(PCL5Context& context) {
     } while (input.peek() != escape && !input.atEnd() && !context.device.hasCompletedPages());
 }
 
+void refuseCutShort(PCL5Context& context) { pcl5_refuse(context, "Generic PCL5 Parser error"); }
+
 void runStep(PCL5Context& context) {
     if (context.input->peek() == escape)
         runEscapeSequence(context);
@@ -353,15 +355,14 @@ void pcl5_run(PCL5Context& context) {
 
 Bytes pcl5_read_data(PCL5Context& context, int32_t count) {
     Bytes bytes;
-    context.input->append(bytes, size_t(count));
+    if (context.input->append(bytes, size_t(count)) < size_t(count))
+        refuseCutShort(context);
     return bytes;
 }
 
 void pcl5_skip_data(PCL5Context& context, int32_t count) {
     if (context.input->skip(count) != count)
-        pcl5_refuse_cut_short(context);
+        refuseCutShort(context);
 }
-
-void pcl5_refuse_cut_short(PCL5Context& context) { pcl5_refuse(context, "Generic PCL5 Parser error"); }
 
 } // namespace DrunVexa::pcl5

@@ -13,10 +13,9 @@ eRunResult pcl5_run_to_page(PCL5Context& context);
 // Runs to the end of the context's input, which is a macro.
 void pcl5_run(PCL5Context& context);
 
-// Reads the data of a command, or as much of it as is there.
+// Both take the data of a command, or as much of it as is there. Where data was cut short, what the page has so far is
+// still printed, and the error is told at the job's end.
 Bytes pcl5_read_data(PCL5Context& context, int32_t count);
 void pcl5_skip_data(PCL5Context& context, int32_t count);
-// Notes that a command's data was cut short. What the page has so far is still printed.
-void pcl5_refuse_cut_short(PCL5Context& context);
 
 } // namespace DrunVexa::pcl5

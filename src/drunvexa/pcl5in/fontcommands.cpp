@@ -2,6 +2,7 @@
 
 #include "drunvexa/pcl5in/context.h"
 #include "drunvexa/pcl5in/dispatch.h"
+#include "drunvexa/pclfonts/softfontlosses.h"
 
 namespace DrunVexa::pcl5 {
 
@@ -129,8 +130,12 @@ void pcl5_font_control(PCL5Context& context, const PCL5ParamValue& value) {
 void pcl5_download_font_header(PCL5Context& context, const PCL5ParamValue& value) {
     constexpr size_t shortestHeader = 64;
     const std::optional<Bytes> header = readDownload(context, value.getMagnitude());
-    if (header && header->size() >= shortestHeader)
+    if (!header || header->empty())
+        return;
+    if (header->size() >= shortestHeader)
         context.fonts.downloadFontHeader(context.mpe().font_management.fontId, *header);
+    else
+        DIZ::reportLoss(lostSoftFont);
 }
 
 // A further block begins with the format and a mark of continuation, which aren't part of the character.

@@ -127,7 +127,7 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
     for (const std::string& command : {std::string("\033&l-1H"), withData("&n", "d-1")})
         EXPECT_EQ(open("a" + command + "b\f")->getDocument(0)->getNumPages(), 2u) << command;
     // The page on which the data ends within a command is printed as far as it goes.
-    for (const char* job : {"a\033&b9Wb", "a\033&n9Wb"}) {
+    for (const char* job : {"a\033&b9Wb", "a\033&n9Wb", "a\033)s90Wb", "\033&p9Xa"}) {
         const shared_ptr<IDocumentAssembly> cut = open(job);
         ASSERT_EQ(cut->getDocument(0)->getNumPages(), 1u) << job;
         EXPECT_EQ(textOf(cut->getDocument(0)->getPage(0)->getContent()), "a@0,900");
@@ -141,6 +141,12 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
 TEST_F(Pcl5Input, prescribeBlocksAreSkippedOnRequest) {
     input->setSkipPrescribe(true);
     EXPECT_EQ(textOf("!R! FONT 1; EXIT;a!"), "a@0,900 !@720,900");
+}
+
+TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
+    for (const char* end : {"\x04", "\x1a"})
+        EXPECT_EQ(textOf("\x04" + job("", "a") + end), "a@0,900");
+    EXPECT_EQ(textOf("\x1a\x04"), "U8594@0,900 U9830@720,900"); // PC-8 has characters for both
 }
 
 // Any command with any value, in any order, ends in pages or in an error of the job.

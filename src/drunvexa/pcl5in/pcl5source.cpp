@@ -31,7 +31,7 @@ CPcl5Source::CPcl5Source(const shared_ptr<CDrunVexa>& root, const shared_ptr<IPr
 std::optional<ePjlLanguage> CPcl5Source::readJobHeader() {
     if (m_settings.singleJob) // whoever opened it has read the header
         return m_settings.pjlParser->getLanguage() == ePjlHPGL2 ? ePjlHPGL2 : ePjlPCL5;
-    while (CPjlParser::skipUEL(m_reader))
+    while (CPjlParser::skipSeparator(m_reader))
         continue;
     if (m_reader.atEnd())
         return std::nullopt;

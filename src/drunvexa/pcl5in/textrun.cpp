@@ -1,6 +1,7 @@
 #include "drunvexa/pcl5in/textrun.h"
 
 #include "drunvexa/pcl5in/context.h"
+#include "drunvexa/pcl5in/dispatch.h"
 #include "drunvexa/pcl5in/margins.h"
 
 namespace DrunVexa::pcl5 {
@@ -199,6 +200,7 @@ void pcl5_print_transparent_data(PCL5Context& context, const PCL5ParamValue& val
         if (const std::optional<uint16_t> code = pcl5_complete_code(context, byte))
             pcl5_print_char(context, *code, eControlCodes::printed);
     }
+    pcl5_skip_data(context, int32_t(end - input.tell())); // notes that the job has ended too early
 }
 
 // Every byte is printed, up to and including ESC Z. A carriage return also starts a new line, unless it follows an

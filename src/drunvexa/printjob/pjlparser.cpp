@@ -19,6 +19,8 @@ constexpr int escapeByte = 0x1b;
 constexpr std::string_view endOfTransmission = "\x04";
 // Others fill up the printer's buffer with these.
 constexpr std::string_view padding{"\0", 1};
+// DOS puts this byte (^Z) behind files that it joins.
+constexpr std::string_view endOfFile = "\x1a";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
 
 [[noreturn]] void failPjl(const CJobReader& reader, const char* text) { throwError(errPJL, text, reader.tell()); }
@@ -145,14 +147,14 @@ ePjlLanguage enterLanguage(CJobReader& reader, const CPjlAttributes& attributes)
 
 // A job that no statement has announced is known by its first bytes.
 ePjlLanguage sniffLanguage(CJobReader& reader) {
-    constexpr std::string_view xlHeader = ") HP-PCL XL;";
+    constexpr std::string_view xlHeader = ") HP-PCL XL;", bigEndianXLHeader = "( HP-PCL XL;";
     if (reader.peek() == escapeByte)
         return ePjlPCL5;
     if (reader.startsWith("%!PS"))
         return ePjlPostScript;
     if (reader.startsWith("%PDF"))
         return ePjlPDF;
-    if (reader.startsWith(xlHeader))
+    if (reader.startsWith(xlHeader) || reader.startsWith(bigEndianXLHeader))
         return ePjlPCLXL;
     const int first = reader.get();
     if (first == '%' && reader.skip(3) < 3)
@@ -190,6 +192,18 @@ shared_ptr<CPjlParser> CPjlParser::copy() const {
 }
 
 bool CPjlParser::skipUEL(CJobReader& reader) { return reader.skipText(universalExit); }
+
+bool CPjlParser::skipSeparator(CJobReader& reader) {
+    if (skipUEL(reader) || reader.skipText(endOfTransmission) || reader.skipText(padding))
+        return true;
+    const int64_t start = reader.tell();
+    if (!reader.skipText(endOfFile))
+        return false;
+    if (reader.atEnd())
+        return true;
+    reader.seek(start);
+    return false;
+}
 
 bool CPjlParser::skipPrescribe(CJobReader& reader) {
     if (!reader.skipText("!R!"))
@@ -241,7 +255,7 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
         skipWhitespace(reader);
         if (reader.atEnd())
             return ePjlEndOfData;
-        if (skipUEL(reader) || skipPrescribe(reader) || reader.skipText(endOfTransmission) || reader.skipText(padding))
+        if (skipSeparator(reader) || skipPrescribe(reader))
             continue;
         if (!reader.skipText("@"))
             return sniffLanguage(reader);

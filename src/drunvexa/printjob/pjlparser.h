@@ -55,9 +55,10 @@ public:
     shared_ptr<CPjlParser> copy() const;
     shared_ptr<IPJLParser> clone() const override { return copy(); }
 
-    // These two return true if they found and consumed what they are named after. Otherwise the reader stays where it
+    // These three return true if they found and consumed what they are named after. Otherwise the reader stays where it
     // was.
     static bool skipUEL(CJobReader& reader);
+    static bool skipSeparator(CJobReader& reader); // a UEL, or a byte that stands between jobs and belongs to none
     static bool skipPrescribe(CJobReader& reader); // "!R!" up to "EXIT;"
 
     ePjlLanguage parse(const shared_ptr<DIZ::IInputPushbackStream>& stream) override;

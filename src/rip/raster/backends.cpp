@@ -298,7 +298,8 @@ channel_layout channels_of(int32_t bits_per_pixel) {
     }
 }
 
-// The pattern comes from programs, so it never reaches the C library: one number and one text have a place in it.
+// The pattern comes from programs, so it never reaches the C library. It has places for the page number, for the
+// plate's name, and as %p for the plate's number: names can be alike once they are safe in a file's name.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name) {
     name.clear();
     bool page_used = false;
@@ -323,6 +324,8 @@ rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string
                 name.append(width - digits.size(), zeros ? '0' : ' ');
             name += digits;
             page_used = true;
+        } else if (kind == 'p' && info.plate_number) {
+            name += std::to_string(*info.plate_number);
         } else if (kind == 's') {
             if (info.plate) // Documents name their inks; that must not lead to another folder or device.
                 for (const char letter : ps_name_chars(ctx, info.plate))

@@ -47,9 +47,10 @@ protected:
         return header({.format = 15, .size = 72, .pitch = 569},
                       words({2048, 0, 0, 0x100}) + segment("GT", cut.tables) + segments + words({0xFFFF, 0, 0}));
     }
-    static std::string trueTypeCharacter(const CCutFont& cut, char letter) {
+    static std::string trueTypeCharacter(const CCutFont& cut, char letter, int code = 0) {
         const auto& [glyph, outline] = cut.glyphs.at(letter);
-        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
+        return character(code ? code : letter,
+                         words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
     }
 
     shared_ptr<IDOMGlyphs> lastRun(const std::string& job) {
@@ -158,6 +159,9 @@ TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     EXPECT_EQ(textOf("\033(8U\xA9"), "U715@0,900"); // an accent that this face has as another character
     EXPECT_EQ(textOf("@PJL SET SYMSET=roman9\n@PJL ENTER LANGUAGE=PCL\n\xBA"), "U8364@0,900");
     EXPECT_EQ(textOf(define + "\033(100JABCD"), "U8364@0,900 x@1440,900");
+    // This set has the characters 34 and 35 of the master symbol list, and names a collection of that.
+    const std::string listed = words({18, 3210, 0x101, 65, 66, 0x8000, 0, 0, 0, 35, 34});
+    EXPECT_EQ(textOf("\033*c3210R" + withData("(f", listed) + "\033(100JAB"), "B@0,900 A@720,900");
     // No face has all that this set requires, so the text is in the default one.
     const std::string demanding = words({18, 3210, 0x301, 65, 67, 0, 0, 0, 0xFF, 0x20AC, 0xFFFF, 'x'});
     EXPECT_EQ(textOf("\033*c3210R" + withData("(f", demanding) + "\033(100JA"), "A@0,900");
@@ -209,11 +213,11 @@ TEST_F(Pcl5Fonts, damagedDownloadsAreToldAndTheJobGoesOn) {
     CLossReport losses;
     const CLossScope scope(&losses);
     EXPECT_EQ(textOf(header({}) + character('A', bitmap(2, bytes({0, 5}))) + character('B', huge) + "\033*c1D" +
-                     header({.format = 5}) + "\033(1XZ"),
+                     header({.format = 5}) + withData(")s", std::string(26, '\0')) + "\033(1XZ"),
               "Z@0,900");
     EXPECT_EQ(losses.describe(),
               (std::vector<std::string>{"2 downloaded characters are damaged and were left out",
-                                        "1 downloaded font is damaged; another is used in its place"}));
+                                        "2 downloaded fonts are damaged; others are used in their place"}));
 }
 
 TEST_F(Pcl5Fonts, intellifontContoursAreFilled) {
@@ -251,6 +255,9 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_GT(countInk(picture), 200u);
         EXPECT_EQ(picture.countDifferences(render(builtIn.at(i), 3)), 0u) << i;
     }
+
+    // The codes are those of the font's own symbol set, which is PC-8 here.
+    EXPECT_EQ(textOf(font + trueTypeCharacter(cut, 'R', 0x82) + "\033(0X\x82"), "U233@0,900");
 
     // Drivers that need few characters of a large font send few of its metrics.
     CCutFont shortened = cut;

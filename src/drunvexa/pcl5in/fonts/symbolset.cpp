@@ -45,8 +45,14 @@ public:
 
     bool isBuiltIn() const override { return false; }
     eSymbolSetType getType() const override { return m_type; }
-    bool supports(eIndexing indexing) const override { return indexing == m_indexing; }
-    uint64_t getCharacterRequirements(eIndexing) const override { return m_requirements; }
+    // The numbers of the master symbol list can be translated, so the built-in faces serve such a set, too. But its
+    // requirements name the collections of that list only.
+    bool supports(eIndexing indexing) const override {
+        return indexing == m_indexing || (m_indexing == eIndexing::msl && indexing == eIndexing::unicode);
+    }
+    uint64_t getCharacterRequirements(eIndexing indexing) const override {
+        return indexing == m_indexing ? m_requirements : 0;
+    }
     uint16_t mapCode(uint16_t code, eIndexing indexing) const override {
         if (code < m_firstCode || size_t(code - m_firstCode) >= m_map.size())
             return 0;
