@@ -245,7 +245,13 @@ ePjlLanguage CPjlParser::parse(const shared_ptr<IInputPushbackStream>& stream) {
     return m_language;
 }
 
+void CPjlParser::endSettingsOfJob() {
+    if (!m_isInJob)
+        m_settings = m_defaults;
+}
+
 ePjlLanguage CPjlParser::parse(CJobReader& reader) {
+    endSettingsOfJob();
     m_language = readHeader(reader);
     return m_language;
 }
@@ -268,6 +274,13 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
         const CPjlAttributes attributes = makeAttributes(command, CPjlTokens(tokens).subspan(2));
         if (command == "ENTER")
             return enterLanguage(reader, attributes);
+        if (command == "SET")
+            for (const CPjlAttributeValue& setting : attributes)
+                m_settings[setting.name] = setting.value;
+        if (command == "JOB" || command == "EOJ")
+            m_isInJob = command == "JOB";
+        if (command == "EOJ")
+            endSettingsOfJob();
         CPjlAttributes& stored = m_attributes[command];
         stored.insert(stored.end(), attributes.begin(), attributes.end());
     }
@@ -291,8 +304,18 @@ std::optional<CEDLString> CPjlParser::getValue(const CEDLString& command, const 
     return found.empty() ? std::nullopt : std::optional(found.back().value);
 }
 
+std::optional<CEDLString> CPjlParser::getSetting(const CEDLString& name) const {
+    const auto found = m_settings.find(name);
+    return found == m_settings.end() ? std::nullopt : std::optional(found->second);
+}
+
 bool CPjlParser::isSetTo(const CEDLString& name, std::string_view word) const {
     return upperCased(getSetting(name).value_or("")) == word;
+}
+
+void CPjlParser::set(const CEDLString& name, const CEDLString& value) {
+    m_attributes["SET"].push_back({{}, name, value});
+    m_settings[name] = m_defaults[name] = value;
 }
 
 void CPjlParser::setPaper(const CEDLString& paper) {
@@ -311,6 +334,10 @@ void CPjlParser::removeAttributes(const CEDLString& command, const CEDLString& n
     if (command.empty())
         throwError(errUndefined);
     std::erase_if(m_attributes[command], [&name](const CPjlAttributeValue& each) { return each.name == name; });
+    if (command == "SET") {
+        m_settings.erase(name);
+        m_defaults.erase(name);
+    }
 }
 
 } // namespace DrunVexa

@@ -169,6 +169,16 @@ TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     EXPECT_EQ(textOf("\033*c3210R" + withData("(f", definition.substr(0, 21)) + "\033(100JA"), "A@0,900");
 }
 
+TEST_F(Pcl5Fonts, aMissingSymbolSetIsToldWhereItMatters) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(textOf("\033(10RA"), "A@0,900");
+    EXPECT_TRUE(losses.isEmpty());
+    textOf("\033(10R\xC1");
+    EXPECT_EQ(losses.describe(),
+              std::vector<std::string>{"1 symbol set isn't available; some characters may be wrong (10R)"});
+}
+
 TEST_F(Pcl5Fonts, anUnboundDownloadIsIndexedByTheMasterSymbolList) {
     // The characters 34 and 35 of that list are A and B.
     const std::string outline = words({0xA00, 0x204, 2, 0});
