@@ -287,6 +287,8 @@ TEST_F(DistillerSDK, anEPSFileIsOnePageOfItsBox) {
         const PDFFile file = convert(job);
         EXPECT_EQ(file.messages + file.picture() + file.run("qpdf --show-npages $F"), "#.#./#...1\n");
     }
+    distiller->setPageFilterLow(2); // The page is left out, and no empty one takes its place.
+    EXPECT_PRED_FORMAT2(IsSubstring, "has no pages", convert(body + "showpage\n").messages);
 }
 
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {

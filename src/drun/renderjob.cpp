@@ -472,9 +472,9 @@ CRenderJob::Images CRenderJob::drawIntoImages(const Monitor& monitor, const Page
     if (parameters.bandRows)
         throwError(errBadArguments);
     std::vector<CStoredStreams> files;
-    for (const CEDLString& plate : plates.order)
-        files.push_back(bindOutput("out" + plate + ".raw"));
-    device.options += ";format=vexaraw;filename=%%diz%%out%s.raw";
+    for (size_t i = 0; i < plates.order.size(); ++i)
+        files.push_back(bindOutput("out" + std::to_string(i) + ".raw"));
+    device.options += ";format=vexaraw;filename=%%diz%%out%p.raw";
     draw(monitor, page, parameters, plates, device);
 
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(m_factory);

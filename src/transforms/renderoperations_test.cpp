@@ -107,15 +107,15 @@ TEST_F(RenderOperations, theMaskShowsWhereFlaggedNodesPaintedLast) {
 
 TEST_F(RenderOperations, retainedSpotsMakeADeviceNImage) {
     const shared_ptr<IDOMFixedPage> page =
-        openPDF({"/S cs 1 scn 0 0 36 72 re f"}, "/ColorSpace<</S[/Separation/Gold#20leaf/DeviceCMYK<</FunctionType "
+        openPDF({"/S cs 1 scn 0 0 36 72 re f"}, "/ColorSpace<</S[/Separation/Gold#2fleaf/DeviceCMYK<</FunctionType "
                                                 "2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 1 0]>>]>>")
             ->getPage(0)
             ->getContent();
     CRenderParameters parameters;
     parameters.colorSpace = cmyk;
-    parameters.retainedSpots = {"Gold leaf"};
+    parameters.retainedSpots = {"Gold/leaf"};
     const shared_ptr<IDOMImage> image = renderer->render(page, parameters, 24);
-    EXPECT_EQ(image->getColorSpace(factory)->getColorantName(4), "Gold leaf");
+    EXPECT_EQ(image->getColorSpace(factory)->getColorantName(4), "Gold/leaf");
     EXPECT_EQ(read({image}).at(3, 3), (std::vector{0, 0, 0, 0, 255}));
 }
 

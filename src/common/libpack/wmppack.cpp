@@ -1,17 +1,16 @@
 // HD Photo (JPEG XR) images, through jxrlib: whole in memory, then turned upright and brought to our samples row by
-// row.
+// row. Damaged data can crash the library, so it decodes them in a copy of the process.
 #include "common/libpack/imageframe.h"
 
-#include "controller/attempt.h"
-#include "controller/values/edlbuffer.h"
 #include "controller/hostservices.h"
+#include "controller/values/byteorder.h"
+#include "controller/values/edlbuffer.h"
 #include "dom/resources/domiccprofile.h"
+#include "platform/process.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <exception>
-#include <vector>
 
 #include <JXRGlue.h>
 #undef min // macros of its own
@@ -21,12 +20,44 @@ namespace DIZ {
 
 namespace {
 
-// The stream as the library wants it. What a cut file lacks reads as zeros: the library reads ahead.
+// Keeps those entries of the file's directory that tell how to decode the image. The library ends the process when it
+// finds others damaged.
+void reduceDirectory(CEDLBuffer& file) {
+    constexpr uint32_t countSize = 2, entrySize = 12;
+    constexpr uint16_t needed[] = {WMP_tagPixelFormat,    WMP_tagTransformation,   WMP_tagImageWidth,
+                                   WMP_tagImageHeight,    WMP_tagWidthResolution,  WMP_tagHeightResolution,
+                                   WMP_tagImageOffset,    WMP_tagImageByteCount,   WMP_tagAlphaOffset,
+                                   WMP_tagAlphaByteCount, WMP_tagImageDataDiscard, WMP_tagAlphaDataDiscard,
+                                   WMP_tagIccProfile};
+    const uint64_t start = file.length() < 8 ? 0 : dizReadUInt32(file.data() + 4, dizLittleEndian);
+    if (start < 8 || start + countSize > file.length())
+        throwError(errImageDecode, "The image is no HD Photo image");
+    uint8_t* const directory = file.data() + start;
+    uint8_t* const entries = directory + countSize;
+    const uint64_t count =
+        std::min<uint64_t>(dizReadUInt16(directory, dizLittleEndian), (file.length() - start - countSize) / entrySize);
+    uint16_t kept = 0;
+    for (const uint8_t* entry = entries; entry != entries + count * entrySize; entry += entrySize) {
+        const uint16_t tag = dizReadUInt16(entry, dizLittleEndian);
+        const bool isSound = tag != WMP_tagTransformation || dizReadUInt32(entry + 8, dizLittleEndian) < O_MAX;
+        if (isSound && std::ranges::count(needed, tag))
+            std::memmove(entries + entrySize * kept++, entry, entrySize);
+    }
+    dizWriteUInt16(directory, kept, dizLittleEndian);
+}
+
+// The file as the library wants it. What a cut file lacks reads as zeros: the library reads ahead.
 struct CWMPStream : WMPStream {
-    explicit CWMPStream(const shared_ptr<IRAInputStream>& source) : WMPStream(), source(source) {
+    explicit CWMPStream(const shared_ptr<IInputStream>& source) : WMPStream() {
+        if (!IInputStream::readAllToBuffer(source, file))
+            throwError(errImageDecode, "The image's stream can't be read");
+        reduceDirectory(file);
         Close = [](WMPStream**) -> ERR { return WMP_errSuccess; };
-        EOS = [](WMPStream* me) -> Bool { return self(me).position >= uint64_t(self(me).source->getLength()); };
-        Read = [](WMPStream* me, void* buffer, size_t count) -> ERR { return self(me).read(buffer, count); };
+        EOS = [](WMPStream* me) -> Bool { return self(me).position >= self(me).file.length(); };
+        Read = [](WMPStream* me, void* buffer, size_t count) -> ERR {
+            self(me).read(static_cast<uint8_t*>(buffer), count);
+            return WMP_errSuccess;
+        };
         Write = [](WMPStream*, const void*, size_t) -> ERR { return WMP_errNotYetImplemented; };
         SetPos = [](WMPStream* me, size_t position) -> ERR {
             self(me).position = position;
@@ -39,38 +70,15 @@ struct CWMPStream : WMPStream {
     }
     static CWMPStream& self(WMPStream* me) { return *static_cast<CWMPStream*>(me); }
 
-    // Exceptions must not cross the library.
-    ERR read(void* buffer, size_t count) {
-        int32_t got = 0;
-        try {
-            if (count > INT32_MAX || position > uint64_t(INT64_MAX) - count)
-                return WMP_errFileIO;
-            if (position < uint64_t(source->getLength()) && source->seek(int64_t(position)))
-                got = std::max(source->read(buffer, int32_t(count)), 0);
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-            return WMP_errFileIO;
-        }
-        std::memset(static_cast<uint8_t*>(buffer) + got, 0, count - size_t(got));
+    void read(uint8_t* buffer, size_t count) {
+        const size_t from = std::min<size_t>(position, file.length()), there = std::min(count, file.length() - from);
+        std::copy_n(file.data() + from, there, buffer);
+        std::fill(buffer + there, buffer + count, uint8_t(0));
         position += count;
-        return WMP_errSuccess;
     }
 
-    // The library only says that it has failed. An abort or a lack of memory must not pass for a damaged image.
-    [[noreturn]] void throwFailure(const char* text = "") const {
-        try {
-            if (failure)
-                std::rethrow_exception(failure);
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
-        }
-        throwError(errImageDecode, text);
-    }
-
-    shared_ptr<IRAInputStream> source;
-    uint64_t position = 0;
-    std::exception_ptr failure; // The last one of the source.
+    CEDLBuffer file;
+    size_t position = 0;
 };
 
 struct DecoderRelease {
@@ -95,6 +103,13 @@ uint16_t fromFixed(int32_t value, int fractionBits) {
     return uint16_t(std::clamp<int64_t>(int64_t(value) * 65535 >> fractionBits, 0, 65535));
 }
 
+// Samples that go beyond black and white are linear, but the gray space isn't.
+uint16_t toGraySample(uint16_t linear) {
+    const double value = linear / 65535.0;
+    const double encoded = value <= 0.0031308 ? value * 12.92 : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
+    return uint16_t(std::lround(encoded * 65535));
+}
+
 template<class T> T load(const uint8_t* bytes) {
     T value;
     std::memcpy(&value, bytes, sizeof value);
@@ -103,8 +118,7 @@ template<class T> T load(const uint8_t* bytes) {
 
 class CWMPImageFrameReader : public CImageFrameReader {
 public:
-    CWMPImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream)
-        : m_stream(openRandomAccess(factory, stream)) {
+    CWMPImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) : m_stream(stream) {
         PKImageDecode* decoder = nullptr;
         if (Failed(PKImageDecode_Create_WMP(&decoder)) || !decoder)
             throwError(errImageDecode);
@@ -112,7 +126,7 @@ public:
         PKPixelInfo format{};
         format.pGUIDPixFmt = &decoder->guidPixFormat;
         if (Failed(decoder->Initialize(decoder, &m_stream)) || Failed(PixelFormatLookup(&format, LOOKUP_FORWARD)))
-            m_stream.throwFailure("The image is no HD Photo image");
+            throwError(errImageDecode, "The image is no HD Photo image");
         m_format = format.cfColorFormat;
         m_depth = format.bdBitDepth;
         m_unitBits = format.cbitUnit;
@@ -146,13 +160,13 @@ public:
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         checkBuffer(buffer, size);
         checkRow(m_nextRow);
-        if (m_pixels.empty())
+        if (!m_pixels.get())
             decode();
         if (m_unitBits == 1)
             copyBits(buffer);
         else
             for (uint32_t x = 0; x < m_info.width; ++x)
-                buffer = convert(m_pixels.data() + storedPlace(x, m_unitBits / 8), buffer);
+                buffer = convert(m_pixels.get() + storedPlace(x, m_unitBits / 8), buffer);
         ++m_nextRow;
     }
 
@@ -189,7 +203,7 @@ private:
         uint32_t length = 0;
         auto* decoder = m_decoder.get();
         if (!isExtended() && m_format != CF_RGBE && !Failed(decoder->GetColorContext(decoder, nullptr, &length)) &&
-            length && length <= uint64_t(m_stream.source->getLength())) {
+            length && length <= m_stream.file.length()) {
             CEDLBuffer profile(length);
             if (!Failed(decoder->GetColorContext(decoder, profile.data(), &length)))
                 profiled = spaceOfProfile(factory, profile.data(), length);
@@ -250,17 +264,23 @@ private:
         constexpr size_t slack = FRAMEBUFFER_ALIGNMENT;
         m_stride = (size_t(m_storedWidth) * m_unitBits + 7) / 8;
         const uint64_t bytes = uint64_t(m_stride) * m_storedHeight;
-        if (m_stride > INT32_MAX || bytes > uint64_t{1} << 34)
+        // Each block of 16 by 16 pixels takes a bit at least, so a small file that claims a huge image has none.
+        const uint64_t blocks = uint64_t{m_storedWidth / 16} * (m_storedHeight / 16);
+        if (m_stride > INT32_MAX || bytes > uint64_t{1} << 34 || blocks / 8 > m_stream.file.length())
             throwError(errImageDecode, "Image is too large");
-        m_pixels.resize(bytes + slack);
-        auto* decoder = m_decoder.get();
-        decoder->WMP.wmiI.oOrientation = O_NONE;
-        decoder->WMP.fOrientationFromContainer = false;
-        const PKRect all{0, 0, I32(m_storedWidth), I32(m_storedHeight)};
-        if (Failed(decoder->Copy(decoder, &all, m_pixels.data(), U32(m_stride)))) {
-            m_pixels.clear();
-            m_stream.throwFailure();
-        }
+        platform::shared_memory pixels(bytes + slack);
+        if (!pixels.get())
+            throwError(platform::refused_for_shortage() ? errOutOfMemory : errImageDecode, "Image is too large");
+        const bool succeeded = platform::run_apart([&] {
+            auto* decoder = m_decoder.get();
+            decoder->WMP.wmiI.oOrientation = O_NONE;
+            decoder->WMP.fOrientationFromContainer = false;
+            const PKRect all{0, 0, I32(m_storedWidth), I32(m_storedHeight)};
+            return !Failed(decoder->Copy(decoder, &all, pixels.get(), U32(m_stride)));
+        });
+        if (!succeeded)
+            throwError(errImageDecode, "The image's data are damaged");
+        m_pixels = std::move(pixels);
     }
 
     // Where pixel x of the next row lies: bytes, or bits when unit is 1 and the stride is taken so.
@@ -281,7 +301,7 @@ private:
         std::memset(row, 0, (m_info.width + 7) / 8);
         for (uint32_t x = 0; x < m_info.width; ++x) {
             const uint32_t column = storedColumn(x);
-            const uint8_t byte = m_pixels[storedRow(x) * m_stride + column / 8];
+            const uint8_t byte = m_pixels.get()[storedRow(x) * m_stride + column / 8];
             row[x / 8] |= uint8_t(((byte >> (7 - column % 8) & 1) ^ m_blackIs1) << (7 - x % 8));
         }
     }
@@ -291,6 +311,9 @@ private:
         auto put = [&to](uint16_t value) {
             *to++ = uint8_t(value >> 8);
             *to++ = uint8_t(value);
+        };
+        auto putExtended = [&put, isGray = m_format == Y_ONLY](uint16_t value) {
+            put(isGray ? toGraySample(value) : value);
         };
         auto part = [](uint32_t value, int shift, uint32_t most, float white) {
             return uint16_t(std::lround(float(value >> shift & most) * white / float(most)));
@@ -327,19 +350,19 @@ private:
                 put(load<uint16_t>(sample));
                 break;
             case BD_16S:
-                put(fromFixed(load<int16_t>(sample), 13));
+                putExtended(fromFixed(load<int16_t>(sample), 13));
                 break;
             case BD_16F:
-                put(fromFloat(halfToFloat(load<uint16_t>(sample))));
+                putExtended(fromFloat(halfToFloat(load<uint16_t>(sample))));
                 break;
             case BD_32:
                 put(uint16_t(load<uint32_t>(sample) / 65537));
                 break;
             case BD_32S:
-                put(fromFixed(load<int32_t>(sample), 24));
+                putExtended(fromFixed(load<int32_t>(sample), 24));
                 break;
             default:
-                put(fromFloat(load<float>(sample)));
+                putExtended(fromFloat(load<float>(sample)));
             }
         }
         return to;
@@ -356,7 +379,7 @@ private:
     uint32_t m_storedWidth = 0, m_storedHeight = 0;
     uint32_t m_colors = 0;
     size_t m_stride = 0;
-    std::vector<uint8_t> m_pixels; // empty until the first row is read
+    platform::shared_memory m_pixels; // null until the first row is read
     uint32_t m_nextRow = 0;
 };
 

@@ -22,12 +22,8 @@ template<class T> std::string bytes(std::initializer_list<T> values) {
     return {reinterpret_cast<const char*>(std::data(values)), values.size() * sizeof(T)};
 }
 
-// Every pixel is the same but for the first, whose bytes are all 0.
-std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, ORIENTATION orientation = O_NONE,
-                   bool blackIs1 = false) {
-    std::string pixels, file(1 << 16, '\0');
-    for (uint32_t i = 0; i < width * height; ++i)
-        pixels += i ? pixel : std::string(pixel.size(), '\0');
+std::string encodePixels(const PKPixelFormatGUID& format, std::string pixels, ORIENTATION orientation, bool blackIs1) {
+    std::string file(1 << 16, '\0');
     PKPixelInfo info{};
     info.pGUIDPixFmt = &format;
     PixelFormatLookup(&info, LOOKUP_FORWARD);
@@ -49,10 +45,19 @@ std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, OR
     encoder->SetPixelFormat(encoder, format);
     encoder->SetSize(encoder, I32(width), I32(height));
     encoder->SetResolution(encoder, 200, 100);
-    EXPECT_EQ(encoder->WritePixels(encoder, height, reinterpret_cast<U8*>(pixels.data()), U32(pixel.size() * width)),
+    EXPECT_EQ(encoder->WritePixels(encoder, height, reinterpret_cast<U8*>(pixels.data()), U32(pixels.size() / height)),
               0);
     encoder->Release(&encoder); // closes the stream, too
     return file;
+}
+
+// Every pixel is the same but for the first, whose bytes are all 0.
+std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, ORIENTATION orientation = O_NONE,
+                   bool blackIs1 = false) {
+    std::string pixels(pixel.size(), '\0');
+    for (uint32_t i = 1; i < width * height; ++i)
+        pixels += pixel;
+    return encodePixels(format, pixels, orientation, blackIs1);
 }
 
 class HDPhoto : public DOMTest {
@@ -92,6 +97,8 @@ TEST_F(HDPhoto, everyLayoutOfPixelsBecomesOurs) {
          std::string("\xFF\xFF\xCD\x33\0\0", 6), eColorSpacesRGB, eECNone},
         {"fixed point", GUID_PKPixelFormat48bppRGBFixedPoint, bytes<int16_t>({4096, 12000, -5}),
          std::string("\x7F\xFF\xFF\xFF\0\0", 6), eColorSpacescRGB, eECNone},
+        {"fixed-point gray", GUID_PKPixelFormat16bppGrayFixedPoint, bytes<int16_t>({4096}), "\xBC\x3F",
+         eColorSpacesGray, eECNone},
         {"halves", GUID_PKPixelFormat48bppRGBHalf, bytes<uint16_t>({0x3800, 0x4000, 0xB800}),
          std::string("\x80\0\xFF\xFF\0\0", 6), eColorSpacescRGB, eECNone},
     };
@@ -155,6 +162,25 @@ TEST_F(HDPhoto, bitsStandUprightToo) {
             frame->readScanLine(&row, 1);
             EXPECT_EQ(row, (y < 8 ? 0b11110000 : 0b11111000) ^ (blackIs1 ? 0b11111000 : 0)) << y;
         }
+    }
+}
+
+// The library crashes on the first kind of damage. The second makes a file of a kilobyte claim 4 billion pixels.
+TEST_F(HDPhoto, damagedDataAreErrors) {
+    std::string noise;
+    for (uint32_t i = 0; i < width * height * 3; ++i)
+        noise += char(i * i * 2654435761u >> 24);
+    const std::string whole = encodePixels(GUID_PKPixelFormat24bppRGB, noise, O_NONE, false);
+    const struct {
+        size_t at, count; // from the start of the image's data
+        char value;
+    } damages[] = {{170, 1, 0}, {12, 4, char(0xFF)}};
+    for (const auto& damage : damages) {
+        std::string file = whole.substr(0, whole.find_last_not_of('\0') + 1);
+        std::fill_n(file.begin() + long(file.find("WMPHOTO") + damage.at), damage.count, damage.value);
+        const auto frame = open(file);
+        std::vector<uint8_t> row(frame->getRowBytes());
+        EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errImageDecode) << damage.at;
     }
 }
 

@@ -75,6 +75,15 @@ TEST_F(Pcl5Input, ticketsTellHowEachPageIsPrinted) {
               "PageCopies=2 PageDuplex=OneSided PageInputBin=Tray4 PagePCLMediaType=recycled ");
 }
 
+TEST_F(Pcl5Input, settingsOfAHeaderHoldToTheJobsEnd) {
+    const std::string wide = "a@0,900 b@1440,900", usual = "a@0,900 b@720,900", next = " | ";
+    const std::string set = "@PJL SET PITCH=5\n";
+    EXPECT_EQ(textOf(job(set, "ab") + job("", "ab")), wide + next + usual);
+    EXPECT_EQ(textOf(job(set, "ab") + "ab"), wide + next + usual);
+    EXPECT_EQ(textOf(job("@PJL JOB\n" + set, "ab") + job("", "ab") + job("@PJL EOJ\n", "ab")),
+              wide + next + wide + next + usual);
+}
+
 TEST_F(Pcl5Input, permanentMacrosReachLaterJobs) {
     const std::string define = job("", "\033&f1y0XP\033&f1x10x2y0XT\033&f1Xa");
     const std::string use = job("", "\033&f1y2x2y2Xb\033&f6X");
@@ -138,9 +147,18 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
               "a@0,900");
 }
 
-TEST_F(Pcl5Input, prescribeBlocksAreSkippedOnRequest) {
+TEST_F(Pcl5Input, prescribeBlocksAreSkippedBeforeJobsAndOnRequest) {
+    const std::string block = "!R! FONT 1; EXIT;";
+    EXPECT_EQ(textOf("\r\n" + block + job("", "a!")), "a@0,900 !@720,900");
+    EXPECT_EQ(textOf("!R!"), "!@0,900 R@720,900 !@1440,900");
     input->setSkipPrescribe(true);
-    EXPECT_EQ(textOf("!R! FONT 1; EXIT;a!"), "a@0,900 !@720,900");
+    EXPECT_EQ(textOf("a" + block + "!"), "a@0,900 !@720,900");
+}
+
+TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
+    for (const char* end : {"\x04", "\x1a"})
+        EXPECT_EQ(textOf("\x04" + job("", "a") + end), "a@0,900");
+    EXPECT_EQ(textOf("\x1a\x04"), "U8594@0,900 U9830@720,900"); // PC-8 has characters for both
 }
 
 // Any command with any value, in any order, ends in pages or in an error of the job.

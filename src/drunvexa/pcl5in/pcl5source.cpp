@@ -2,18 +2,36 @@
 
 #include "drunvexa/pcl5in/pcl5document.h"
 
+#include "controller/attempt.h"
+
 using namespace DIZ;
 
 namespace DrunVexa::pcl5 {
 
 namespace {
 
-bool startsWithPjl(CJobReader& reader) {
-    const int64_t start = reader.tell();
+void skipWhitespace(CJobReader& reader) {
     while (reader.peek() == ' ' || (reader.peek() >= '\t' && reader.peek() <= '\r'))
         reader.get();
+}
+
+bool startsWithPjl(CJobReader& reader) {
+    const int64_t start = reader.tell();
+    skipWhitespace(reader);
     const bool found = reader.startsWith("@PJL");
     reader.seek(start);
+    return found;
+}
+
+// A block without an end is text like any other.
+bool skipPrescribeBlock(CJobReader& reader) {
+    const int64_t start = reader.tell();
+    const bool found = attempt([&] {
+        skipWhitespace(reader);
+        return CPjlParser::skipPrescribe(reader);
+    });
+    if (!found)
+        reader.seek(start);
     return found;
 }
 
@@ -31,12 +49,14 @@ CPcl5Source::CPcl5Source(const shared_ptr<CDrunVexa>& root, const shared_ptr<IPr
 std::optional<ePjlLanguage> CPcl5Source::readJobHeader() {
     if (m_settings.singleJob) // whoever opened it has read the header
         return m_settings.pjlParser->getLanguage() == ePjlHPGL2 ? ePjlHPGL2 : ePjlPCL5;
-    while (CPjlParser::skipUEL(m_reader))
+    while (CPjlParser::skipSeparator(m_reader) || skipPrescribeBlock(m_reader))
         continue;
     if (m_reader.atEnd())
         return std::nullopt;
-    if (!startsWithPjl(m_reader))
+    if (!startsWithPjl(m_reader)) {
+        m_settings.pjlParser->endSettingsOfJob();
         return ePjlPCL5;
+    }
 
     const ePjlLanguage language = m_settings.pjlParser->parse(m_reader);
     if (language == ePjlEndOfData)

@@ -23,6 +23,7 @@ CPrintJobSource::CPrintJobSource(const shared_ptr<CDrunVexa>& root, const shared
       m_data(settings.singleJob ? CJobData::borrow(root, stream) : CJobData::open(root, stream)), m_reader(m_data),
       m_stream(stream), m_serial(dizNewUniqueID()) {
     m_settings.pjlParser = settings.pjlParser->copy();
+    m_settings.pjlParser->keepSettings();
     IDOMDocumentSequence::Data data;
     m_documentSequence =
         createFromRecord<IDOMDocumentSequence>(root.get(), classid::CDOMDocumentSequence, data, errUndefined);

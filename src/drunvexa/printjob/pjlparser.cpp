@@ -19,6 +19,8 @@ constexpr int escapeByte = 0x1b;
 constexpr std::string_view endOfTransmission = "\x04";
 // Others fill up the printer's buffer with these.
 constexpr std::string_view padding{"\0", 1};
+// DOS puts this byte (^Z) behind files that it joins.
+constexpr std::string_view endOfFile = "\x1a";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
 
 [[noreturn]] void failPjl(const CJobReader& reader, const char* text) { throwError(errPJL, text, reader.tell()); }
@@ -145,14 +147,14 @@ ePjlLanguage enterLanguage(CJobReader& reader, const CPjlAttributes& attributes)
 
 // A job that no statement has announced is known by its first bytes.
 ePjlLanguage sniffLanguage(CJobReader& reader) {
-    constexpr std::string_view xlHeader = ") HP-PCL XL;";
+    constexpr std::string_view xlHeader = ") HP-PCL XL;", bigEndianXLHeader = "( HP-PCL XL;";
     if (reader.peek() == escapeByte)
         return ePjlPCL5;
     if (reader.startsWith("%!PS"))
         return ePjlPostScript;
     if (reader.startsWith("%PDF"))
         return ePjlPDF;
-    if (reader.startsWith(xlHeader))
+    if (reader.startsWith(xlHeader) || reader.startsWith(bigEndianXLHeader))
         return ePjlPCLXL;
     const int first = reader.get();
     if (first == '%' && reader.skip(3) < 3)
@@ -190,6 +192,18 @@ shared_ptr<CPjlParser> CPjlParser::copy() const {
 }
 
 bool CPjlParser::skipUEL(CJobReader& reader) { return reader.skipText(universalExit); }
+
+bool CPjlParser::skipSeparator(CJobReader& reader) {
+    if (skipUEL(reader) || reader.skipText(endOfTransmission) || reader.skipText(padding))
+        return true;
+    const int64_t start = reader.tell();
+    if (!reader.skipText(endOfFile))
+        return false;
+    if (reader.atEnd())
+        return true;
+    reader.seek(start);
+    return false;
+}
 
 bool CPjlParser::skipPrescribe(CJobReader& reader) {
     if (!reader.skipText("!R!"))
@@ -231,7 +245,13 @@ ePjlLanguage CPjlParser::parse(const shared_ptr<IInputPushbackStream>& stream) {
     return m_language;
 }
 
+void CPjlParser::endSettingsOfJob() {
+    if (!m_isInJob)
+        m_settings = m_defaults;
+}
+
 ePjlLanguage CPjlParser::parse(CJobReader& reader) {
+    endSettingsOfJob();
     m_language = readHeader(reader);
     return m_language;
 }
@@ -241,7 +261,7 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
         skipWhitespace(reader);
         if (reader.atEnd())
             return ePjlEndOfData;
-        if (skipUEL(reader) || skipPrescribe(reader) || reader.skipText(endOfTransmission) || reader.skipText(padding))
+        if (skipSeparator(reader) || skipPrescribe(reader))
             continue;
         if (!reader.skipText("@"))
             return sniffLanguage(reader);
@@ -254,6 +274,13 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
         const CPjlAttributes attributes = makeAttributes(command, CPjlTokens(tokens).subspan(2));
         if (command == "ENTER")
             return enterLanguage(reader, attributes);
+        if (command == "SET")
+            for (const CPjlAttributeValue& setting : attributes)
+                m_settings[setting.name] = setting.value;
+        if (command == "JOB" || command == "EOJ")
+            m_isInJob = command == "JOB";
+        if (command == "EOJ")
+            endSettingsOfJob();
         CPjlAttributes& stored = m_attributes[command];
         stored.insert(stored.end(), attributes.begin(), attributes.end());
     }
@@ -277,8 +304,18 @@ std::optional<CEDLString> CPjlParser::getValue(const CEDLString& command, const 
     return found.empty() ? std::nullopt : std::optional(found.back().value);
 }
 
+std::optional<CEDLString> CPjlParser::getSetting(const CEDLString& name) const {
+    const auto found = m_settings.find(name);
+    return found == m_settings.end() ? std::nullopt : std::optional(found->second);
+}
+
 bool CPjlParser::isSetTo(const CEDLString& name, std::string_view word) const {
     return upperCased(getSetting(name).value_or("")) == word;
+}
+
+void CPjlParser::set(const CEDLString& name, const CEDLString& value) {
+    m_attributes["SET"].push_back({{}, name, value});
+    m_settings[name] = m_defaults[name] = value;
 }
 
 void CPjlParser::setPaper(const CEDLString& paper) {
@@ -297,6 +334,10 @@ void CPjlParser::removeAttributes(const CEDLString& command, const CEDLString& n
     if (command.empty())
         throwError(errUndefined);
     std::erase_if(m_attributes[command], [&name](const CPjlAttributeValue& each) { return each.name == name; });
+    if (command == "SET") {
+        m_settings.erase(name);
+        m_defaults.erase(name);
+    }
 }
 
 } // namespace DrunVexa

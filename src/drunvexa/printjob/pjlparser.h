@@ -55,20 +55,27 @@ public:
     shared_ptr<CPjlParser> copy() const;
     shared_ptr<IPJLParser> clone() const override { return copy(); }
 
-    // These two return true if they found and consumed what they are named after. Otherwise the reader stays where it
+    // These three return true if they found and consumed what they are named after. Otherwise the reader stays where it
     // was.
     static bool skipUEL(CJobReader& reader);
+    static bool skipSeparator(CJobReader& reader); // a UEL, or a byte that stands between jobs and belongs to none
     static bool skipPrescribe(CJobReader& reader); // "!R!" up to "EXIT;"
 
     ePjlLanguage parse(const shared_ptr<DIZ::IInputPushbackStream>& stream) override;
     ePjlLanguage parse(CJobReader& reader);
+    // Call this at the start of a job that has no header.
+    void endSettingsOfJob();
+    // From now on, the settings that hold do so for every job.
+    void keepSettings() { m_defaults = m_settings; }
     // Returns the result of the last parse. A job that was entered as HP-GL/2 starts in that mode.
     ePjlLanguage getLanguage() const { return m_language; }
 
     std::vector<CPjlAttributeValue> getAttributes(const CEDLString& command, const CEDLString& name) const override;
     // Returns the value that holds, which is the last one.
     std::optional<CEDLString> getValue(const CEDLString& command, const CEDLString& name) const;
-    std::optional<CEDLString> getSetting(const CEDLString& name) const { return getValue("SET", name); }
+    // Returns the value of a SET statement that still holds. A job's own settings hold up to its EOJ or, without a JOB
+    // statement, up to the next header.
+    std::optional<CEDLString> getSetting(const CEDLString& name) const;
     // Tells whether a setting is this word, which is given in upper case. The case in the job doesn't matter.
     bool isSetTo(const CEDLString& name, std::string_view word) const;
 
@@ -82,10 +89,13 @@ public:
 
 private:
     ePjlLanguage readHeader(CJobReader& reader);
-    void set(const CEDLString& name, const CEDLString& value) { m_attributes["SET"].push_back({{}, name, value}); }
+    void set(const CEDLString& name, const CEDLString& value);
 
     shared_ptr<IDrunVexa> m_root;
     std::map<CEDLString, std::vector<CPjlAttributeValue>> m_attributes;
+    std::map<CEDLString, CEDLString> m_settings; // those that hold for this job, by name
+    std::map<CEDLString, CEDLString> m_defaults; // those of every job
+    bool m_isInJob = false;                      // No EOJ has followed the last JOB statement.
     ePjlLanguage m_language = ePjlEndOfData;
 };
 

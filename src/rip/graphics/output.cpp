@@ -139,7 +139,8 @@ rip_status planes_begin_page(rip_context* ctx, const page_output& output, raster
                         numbered ? numbered_plane::colour_bits : writer->bpp,
                         page->resolution[0] / static_cast<float>(scale),
                         page->resolution[1] / static_cast<float>(scale),
-                        writer->bpp == 32 && (writer->format & bw_composite) != 0};
+                        writer->bpp == 32 && (writer->format & bw_composite) != 0,
+                        planes.size()};
         std::unique_ptr<raster_plane> plane;
         if (rip_status status = target.begin_plane(ctx, info, plane); failed(status)) {
             planes.clear(); // drops what the others began

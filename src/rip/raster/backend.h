@@ -8,18 +8,20 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace rip {
 
 struct plane_info {
-    std::string file_pattern; // with places for the page number and the plate
+    std::string file_pattern; // with places for the page number, the plate's name and its number
     int32_t page;
     ps_value plate;        // the name of the colorant, or null
     int32_t width, height; // pixels
     int32_t bits_per_pixel;
     float x_resolution, y_resolution; // pixels per inch
     bool has_opacity = false;         // The fourth channel is the opacity of the other three, which are RGB.
+    std::optional<size_t> plate_number{}; // The plates of a raster page count from 0.
 };
 
 // A raster plane writes one plane of one page. Destroying it before finish() drops what was written.

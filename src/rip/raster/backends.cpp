@@ -98,15 +98,12 @@ public:
     int pixel_stride = 0; // 0: side by side
     bool invert, swap_bytes;
     int32_t width, height, bits;
+    int32_t next_row = 0; // The area that is written may begin anywhere on the page.
 
     rip_status write_rows(rip_context*, const band_writer& band, int32_t y0, int32_t y1) override {
-        y1 = std::min(y1, height);
-        y0 = std::max(y0, 0);
-        if (y0 >= y1)
-            return rip_status::ok;
         const uint8_t* from = band.row(y1 - 1);
-        uint8_t* to = buffer + (height - y1) * stride;
-        for (int32_t y = y1; y > y0; --y, from += band.stride, to += stride) {
+        uint8_t* to = buffer + next_row * stride;
+        for (int32_t y = y1; y > y0 && next_row < height; --y, ++next_row, from += band.stride, to += stride) {
             if (!pixel_stride)
                 copy(from, to);
             else if (bits == 8)
@@ -298,7 +295,8 @@ channel_layout channels_of(int32_t bits_per_pixel) {
     }
 }
 
-// The pattern comes from programs, so it never reaches the C library: one number and one text have a place in it.
+// The pattern comes from programs, so it never reaches the C library. It has places for the page number, for the
+// plate's name, and as %p for the plate's number: names can be alike once they are safe in a file's name.
 rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string& name) {
     name.clear();
     bool page_used = false;
@@ -323,6 +321,8 @@ rip_status plane_file_name(rip_context* ctx, const plane_info& info, std::string
                 name.append(width - digits.size(), zeros ? '0' : ' ');
             name += digits;
             page_used = true;
+        } else if (kind == 'p' && info.plate_number) {
+            name += std::to_string(*info.plate_number);
         } else if (kind == 's') {
             if (info.plate) // Documents name their inks; that must not lead to another folder or device.
                 for (const char letter : ps_name_chars(ctx, info.plate))

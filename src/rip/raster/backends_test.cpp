@@ -120,6 +120,7 @@ TEST_F(BackendTest, fileNamesComeFromPatterns) {
         {"%%os%%drun%03d.%s", "%os%drun007.Cyan"},
         {"p%d", "p7"},
         {"%s%4d", "Cyan   7"},
+        {"%s%p", "Cyan2"},
         {"plain", "plain"},
         {"%n", nullptr},
         {"%d%d", nullptr},
@@ -128,7 +129,7 @@ TEST_F(BackendTest, fileNamesComeFromPatterns) {
     };
     for (const auto& c : cases) {
         std::string name;
-        const rip_status status = plane_file_name(ctx, {c.pattern, 7, "Cyan"_n, 1, 1, 8, 72, 72}, name);
+        const rip_status status = plane_file_name(ctx, {c.pattern, 7, "Cyan"_n, 1, 1, 8, 72, 72, false, 2}, name);
         EXPECT_EQ(status, c.name ? rip_status::ok : rip_status::rangecheck) << c.pattern;
         if (c.name)
             EXPECT_EQ(name, c.name);

@@ -1,5 +1,7 @@
 #include "drunvexa/pcl5in/fonts/font.h"
 
+#include "controller/losses.h"
+
 namespace DrunVexa::pcl5 {
 
 FacePtr IPcl5UnderlyingFont::createSoftCopy(int32_t symbolSet) const {
@@ -10,6 +12,12 @@ FacePtr IPcl5UnderlyingFont::createSoftCopy(int32_t symbolSet) const {
     if (!m_info.isBound())
         copy->m_info.symbolSet = symbolSet;
     return copy;
+}
+
+void CPcl5Font::reportMissingSymbolSet() const {
+    constexpr DIZ::CLossKind lostSymbolSet{"symbol set isn't available; some characters may be wrong",
+                                           "symbol sets aren't available; some characters may be wrong"};
+    DIZ::reportLoss(lostSymbolSet, std::to_string(missingSymbolSet / 32) + char('@' + missingSymbolSet % 32));
 }
 
 } // namespace DrunVexa::pcl5

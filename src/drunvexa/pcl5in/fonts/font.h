@@ -86,12 +86,19 @@ using FacePtr = std::shared_ptr<IPcl5UnderlyingFont>;
 
 struct CPcl5Font {
     Pcl5Character mapCharacter(uint16_t code, eTextPath path = eTextPath::horizontal) const {
+        constexpr uint16_t lastCommonCode = 0x7F; // Nearly all sets agree on the codes up to here.
+        if (missingSymbolSet != 0 && code > lastCommonCode)
+            reportMissingSymbolSet();
         return face->mapCharacter(symbolSet ? symbolSet->mapCode(code, face->getInfo().indexing) : code, path);
     }
 
     FacePtr face;
     SymbolSetPtr symbolSet; // A bound face has none.
     int32_t symbolSetValue = 0;
+    int32_t missingSymbolSet = 0; // The job has asked for this set, and gets Roman-8 in its place. 0 is none.
+
+private:
+    void reportMissingSymbolSet() const;
 };
 
 } // namespace DrunVexa::pcl5

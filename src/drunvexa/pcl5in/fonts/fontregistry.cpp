@@ -103,12 +103,13 @@ CPcl5Font CPcl5FontRegistry::matchFont(FontCharacteristics wanted) const {
 
     SymbolSetPtr set = findSymbolSet(wanted.symbolSet);
     FacePtr face = findBest(set);
+    int32_t missingSymbolSet = 0;
     if (!face) {
-        wanted.symbolSet = symbolSetRoman8;
+        missingSymbolSet = std::exchange(wanted.symbolSet, symbolSetRoman8);
         set = IPcl5SymbolSet::findBuiltIn(symbolSetRoman8);
         face = findBest(set);
     }
-    return {face, face->getInfo().isBound() ? nullptr : set, wanted.symbolSet};
+    return {face, face->getInfo().isBound() ? nullptr : set, wanted.symbolSet, missingSymbolSet};
 }
 
 void CPcl5FontRegistry::wantInternalFont(FontCharacteristics& wanted, uint32_t number) const {
@@ -143,8 +144,10 @@ void CPcl5FontRegistry::selectFontById(FontCriteria& criteria, const FontKey& ke
     CPcl5Font font{found->second.face, nullptr, hasOwnSet ? face.symbolSet : criteria.wanted.symbolSet};
     if (!face.isBound())
         font.symbolSet = findSymbolSet(font.symbolSetValue);
-    if (!face.isBound() && !font.symbolSet)
+    if (!face.isBound() && !font.symbolSet) {
         font.symbolSet = IPcl5SymbolSet::findBuiltIn(symbolSetRoman8);
+        font.missingSymbolSet = font.symbolSetValue;
+    }
 
     if (!key.isString())
         takeCharacteristics(criteria.wanted, face, font.symbolSetValue);

@@ -47,9 +47,10 @@ protected:
         return header({.format = 15, .size = 72, .pitch = 569},
                       words({2048, 0, 0, 0x100}) + segment("GT", cut.tables) + segments + words({0xFFFF, 0, 0}));
     }
-    static std::string trueTypeCharacter(const CCutFont& cut, char letter) {
+    static std::string trueTypeCharacter(const CCutFont& cut, char letter, int code = 0) {
         const auto& [glyph, outline] = cut.glyphs.at(letter);
-        return character(letter, words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
+        return character(code ? code : letter,
+                         words({0xF00, 0x20F, int(outline.size()) + 4, glyph}) + outline + words({0}));
     }
 
     shared_ptr<IDOMGlyphs> lastRun(const std::string& job) {
@@ -168,6 +169,16 @@ TEST_F(Pcl5Fonts, symbolSetsMapCodes) {
     EXPECT_EQ(textOf("\033*c3210R" + withData("(f", definition.substr(0, 21)) + "\033(100JA"), "A@0,900");
 }
 
+TEST_F(Pcl5Fonts, aMissingSymbolSetIsToldWhereItMatters) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(textOf("\033(10RA"), "A@0,900");
+    EXPECT_TRUE(losses.isEmpty());
+    textOf("\033(10R\xC1");
+    EXPECT_EQ(losses.describe(),
+              std::vector<std::string>{"1 symbol set isn't available; some characters may be wrong (10R)"});
+}
+
 TEST_F(Pcl5Fonts, anUnboundDownloadIsIndexedByTheMasterSymbolList) {
     // The characters 34 and 35 of that list are A and B.
     const std::string outline = words({0xA00, 0x204, 2, 0});
@@ -254,6 +265,9 @@ TEST_F(Pcl5Fonts, aTrueTypeDownloadDrawsLikeItsFile) {
         EXPECT_GT(countInk(picture), 200u);
         EXPECT_EQ(picture.countDifferences(render(builtIn.at(i), 3)), 0u) << i;
     }
+
+    // The codes are those of the font's own symbol set, which is PC-8 here.
+    EXPECT_EQ(textOf(font + trueTypeCharacter(cut, 'R', 0x82) + "\033(0X\x82"), "U233@0,900");
 
     // Drivers that need few characters of a large font send few of its metrics.
     CCutFont shortened = cut;

@@ -24,6 +24,8 @@ public:
             refuseDownload();
         if (m_info.symbolSetType > eSymbolSetType::everyCode)
             m_info.indexing = eIndexing::unicode;
+        else
+            m_ownSet = IBuiltInSymbolSet::find(m_info.symbolSet);
         setColumnWidth(toEms(header.pitch));
         m_info.underlineDistance = toEms(std::abs(header.bytes.s16(66)));
         if (m_rotationOffset == 0)
@@ -42,7 +44,7 @@ public:
         if (path == eTextPath::vertical)
             glyph = m_font.findVerticalGlyph(*glyph).value_or(*glyph);
         const uint16_t advance = m_font.getAdvance(*glyph);
-        Pcl5Character character{*glyph < m_font.getGlyphCount(), *glyph, toTextCharacter(code), toEms(advance)};
+        Pcl5Character character{*glyph < m_font.getGlyphCount(), *glyph, getText(code), toEms(advance)};
         // Vertical text turns the glyphs that are a full em wide.
         if (path == eTextPath::vertical && advance == m_font.getUnitsPerEm()) {
             character.sideways = true;
@@ -73,6 +75,10 @@ public:
 
 private:
     double toEms(double designUnits) const { return designUnits / m_font.getUnitsPerEm(); }
+    char32_t getText(uint16_t code) const {
+        const uint16_t listed = m_ownSet ? m_ownSet->mapToUnicode(code) : 0;
+        return toTextCharacter(listed != 0 && listed != undefinedCharacter ? listed : code);
+    }
 
     void readSegment(uint16_t id, const CDownload& data) {
         switch (id) {
@@ -95,6 +101,7 @@ private:
     }
 
     CSoftTrueTypeFont m_font;
+    shared_ptr<IBuiltInSymbolSet> m_ownSet; // It is null for an unbound face, and for a set that isn't built in.
     int16_t m_rotationOffset = 0;  // design units
     bool m_drawsGlyphZero = false; // for the characters that the font lacks
 };

@@ -1,0 +1,53 @@
+#include "platform/process.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace platform {
+
+namespace {
+
+// A crash is expected here: it leaves no dump, calls none of the program's handlers and says nothing.
+void prepare_for_crash() {
+    for (const int crash : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT})
+        signal(crash, SIG_DFL);
+    const rlimit none{0, 0};
+    setrlimit(RLIMIT_CORE, &none);
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // Nobody would wait for the result any more.
+    const int nowhere = open("/dev/null", O_WRONLY);
+    dup2(nowhere, STDOUT_FILENO);
+    dup2(nowhere, STDERR_FILENO);
+}
+
+} // namespace
+
+shared_memory::shared_memory(size_t size) : m_size(size) {
+    void* const start = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (start != MAP_FAILED)
+        m_start = static_cast<uint8_t*>(start);
+}
+
+bool run_apart(const std::function<bool()>& work) {
+    // The exit status may go to somebody else, as programs can wait for all their processes at once.
+    const shared_memory succeeded(1);
+    const pid_t copy = succeeded.get() ? fork() : -1;
+    if (copy < 0)
+        return work();
+    if (copy == 0) {
+        prepare_for_crash();
+        *succeeded.get() = work();
+        _exit(0);
+    }
+    while (waitpid(copy, nullptr, 0) < 0 && errno == EINTR) {
+    }
+    return *succeeded.get();
+}
+
+} // namespace platform
