@@ -330,6 +330,26 @@ TEST_F(PageDevice, PagesMayBeAsLargeAsTheirMarks) {
     EXPECT_EQ(file("Gray").size(), rawHeader + 6);
     EXPECT_EQ(run(type + "showpage"), "");
     EXPECT_EQ(file("Gray").size(), rawHeader + 1);
+
+    EXPECT_EQ(run(device("fileband;autobbox;bits=8;format=libtiff") + "2 1 3 2 rectfill showpage"), "");
+    EXPECT_EQ(file("Gray").substr(8, 6), std::string(6, '\0'));
+}
+
+TEST_F(PageDevice, RefusedOpacityPlatesLeaveTheOldDevice) {
+    EXPECT_EQ(run(device("filepageseparation;bits=8;format=vexaraw") +
+                  "{ << /SeparationColorNames [/VEXAAlphaAsSpot] /SeparationOrder [/Black /VEXAAlphaAsSpot] >> "
+                  "setpagedevice } stopped { $error /errorname get = clear } if 0 0 1 4 rectfill showpage"),
+              "configurationerror\n");
+    EXPECT_EQ(picture("Black").substr(0, 8), "#.......");
+}
+
+TEST_F(PageDevice, ASheetThatCannotBeWrittenGoesOutOnce) {
+    const std::string next = device("fileband;format=discard");
+    EXPECT_EQ(run("<< /OutputDevice (fileband;bits=8;dpi=72;width=8p;height=4p;filename=%%ram%%%x) /Signature true "
+                  "/SignatureDetails << /Type 99 /MediaSize [8 4] /Matrices [[1 0 0 1 0 0] [1 0 0 1 4 0]] >> >> "
+                  "setpagedevice showpage { " +
+                  next + "} stopped { $error /errorname get = clear } if " + next),
+              "rangecheck\n");
 }
 
 // A shading is drawn after its job has restored the VM, so it reads copies of the streams that its procedures name.

@@ -339,6 +339,13 @@ rip_status dev_push_colour_chain(rip_context* ctx, const dev_class& device, dev_
     node->overrides = nullptr;
     node->next = moved;
     const rip_status status = device.open ? device.open(ctx, node) : rip_status::ok;
+    if (failed(status)) { // Marks must not reach a device that lacks its state.
+        free_data(ctx, node);
+        const int32_t refs = node->refs;
+        *node = *moved;
+        node->refs = refs;
+        mem_free(ctx, moved);
+    }
     refresh_flags(ctx->gs, node);
     return status;
 }

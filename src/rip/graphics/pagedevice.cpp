@@ -199,6 +199,7 @@ ps_value device_frame::step(rip_context* ctx) {
         at = marks_end;
         if (!(gs->device_flags & dev_has_page) || !(page->pd_flags & PD_OUTPUT_PAGE))
             return go_on;
+        page->signature_cell = 0; // A sheet that can't be written must not hold up every later device.
         at = output_over;
         return passed(output_page(ctx, page, true));
     case output_over:

@@ -98,15 +98,12 @@ public:
     int pixel_stride = 0; // 0: side by side
     bool invert, swap_bytes;
     int32_t width, height, bits;
+    int32_t next_row = 0; // The area that is written may begin anywhere on the page.
 
     rip_status write_rows(rip_context*, const band_writer& band, int32_t y0, int32_t y1) override {
-        y1 = std::min(y1, height);
-        y0 = std::max(y0, 0);
-        if (y0 >= y1)
-            return rip_status::ok;
         const uint8_t* from = band.row(y1 - 1);
-        uint8_t* to = buffer + (height - y1) * stride;
-        for (int32_t y = y1; y > y0; --y, from += band.stride, to += stride) {
+        uint8_t* to = buffer + next_row * stride;
+        for (int32_t y = y1; y > y0 && next_row < height; --y, ++next_row, from += band.stride, to += stride) {
             if (!pixel_stride)
                 copy(from, to);
             else if (bits == 8)

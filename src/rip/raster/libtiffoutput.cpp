@@ -85,7 +85,7 @@ public:
         for (int32_t y = y1 - 1; y >= y0; --y) {
             rows_to_file_order(band.row(y), band.stride, rows.data(), bits, width, 1);
             samples_to_file_order(band, rows);
-            if (TIFFWriteScanline(tiff, rows.data(), static_cast<uint32_t>(height - 1 - y), 0) < 0)
+            if (TIFFWriteScanline(tiff, rows.data(), next_row++, 0) < 0)
                 return rip_status::ioerror;
         }
         return rip_status::ok;
@@ -124,6 +124,7 @@ private:
 
     const libtiff_options options;
     TIFF* tiff = nullptr;
+    uint32_t next_row = 0; // The area that is written may begin anywhere on the page.
     int64_t length = 0; // of the file so far
     rip_status error = rip_status::ok;
 };
