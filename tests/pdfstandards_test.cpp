@@ -569,11 +569,15 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     EXPECT_HAS(completed, "octet-stream");
 
     // The file that nothing names becomes the document's.
-    const PDFFile kept = write(source, {{"preset", "PDF/A-3b"}});
-    EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
-    EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
-    EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
-    EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+    Source direct = source;
+    direct.catalog = "/Names << /EmbeddedFiles << /Names [(a) 6 0 R (b) << /F (b) /EF << /F 8 0 R >> >>] >> >>";
+    for (const Source& each : {source, direct}) {
+        const PDFFile kept = write(each, {{"preset", "PDF/A-3b"}});
+        EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
+        EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
+        EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
+        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+    }
 }
 
 // What a form names first is checked like any other file.

@@ -23,6 +23,14 @@ const char* getInformationKeyOf(std::string_view coreProperty) {
     return nullptr;
 }
 
+CEDLWString getInformationText(std::string_view key, const PValue& value) {
+    CEDLWString text = value.getWideString();
+    for (const CEDLWString& item : value.getTextList())
+        if (text.empty() || (key != "Title" && key != "Subject"))
+            text += (text.empty() ? u"" : u"; ") + item;
+    return text;
+}
+
 shared_ptr<IEDLTime> getDateOf(const PValue& value) {
     return value.getObject() ? dynamicCast<IEDLTime>(value.getObject()) : dynamicCast<IEDLTime>(value.getCounted());
 }

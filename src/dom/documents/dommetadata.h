@@ -29,6 +29,9 @@ public:
 
 // Returns the key in ePDFInformation that means the same as a core property, or null if there is none.
 const char* getInformationKeyOf(std::string_view coreProperty);
+// Returns the value of an entry in ePDFInformation as one text. An XMP packet gives lists: all the authors count, but
+// only the first of a title's or a subject's translations. The text is empty for what is neither text nor a list.
+CEDLWString getInformationText(std::string_view key, const PValue& value);
 // Returns null for a value that is no date. Dates come as either kind of object.
 shared_ptr<IEDLTime> getDateOf(const PValue& value);
 

@@ -150,12 +150,12 @@ CPaintTask CPainter::makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngin
         co_await makeColorSpace(base);
     const CEngineColorSpace engineBase = *findColorSpace(base);
 
-    constexpr float mostEntries = 4096;
+    if (lookup->getNumInputs() != 1 || lookup->getNumOutputs() != base->getNumComponents())
+        throw CEngineFailure{rip_status::typecheck};
+    constexpr float highestIndex = 4095; // The engine takes no larger palettes, and hardly any image uses more of one.
     float low, high;
     lookup->getDomain(0, low, high);
-    if (lookup->getNumInputs() != 1 || lookup->getNumOutputs() != base->getNumComponents() || !(high < mostEntries))
-        throw CEngineFailure{rip_status::typecheck};
-    const auto last = static_cast<int32_t>(std::ceil(std::max(high, 0.0f)));
+    const auto last = static_cast<int32_t>(std::ceil(std::min(std::max(0.0f, high), highestIndex)));
     CArrayBuilder array(m_ctx, 4);
     array.set(0, "Indexed"_n);
     array.set(1, ps_ref(engineBase.space));

@@ -262,6 +262,7 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     const shared_ptr<IDOMColorSpace> spaces[] = {
         IDOMColorSpaceDeviceN::createFromNames(factory, {"Spot"}, rgbSpace, tint),
         IDOMColorSpaceIndexed::createFromTable(factory, rgbSpace, {255, 0, 0, 0, 0, 255}),
+        IDOMColorSpaceIndexed::createFromTable(factory, rgbSpace, CEDLVector<uint8_t>(3 * 5000)), // more than of use
     };
     const auto square = [&](int x, const shared_ptr<IDOMColorSpace>& space, float value) {
         page->appendChild(IDOMPathNode::create(factory,
@@ -272,7 +273,8 @@ TEST_F(DOMAdapterTest, paintsInSpecialSpaces) {
     square(2, spaces[0], 0);
     square(3, spaces[1], 0);
     square(4, spaces[1], 1);
-    EXPECT_EQ(draw(page), ".r.rb...\n");
+    square(6, spaces[2], 1);
+    EXPECT_EQ(draw(page), ".r.rb.#.\n");
     EXPECT_EQ(m_messages, "");
 }
 

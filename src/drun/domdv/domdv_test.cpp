@@ -491,7 +491,7 @@ TEST_F(DOMDeviceTest, damagedContentCostsOnlyItself) {
 
 TEST_F(DOMDeviceTest, placesImages) {
     const std::vector<std::string> objects = {
-        "<</XObject<</G 6 0 R/S 7 0 R/M 8 0 R/E 10 0 R>>>>",
+        "<</XObject<</G 6 0 R/S 7 0 R/M 8 0 R/E 10 0 R/I 11 0 R>>>>",
         "stream /Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray"
         "/Filter/ASCIIHexDecode\n01020304>",
         "stream /Type/XObject/Subtype/Image/Width 8/Height 1/ImageMask true/BitsPerComponent 8/Filter/ASCIIHexDecode"
@@ -502,6 +502,9 @@ TEST_F(DOMDeviceTest, placesImages) {
         "/Filter/ASCIIHexDecode\n80>",
         "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 7 0 R"
         "/Filter[/ASCIIHexDecode/RunLengthDecode]\n007780>",
+        "stream /Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/Indexed/DeviceGray "
+        "99999<00>]"
+        "/Filter/ASCIIHexDecode\n07>",
     };
     const struct {
         const char *content, *expected;
@@ -510,6 +513,7 @@ TEST_F(DOMDeviceTest, placesImages) {
         {"0.5 g 10 0 0 20 0 0 cm /S Do", "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm /M Do", "fill masked <80> image <aabbcc> [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm /E Do", "fill masked <0f> image <77> [10 0 0 -20 0 20] R0,0 1,1"},
+        {"10 0 0 20 0 0 cm /I Do", "fill image <07> [10 0 0 -20 0 20] R0,0 1,1"},
         {"10 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 4 /CS /G /F /AHx ID 0F> EI", "fill image <0f> [10 0 0 -20 0 20] R0,0 1,1"},
         {"0.5 g 10 0 0 20 0 0 cm BI /W 8 /H 1 /IM true /BPC 8 /F /AHx ID F0> EI",
          "fill masked <0f> Gray(0.5) [10 0 0 -20 0 20] R0,0 1,1"},

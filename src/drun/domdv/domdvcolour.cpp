@@ -171,8 +171,9 @@ private:
         const uint32_t n = base->getNumComponents();
         const ps_holder highest(m_context, getItem(2));
         int32_t last = 0;
-        if (!n || !rip::ps_get_int(highest.get(), &last) || last < 0 || last > 0xffff)
+        if (!n || !rip::ps_get_int(highest.get(), &last))
             throwError(errUndefined);
+        last = std::clamp(last, 0, 4095); // Damaged files name impossible numbers.
         ps_holder lookup(m_context, getItem(3));
         if (lookup.get().is_null())
             throwError(errBadColorSpace, "Unable to obtain Indexed color space Table");

@@ -87,6 +87,7 @@ public:
 
     void normalizeFileSpecifications() override {
         CEDLLock lock(m_lock);
+        numberNameTreeValues(getDictionary());
         std::vector<shared_ptr<IPDFDictionary>> specifications;
         walkNameTree(getDictionary(), [&](const CEDLString&, const shared_ptr<IPDFObject>& value) {
             if (const shared_ptr<IPDFDictionary> specification = asDictionary(value))

@@ -141,6 +141,8 @@ bool completeFileSpecification(IEDLClassFactory* factory, IPDFDictionary& specif
         dictionary.put(key, value);
         wasComplete = false;
     };
+    if (!reader.get<IPDFName>(specification, "Type"))
+        complete(specification, "Type", IPDFName::create(factory, "Filespec"));
     const CEDLString name = readFileName(specification, resolve);
     if (!reader.get<IPDFString>(specification, "F")) {
         const bool isASCII = std::ranges::all_of(name, [](char c) { return uint8_t(c) < 128; });

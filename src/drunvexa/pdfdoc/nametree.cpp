@@ -12,9 +12,9 @@ namespace DrunVexa {
 
 namespace {
 
-// Nodes before their kids. A node that lies below itself is visited once.
+// Visits each node's array of pairs, before those of its kids. A node that lies below itself is visited once.
 template<class F>
-void walkTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, const char* pairsKey, F&& visit) {
+void walkPairs(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, const char* pairsKey, F&& visit) {
     if (!root)
         throwError(errBadArguments);
     std::set<const IPDFObject*> seen;
@@ -24,20 +24,27 @@ void walkTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, co
         nodes.pop_back();
         if (!seen.insert(node.get()).second)
             continue;
-        const auto pairs = dynamicCast<IPDFArray>(resolveIn(store, node->get(pairsKey)));
-        for (uint32_t i = 0; pairs && i + 1 < pairs->getLength(); i += 2) {
-            shared_ptr<IPDFObject> value = resolveIn(store, pairs->get(i + 1));
-            if (!value && pairs->getType(i + 1) == ePDFFarReference)
-                value = pairs->get(i + 1);
-            if (value)
-                visit(resolveIn(store, pairs->get(i)), value);
-        }
+        if (const auto pairs = dynamicCast<IPDFArray>(resolveIn(store, node->get(pairsKey))))
+            visit(pairs);
         const auto kids = dynamicCast<IPDFArray>(resolveIn(store, node->get("Kids")));
         for (uint32_t i = kids ? kids->getLength() : 0; i-- > 0;) {
             if (const shared_ptr<IPDFDictionary> kid = asDictionary(resolveIn(store, kids->get(i))))
                 nodes.push_back(kid);
         }
     }
+}
+
+template<class F>
+void walkTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, const char* pairsKey, F&& visit) {
+    walkPairs(store, root, pairsKey, [&](const shared_ptr<IPDFArray>& pairs) {
+        for (uint32_t i = 0; i + 1 < pairs->getLength(); i += 2) {
+            shared_ptr<IPDFObject> value = resolveIn(store, pairs->get(i + 1));
+            if (!value && pairs->getType(i + 1) == ePDFFarReference)
+                value = pairs->get(i + 1);
+            if (value)
+                visit(resolveIn(store, pairs->get(i)), value);
+        }
+    });
 }
 
 class CNameTreeInserter {
@@ -152,6 +159,19 @@ void CObjectStoreDictImplementation::walkNumberTree(const shared_ptr<IPDFDiction
     walkTree(*getStore(), node, "Nums", [&](const shared_ptr<IPDFObject>& key, const shared_ptr<IPDFObject>& value) {
         if (const auto number = dynamicCast<IPDFInteger>(key))
             callback(number->getValue(), value);
+    });
+}
+
+void CObjectStoreDictImplementation::numberNameTreeValues(const shared_ptr<IPDFDictionary>& node) {
+    CEDLLock lock(m_lock);
+    IPDFObjectStore& store = *getStore();
+    walkPairs(store, node, "Names", [&store](const shared_ptr<IPDFArray>& pairs) {
+        for (uint32_t i = 1; i < pairs->getLength(); i += 2) {
+            if (pairs->getType(i) != ePDFDictionary)
+                continue;
+            pairs->set(i, store.addObject(pairs->get(i)));
+            store.markDirty(pairs);
+        }
     });
 }
 

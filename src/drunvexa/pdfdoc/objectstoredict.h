@@ -87,6 +87,8 @@ public:
     using NumberCallback = std::function<void(int32_t key, const shared_ptr<IPDFObject>& value)>;
     void walkNameTree(const shared_ptr<IPDFDictionary>& node, const NameCallback& callback) const;
     void walkNumberTree(const shared_ptr<IPDFDictionary>& node, const NumberCallback& callback) const;
+    // Turns the dictionaries that stand in the tree itself into indirect objects, so that others can refer to them.
+    void numberNameTreeValues(const shared_ptr<IPDFDictionary>& node);
     // Inserts the pair in key order, or replaces the value of an equal key. The value becomes an indirect object.
     void insertNameTreeEntry(const shared_ptr<IPDFDictionary>& node, const CEDLString& key,
                              const shared_ptr<IPDFObject>& value);

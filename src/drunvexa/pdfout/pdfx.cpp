@@ -78,9 +78,7 @@ public:
         const auto getText = [&information](const char* key) {
             PValue value;
             information.getValue(category, key, value);
-            // Of several titles the first counts.
-            const CEDLVector<CEDLWString>& texts = value.getTextList();
-            return texts.empty() ? value.getWideString() : texts[0];
+            return getInformationText(key, value);
         };
         information.setValue(category, "GTS_PDFXVersion", PValue(m_version == ePDFX4 ? u"PDF/X-4" : u"PDF/X-1a:2003"));
         if (getText("Title").empty())

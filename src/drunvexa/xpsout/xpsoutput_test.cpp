@@ -543,8 +543,11 @@ TEST_F(XPSOutput, attributesOfOtherNamespacesStay) {
 
 TEST_F(XPSOutput, titleAndAuthorOfAPDFGoThereAndBack) {
     const auto information = createInstance<IDOMMetadata>(root.get(), classid::CDOMMetadata);
-    information->setValue(IDOMMetadata::ePDFInformation, "Title", PValue(u"The title"));
-    information->setValue(IDOMMetadata::ePDFInformation, "Author", PValue(u"Ann"));
+    const auto listOf = [](const char16_t* first, const char16_t* second) {
+        return PValue(CEDLVector<CEDLWString>{first, second});
+    };
+    information->setValue(IDOMMetadata::ePDFInformation, "Title", listOf(u"The title", u"Der Titel"));
+    information->setValue(IDOMMetadata::ePDFInformation, "Author", listOf(u"Ann", u"Bob"));
     const Assembly source = open(TestPackage::ofPage(""));
     source->setCoreProperties(information);
     const CEDLString bytes = write(source);
@@ -553,7 +556,7 @@ TEST_F(XPSOutput, titleAndAuthorOfAPDFGoThereAndBack) {
     EXPECT_EQ(core.find("(Vexa"), CEDLString::npos) << core;
     PValue author;
     read(bytes)->getCoreProperties()->getValue(IDOMMetadata::ePDFInformation, "Author", author);
-    EXPECT_EQ(author.getWideString(), u"Ann");
+    EXPECT_EQ(author.getWideString(), u"Ann; Bob");
 }
 
 TEST_F(XPSOutput, alternativeTextsStay) {

@@ -50,15 +50,6 @@ shared_ptr<IPDFObject> nameOf(IEDLClassFactory* factory, const PValue& value) {
     return nullptr;
 }
 
-// An entry holds one text: all the authors, but only the first of a title's translations.
-CEDLString joinItems(const CEDLString& key, const CEDLVector<CEDLWString>& items) {
-    CEDLString text;
-    for (const CEDLWString& item : items)
-        if (text.empty() || (key != "Title" && key != "Subject"))
-            text += (text.empty() ? "" : "; ") + utf8Of(item);
-    return text;
-}
-
 } // namespace
 
 void CMetadataPacker::packViewerSettings(const IDOMMetadata& information) {
@@ -117,7 +108,7 @@ void CMetadataPacker::packDocumentInfo(const IDOMMetadata& information) {
                 });
             m_storage->setInfoEntry(key, textString(utf8Of(text)));
         } else if (value.kind() == PValue::textList) {
-            m_storage->setInfoEntry(key, textString(joinItems(key, value.getTextList())));
+            m_storage->setInfoEntry(key, textString(utf8Of(getInformationText(key, value))));
         } else if (value.kind() == PValue::object || value.kind() == PValue::counted) {
             const shared_ptr<IEDLTime> time = getDateOf(value);
             if (!time)

@@ -131,12 +131,8 @@ void CMetadataPacker::mergeAssociatedFiles() {
     }
     const uint32_t countBefore = files->getLength();
     for (const shared_ptr<IPDFObject>& file : listNameTreeValues(*store, root)) {
-        if (file->getType() != ePDFReference && file->getType() != ePDFFarReference) {
-            // Nothing else can name a specification that stands in the tree itself.
-            files->append(m_objects->packObject(file, store));
-            continue;
-        }
-        if (m_associatedFilesStore->hasObject(file))
+        const bool isReference = file->getType() == ePDFReference || file->getType() == ePDFFarReference;
+        if (!isReference || m_associatedFilesStore->hasObject(file))
             continue;
         const CPDFReference reference = m_objects->mapReference(identityIn(*store, file));
         if (known.insert(reference).second)
