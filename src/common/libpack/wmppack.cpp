@@ -48,9 +48,12 @@ void reduceDirectory(CEDLBuffer& file) {
 
 // The file as the library wants it. What a cut file lacks reads as zeros: the library reads ahead.
 struct CWMPStream : WMPStream {
-    explicit CWMPStream(const shared_ptr<IInputStream>& source) : WMPStream() {
-        if (!IInputStream::readAllToBuffer(source, file))
+    explicit CWMPStream(const shared_ptr<IRAInputStream>& source) : WMPStream() {
+        const int64_t length = source->getLength();
+        if (length < 0 || length > INT32_MAX || !source->seek(0))
             throwError(errImageDecode, "The image's stream can't be read");
+        file.resize(uint32_t(length));
+        file.resize(IInputStream::readFully(source, file.data(), file.length()));
         reduceDirectory(file);
         Close = [](WMPStream**) -> ERR { return WMP_errSuccess; };
         EOS = [](WMPStream* me) -> Bool { return self(me).position >= self(me).file.length(); };
@@ -118,7 +121,8 @@ template<class T> T load(const uint8_t* bytes) {
 
 class CWMPImageFrameReader : public CImageFrameReader {
 public:
-    CWMPImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) : m_stream(stream) {
+    CWMPImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream)
+        : m_stream(openRandomAccess(factory, stream)) {
         PKImageDecode* decoder = nullptr;
         if (Failed(PKImageDecode_Create_WMP(&decoder)) || !decoder)
             throwError(errImageDecode);

@@ -5,7 +5,10 @@
 #include "dom/resources/domimage.h"
 #include "dom/domtest.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <unistd.h>
 
 #include <JXRGlue.h>
 #undef min // macros of its own
@@ -62,8 +65,14 @@ std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, OR
 
 class HDPhoto : public DOMTest {
 protected:
+    // Unlike streams over memory, those over files can't be opened twice.
     shared_ptr<IImageFrame> open(const std::string& file) {
-        auto stream = IInputStream::createFromMemory(factory, file.data(), int64_t(file.size()), true, false);
+        char name[] = "/tmp/vexawmpXXXXXX";
+        const int handle = mkstemp(name);
+        EXPECT_EQ(write(handle, file.data(), file.size()), ssize_t(file.size()));
+        close(handle);
+        const auto stream = IInputStream::createFromFile(factory, name);
+        const auto remover = std::unique_ptr<char, int (*)(const char*)>(name, remove);
         return IDOMWMPImage::create(factory, stream)->getImageFrame(factory);
     }
 };

@@ -130,6 +130,27 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     EXPECT_EQ(print(), "new|");
 }
 
+TEST_F(PageDetails, fieldsPrintAfterTheFormHasBeenRead) {
+    const CEDLString widget =
+        " /Subtype /Widget /Parent 5 0 R /F 4 /DA (/F 9 Tf) /Rect [0 0 50 20] /AP << /N 8 0 R >> >>";
+    const CEDLString form = "/Subtype /Form /BBox [0 0 50 20] /Resources << /Font << /F " + helvetica + " >> >>";
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [6 0 R 7 0 R] >>"},
+                            {5, "<< /T (group) /Kids [6 0 R 7 0 R] >>"},
+                            {6, "<< /T (a) /FT /Tx /V (value)" + widget},
+                            {7, "<< /T (of no type)" + widget},
+                            {8, stream("/Tx BMC BT /F 9 Tf (shown) Tj ET EMC", form)}}));
+    const auto print = [&] {
+        return textOf(
+            extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0))));
+    };
+    const shared_ptr<IForm> fields = document->getForm();
+    EXPECT_EQ(print(), "shown|shown|");
+    fields->setNeedAppearances(true);
+    EXPECT_EQ(print(), "value|shown|");
+}
+
 TEST_F(PageDetails, buttonsWithoutAStateShowTheValueOfTheirField) {
     const CEDLString form = "/Subtype /Form /BBox [0 0 20 10] /Resources << /Font << /F " + helvetica + " >> >>";
     const CEDLString widget = "<< /Subtype /Widget /Parent 5 0 R /F 4 /Rect [0 0 20 10] /AP << /N << /Off 9 0 R ";

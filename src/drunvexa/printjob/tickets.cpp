@@ -91,7 +91,8 @@ shared_ptr<IDOMMetadata> makeJobMetadata(const shared_ptr<IDrunVexa>& root, cons
         metadata->setValue(IDOMMetadata::eCoreProperties, coreKey, value);
     };
     const std::optional<CEDLString> jobName = pjl.getValue("JOB", "NAME");
-    set(jobName ? jobName : pjl.getSetting("JOBNAME"), "Title", "title");
+    const bool isNamed = jobName && !jobName->empty();
+    set(isNamed ? jobName : pjl.getSetting("JOBNAME"), "Title", "title");
     set(pjl.getSetting("USERNAME"), "Author", "lastModifiedBy");
     return metadata;
 }

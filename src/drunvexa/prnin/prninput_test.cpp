@@ -42,7 +42,8 @@ protected:
 };
 
 TEST_F(PrnInput, jobsOfAllLanguagesComeInOrder) {
-    const std::string file = pjlJob("@PJL JOB NAME=\"Two words\"\r\n", "PCL", redPCL5) + pjlJob("", "PCLXL", greenXL) +
+    const std::string titles = "@PJL JOB NAME=\"\"\r\n@PJL SET JOBNAME=\"Two words\"\r\n";
+    const std::string file = pjlJob(titles, "PCL", redPCL5) + pjlJob("", "PCLXL", greenXL) +
                              pjlJob("@PJL SET DUPLEX=ON\n", "PostScript", bluePostScript) +
                              pjlJob("", "HPGL2", "IN;SP1;PA0,0;RA20000,20000;") + redPCL5 + "\033%-12345X@PJL EOJ";
     for (const auto& assembly : {open(file), getInput<IInput>()->open(sequential(file))}) {

@@ -298,16 +298,19 @@ shared_ptr<IForm> findCurrentForm(IDocument& document, IPage& page) {
 }
 
 // The copies for printing have what their fields inherit in the file. Those that have fields above them give way to the
-// page's own annotations, which inherit from the form as it is now.
+// page's own annotations, which inherit from the form as it is now. So do all whose appearances have to be compared
+// with their values.
 void replaceInheritedFields(std::vector<shared_ptr<IAnnotation>>& copies, IPage& page, IForm& form) {
+    const bool comparesValues = form.getNeedAppearances();
     std::map<CPDFFarReference, shared_ptr<IAnnotation>> own;
     for (shared_ptr<IAnnotation>& copy : copies) {
         IForm::Fields above;
         const auto widget = dynamicCast<IWidgetAnnotation>(copy);
-        if (!widget || !form.hasWidget(widget, &above) || above.empty())
+        if (!widget || !form.hasWidget(widget, &above) || (above.empty() && !comparesValues))
             continue;
-        // The copy of a button has the appearance for the value in the file.
-        if (!copy->getAppearances().empty() && form.getFieldType(widget) != IFieldEntries::eButton)
+        // The copy of a button has the appearance for the value in the file. Some files give a field no type.
+        const auto isButton = [&] { return form.getFieldType(widget) == IFieldEntries::eButton; };
+        if (!comparesValues && !copy->getAppearances().empty() && !attempt(isButton))
             continue;
         if (auto* source = dynamic_cast<CPage*>(&page); source && own.empty()) {
             for (const shared_ptr<IAnnotation>& annotation : source->getPageLevelMetadata()->clonePrintingAnnotations())
@@ -499,10 +502,13 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
 }
 
 bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, IPage& page) {
-    const IFieldEntries::eFieldType type = form.getFieldType(widget);
+    // A damaged field may have no type. It shows what it has.
+    const auto type = attempt([&] { return std::optional(form.getFieldType(widget)); });
+    if (type != IFieldEntries::eText && type != IFieldEntries::eChoice)
+        return false;
     const CEDLString text = findShownText(form, widget);
     const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(*widget);
-    if ((type != IFieldEntries::eText && type != IFieldEntries::eChoice) || text.empty() || !appearance)
+    if (text.empty() || !appearance)
         return false;
     const std::optional<CEDLU32String> shown = readShownText(*appearance);
     if (!shown || shown->empty())

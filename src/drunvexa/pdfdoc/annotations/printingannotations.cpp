@@ -17,8 +17,9 @@ namespace {
 // A value may lead to all that the file has, as that of a signature does. Nothing that is drawn needs so many objects.
 constexpr int mostObjectsOfAnnotation = 200;
 
-// What places an appearance, and what one is generated from.
-constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L"};
+// What places an appearance, and what one is generated from. The type of a field tells whether it has to follow the
+// form.
+constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L", "FT"};
 constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA", "I",
                                        "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
 constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "MaxLen", "Opt", "Q", "V"};
