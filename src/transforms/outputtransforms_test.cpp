@@ -600,3 +600,14 @@ TEST_F(OutputTransforms, anUncoloredPatternShowsNothingOfTheOneBefore) {
             ->getPage(0);
     run(*IPatternConverterTransform::create(root), page, 8, 150);
 }
+
+TEST_F(OutputTransforms, anUncoloredHatchKeepsItsToneAndTheFillBeneath) {
+    const shared_ptr<IPage> page =
+        openPDF({"/Half gs 0 0 1 rg /Stencils CS 1 0 0 /Hatch SCN 20 w 12 12 48 48 re B"},
+                "/Pattern<</Hatch 10 0 R>>/ColorSpace<</Stencils[/Pattern/DeviceRGB]>>/ExtGState<</Half<</CA 0.5>>>>",
+                {stream("/PatternType 1/PaintType 2/TilingType 2/BBox[0 0 10 10]/XStep 10/YStep 10/Resources<<>>"
+                        "/Matrix[0.3 0.1 -0.1 0.3 2 3]",
+                        "0 0 6 10 re f")})
+            ->getPage(0);
+    run(*IPatternConverterTransform::create(root), page, 8, 50);
+}

@@ -37,7 +37,10 @@ public:
 
     Brush transformTilingPatternBrush(Ref<IDOMTilingPatternBrush> brush, const State& state) override {
         const Brush result = CTransformCommon::transformTilingPatternBrush(brush, state);
-        const auto pattern = dynamicCast<IDOMTilingPatternBrush>(result);
+        auto pattern = dynamicCast<IDOMTilingPatternBrush>(result);
+        // Otherwise the cell would become a mask for the colour, and lose its sharp edges.
+        if (pattern && pattern->getPatternColor())
+            pattern = pattern->getColoredTilingBrush(getFactory());
         const Brush visual = pattern ? pattern->getEquivalentVisualBrush(getFactory()) : nullptr;
         return visual ? visual : result;
     }

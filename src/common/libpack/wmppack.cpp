@@ -3,6 +3,7 @@
 #include "common/libpack/imageframe.h"
 
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "controller/values/byteorder.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/resources/domiccprofile.h"
@@ -48,9 +49,12 @@ void reduceDirectory(CEDLBuffer& file) {
 
 // The file as the library wants it. What a cut file lacks reads as zeros: the library reads ahead.
 struct CWMPStream : WMPStream {
-    explicit CWMPStream(const shared_ptr<IInputStream>& source) : WMPStream() {
-        if (!IInputStream::readAllToBuffer(source, file))
+    explicit CWMPStream(const shared_ptr<IRAInputStream>& source) : WMPStream() {
+        const int64_t length = source->getLength();
+        if (length < 0 || length > INT32_MAX || !source->seek(0))
             throwError(errImageDecode, "The image's stream can't be read");
+        file.resize(uint32_t(length));
+        file.resize(IInputStream::readFully(source, file.data(), file.length()));
         reduceDirectory(file);
         Close = [](WMPStream**) -> ERR { return WMP_errSuccess; };
         EOS = [](WMPStream* me) -> Bool { return self(me).position >= self(me).file.length(); };
@@ -118,7 +122,8 @@ template<class T> T load(const uint8_t* bytes) {
 
 class CWMPImageFrameReader : public CImageFrameReader {
 public:
-    CWMPImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) : m_stream(stream) {
+    CWMPImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream)
+        : m_stream(openRandomAccess(factory, stream)) {
         PKImageDecode* decoder = nullptr;
         if (Failed(PKImageDecode_Create_WMP(&decoder)) || !decoder)
             throwError(errImageDecode);
@@ -160,8 +165,12 @@ public:
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         checkBuffer(buffer, size);
         checkRow(m_nextRow);
-        if (!m_pixels.get())
+        if (!m_pixels.get()) {
             decode();
+            const auto& place = m_decoder->WMP.wmiDEMisc;
+            if (uint64_t{place.uImageOffset} + place.uImageByteCount > m_stream.file.length())
+                reportLoss({"An HD Photo image is damaged; parts of it are wrong", nullptr});
+        }
         if (m_unitBits == 1)
             copyBits(buffer);
         else

@@ -1,11 +1,15 @@
 // Images are written by the library's encoder, without loss, in the layouts of pixels that documents bring.
 #include "common/libpack/imagecodec.h"
 
+#include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "dom/domtest.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <unistd.h>
 
 #include <JXRGlue.h>
 #undef min // macros of its own
@@ -62,8 +66,14 @@ std::string encode(const PKPixelFormatGUID& format, const std::string& pixel, OR
 
 class HDPhoto : public DOMTest {
 protected:
+    // Unlike streams over memory, those over files can't be opened twice.
     shared_ptr<IImageFrame> open(const std::string& file) {
-        auto stream = IInputStream::createFromMemory(factory, file.data(), int64_t(file.size()), true, false);
+        char name[] = "/tmp/vexawmpXXXXXX";
+        const int handle = mkstemp(name);
+        EXPECT_EQ(write(handle, file.data(), file.size()), ssize_t(file.size()));
+        close(handle);
+        const auto stream = IInputStream::createFromFile(factory, name);
+        const auto remover = std::unique_ptr<char, int (*)(const char*)>(name, remove);
         return IDOMWMPImage::create(factory, stream)->getImageFrame(factory);
     }
 };
@@ -181,6 +191,18 @@ TEST_F(HDPhoto, damagedDataAreErrors) {
         const auto frame = open(file);
         std::vector<uint8_t> row(frame->getRowBytes());
         EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errImageDecode) << damage.at;
+    }
+}
+
+TEST_F(HDPhoto, cutFilesTellOfIt) {
+    const std::string file = encode(GUID_PKPixelFormat24bppRGB, "\x10\x20\x30");
+    const size_t length = file.find_last_not_of('\0') + 1;
+    for (const size_t missing : {0, 30}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const auto frame = open(file.substr(0, length - missing));
+        frame->skipScanLines(height);
+        EXPECT_EQ(losses.describe().size(), missing ? 1u : 0u);
     }
 }
 

@@ -301,6 +301,10 @@ void runTextByte(PCL5Context& context, int byte) {
     case 0x0F: // shift in
         pcl5_set_active_font(context, context.mpe().font_info, primary);
         break;
+    case 0x1A: // DOS puts this byte (^Z) behind files that it joins.
+        if (context.input == &context.jobReader && context.input->atEnd())
+            break;
+        [[fallthrough]];
     default:
         if (const std::optional<uint16_t> code = pcl5_complete_code(context, byte))
             pcl5_print_char(context, *code, eControlCodes::dropped);

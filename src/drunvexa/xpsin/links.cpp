@@ -66,6 +66,15 @@ const CXPSLinks::Place* CXPSLinks::findPlace(const CEDLString& key) {
     return &m_places.at(key);
 }
 
+bool CXPSLinks::isDocument(const CEDLString& partName) const {
+    const CEDLString key = xpsPartKey(partName);
+    uint32_t index = 0;
+    while (const auto document = attempt([&] { return m_tree.getDocumentName(index++); }))
+        if (xpsPartKey(*document) == key)
+            return true;
+    return false;
+}
+
 shared_ptr<IDOMTarget> CXPSLinks::makeInternalTarget(DOMid id) const {
     const auto target = makeObject<IDOMInternalTarget>(m_factory, classid::CDOMInternalTarget);
     target->setTargetID(id);
@@ -92,7 +101,8 @@ shared_ptr<IDOMTarget> CXPSLinks::resolveNavigateUri(const CEDLString& text, con
     const eXPSPartType type = inPackage ? m_provider.getPartType(path) : ePartUntyped;
     if (int32_t number = 0; type == ePartFixedDocumentSequence && attr_positive_int(name.c_str(), number))
         return makePageTarget(uint32_t(number));
-    if (type == ePartFixedDocument && !name.empty())
+    // Bookmarks often have the paths of links on pages, though their part lies in another folder. Then the name tells.
+    if (type == ePartFixedDocument && !name.empty() && isDocument(path))
         return makeInternalTarget(registerName(path, name));
     if (type == ePartFixedDocumentSequence || type == ePartFixedDocument || type == ePartFixedPage) {
         const CEDLString key = xpsPartKey(path);

@@ -31,6 +31,7 @@ private:
     // Finds the first page of the part with that key, or the one that announces the link target of that "#name".
     // Returns null if there is none.
     const Place* findPlace(const CEDLString& key);
+    bool isDocument(const CEDLString& partName) const;
     shared_ptr<IDOMTarget> makeInternalTarget(DOMid id) const;
     shared_ptr<IDOMTarget> makePageTarget(uint32_t number) const;
 

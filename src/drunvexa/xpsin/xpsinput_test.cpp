@@ -396,6 +396,8 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     const std::pair<const char*, CEDLString> links[] = {{"#Here", "0.1"},
                                                         {"../3/doc.fdoc#Here", "2.1"},
                                                         {"/3/2.fpage#Here", "2.1"},
+                                                        {"../doc.fdoc#Here", "0.1"},
+                                                        {"../doc.fdoc#Three", "2.1"},
                                                         {"2.fpage", "page 2"},
                                                         {"/3/doc.fdoc", "page 3"},
                                                         {"/seq.fdseq#Three", "2.1"},

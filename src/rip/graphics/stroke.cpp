@@ -846,7 +846,9 @@ bool stroker::dashed(const piece& p) {
     const auto [enters, leaves] = is_far ? visible_part(p, whole) : std::pair{0.0, whole};
     // No page shows this many dashes on one line. They come of a matrix that makes the pen boundless.
     constexpr double most_periods = 200'000;
-    if (leaves - enters > dash_period * most_periods) {
+    // So far from the line's start, the rounding of the distance moves the dashes.
+    constexpr double most_periods_before = 1e10;
+    if (leaves - enters > dash_period * most_periods || enters > dash_period * most_periods_before) {
         dash_on = true;
         return draw(p.from, p.to);
     }
@@ -858,10 +860,16 @@ bool stroker::dashed(const piece& p) {
     };
     for (;;) {
         // A dash that began on the line before this one is finished first, as the two meet in a corner.
-        if (pieces.empty() && done < enters)
+        if (pieces.empty() && done < enters) {
             pass_over(enters);
-        else if (pieces.empty() && done > leaves)
+        } else if (pieces.empty() && done > leaves) {
             pass_over(whole);
+            // The end can be so far away, or infinitely far, that no dash brings it nearer.
+            if (!(whole - done <= 2 * dash_period)) {
+                dash_used = 0;
+                return true;
+            }
+        }
         const double available = dash->lengths[dash_index] - dash_used;
         if (whole - done < available - rounding)
             break;

@@ -288,6 +288,10 @@ TEST_F(Stroke, dashesThatNobodySeesOrTellsApartAreNotMade) {
     style(1, line_cap::butt, line_join::miter, 1e9F);
     dashes({2, 1}, 0);
     EXPECT_LT(segments("m 0 0.5 c 6e5 1e5 5e5 1e6 4e5 3e5"), 200'000U);
+    // Distances of this size no longer grow by a dash.
+    EXPECT_LT(segments("m 0 0.5 l 1e18 0.5"), 200U);
+    EXPECT_LT(segments("m -1e18 0.5 l 12 0.5"), 200U);
+    EXPECT_LT(segments("m -1e30 0.5 l 1e30 0.5"), 200U);
     style(1e9F, line_cap::round, line_join::miter);
     EXPECT_LT(segments("m 0 0 l 1e5 1e5"), 20U);
 }
