@@ -379,6 +379,11 @@ TEST_F(PageDevice, AveragedPixelsOfAPaletteAreColours) {
     EXPECT_EQ(firstPixels(), std::string("\0\xFF\0\0\0\x7F\0\0\0\0\0\0", 12));
 }
 
+TEST_F(PageDevice, AveragedPixelsKeepTheirSizeOnARoll) {
+    EXPECT_EQ(run(device("antialiased;roll;bits=8;format=vexaraw", "/HWResolution [72 72]") + "showpage"), "");
+    EXPECT_EQ(file("Gray").size(), rawHeader + 8 * 4);
+}
+
 TEST_F(PageDevice, DitherDiffusesImagesAndKeepsLineArt) {
     EXPECT_EQ(run(device("dither;format=vexaraw", "/Separations false /ProcessColorModel /DeviceGray") +
                   "0 0 3 1 rectfill 0 2 translate 8 2 scale 1 1 8 [1 0 0 1 0 0] <80> image showpage"),

@@ -46,7 +46,10 @@ shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage
     shared_ptr<IImageFrame> frame = image->getImageFrame(factory);
     if (frame && page.cachesImages && !page.output && !frame->isRandomAccess() && !dynamicCast<IDOMCachedImage>(image))
         try {
-            if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, false))
+            // An HD Photo image is decoded as a whole even for a single row, so its rows are kept from the first band
+            // on.
+            const bool isImmediate = bool(dynamicCast<IDOMWMPImage>(image));
+            if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, isImmediate))
                 frame = cached->getImageFrame(factory);
         } catch (const IEDLError& error) { // damaged: its first rows may do
             if (isFatal(error))

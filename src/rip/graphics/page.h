@@ -76,6 +76,7 @@ struct media_source {
 struct page_params : ps_object {
     uint32_t pd_flags = 0;
     bool large_pages_follow_policy_3 = false; // pages above 14400 points are scaled to fit
+    bool fixed_resolution = false;            // also on a roll, which otherwise takes any HWResolution
 
     int32_t size_policy = 0;            // the PageSize policy in force, 0 to 7
     int32_t media_position = INT32_MIN; // INT32_MIN if none is asked for

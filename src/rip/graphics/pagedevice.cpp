@@ -431,7 +431,7 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
     if (float resolution[2]; !(asked == ps_no_value)) {
         if (!ps_get_float_array(asked, resolution, 2) || !(resolution[0] > 0 && resolution[1] > 0))
             return page_key_error(ctx, "HWResolution"_n, asked);
-        if (page->pd_flags & PD_MEDIA_AT_LEAST || medium->source_resolution[0] == 0)
+        if (!page->fixed_resolution && (page->pd_flags & PD_MEDIA_AT_LEAST || medium->source_resolution[0] == 0))
             std::copy_n(resolution, 2, page->resolution);
         resolution_refused = !std::ranges::equal(resolution, page->resolution);
     }

@@ -44,7 +44,8 @@ public:
 
     void describe(page_params& page) const override {
         plane_job::describe(page);
-        if (options.aa_factor == 0)
+        page.fixed_resolution = options.aa_factor == 0;
+        if (page.fixed_resolution)
             return;
         // Shaped blends get as many samples as a screen of this frequency could show.
         const char* text = std::getenv("D_AA_LPICONTROL");
