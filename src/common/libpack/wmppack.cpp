@@ -3,6 +3,7 @@
 #include "common/libpack/imageframe.h"
 
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "controller/values/byteorder.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/resources/domiccprofile.h"
@@ -164,8 +165,12 @@ public:
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         checkBuffer(buffer, size);
         checkRow(m_nextRow);
-        if (!m_pixels.get())
+        if (!m_pixels.get()) {
             decode();
+            const auto& place = m_decoder->WMP.wmiDEMisc;
+            if (uint64_t{place.uImageOffset} + place.uImageByteCount > m_stream.file.length())
+                reportLoss({"An HD Photo image is damaged; parts of it are wrong", nullptr});
+        }
         if (m_unitBits == 1)
             copyBits(buffer);
         else

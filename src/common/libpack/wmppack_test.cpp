@@ -1,6 +1,7 @@
 // Images are written by the library's encoder, without loss, in the layouts of pixels that documents bring.
 #include "common/libpack/imagecodec.h"
 
+#include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "dom/domtest.h"
@@ -190,6 +191,18 @@ TEST_F(HDPhoto, damagedDataAreErrors) {
         const auto frame = open(file);
         std::vector<uint8_t> row(frame->getRowBytes());
         EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errImageDecode) << damage.at;
+    }
+}
+
+TEST_F(HDPhoto, cutFilesTellOfIt) {
+    const std::string file = encode(GUID_PKPixelFormat24bppRGB, "\x10\x20\x30");
+    const size_t length = file.find_last_not_of('\0') + 1;
+    for (const size_t missing : {0, 30}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const auto frame = open(file.substr(0, length - missing));
+        frame->skipScanLines(height);
+        EXPECT_EQ(losses.describe().size(), missing ? 1u : 0u);
     }
 }
 

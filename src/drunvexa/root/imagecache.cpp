@@ -32,11 +32,11 @@ public:
     void readScanLine(uint32_t row, uint8_t* buffer) override {
         CEDLLock lock(m_lock);
         {
-            const CLossScope scope(&m_missingRows);
+            const CLossScope scope(&m_losses);
             fetch(row, buffer);
         }
         if (m_damaged[row])
-            m_missingRows.repeat();
+            m_losses.repeat();
     }
 
 private:
@@ -70,9 +70,9 @@ private:
             m_nextRow = row;
         }
         for (; m_nextRow <= row; ++m_nextRow) {
-            const uint64_t before = countReportedLosses(lossImageInPart);
+            const uint64_t before = countReportedLosses();
             m_frame->readScanLine(m_row.data(), m_row.length());
-            m_damaged[m_nextRow] = countReportedLosses(lossImageInPart) != before;
+            m_damaged[m_nextRow] = countReportedLosses() != before;
             if (!m_store->seek(m_end))
                 throwError(errWrite);
             m_store->completeWriteOrThrow(m_row.data(), int32_t(m_row.length()));
@@ -91,8 +91,8 @@ private:
     CEDLVector<int64_t> m_places; // of each row in the store, or -1
     shared_ptr<IRAInputOutputStream> m_store;
     int64_t m_end = 0;
-    std::vector<bool> m_damaged; // rows that were made up: each of their readers hears of the loss
-    CLossReport m_missingRows;
+    std::vector<bool> m_damaged; // These rows were decoded with a loss, and each of their readers hears of it.
+    CLossReport m_losses;
 };
 
 // A dictionary as PostScript, with only the entries that differ from the defaults.

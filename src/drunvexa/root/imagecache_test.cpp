@@ -4,8 +4,11 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
+#include "dom/resources/domimagewriter.h"
 #include "drunvexa/root/imagecache.h"
 #include "platform/testhost.h"
 
@@ -250,6 +253,27 @@ TEST_F(PDFImages, cachedRowsEndAtTheDamageEachTimeTheyAreRead) {
         frame->readScanLine(row, sizeof row);
         EXPECT_EQ(std::string(row, row + 3), "abc");
         EXPECT_THROW(frame->readScanLine(row, sizeof row), IEDLError) << time;
+    }
+}
+
+// Bands that get their rows from the cache must not hide what the others would tell.
+TEST_F(PDFImages, damageInCachedRowsIsToldEachTimeTheyAreRead) {
+    std::string noise;
+    for (uint32_t i = 0; i < 8 * 64; ++i)
+        noise += char(i * i * 2654435761u >> 24);
+    const auto plain = IDOMPDFImage::create(root.get(), stream(noise), {}, {}, gray, 8, 64, 8);
+    const auto file = root->getTempStore()->createReaderWriter();
+    writeImageFrameAsJPEG(root, plain->getImageFrame(root.get()), file, 5);
+    CEDLString bytes;
+    ASSERT_TRUE(IInputStream::readAllToString(file, bytes));
+    bytes.insert(bytes.size() / 2 + bytes.find("\xFF\xDA") / 2, "\xFF\xD3"); // a restart out of place
+    const auto cached =
+        IDOMCachedImage::create(root.get(), IDOMJPEGImage::create(root.get(), stream(bytes)), true, true);
+    for (int time = 0; time < 2; ++time) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        (void)rowsOf(cached);
+        EXPECT_EQ(losses.describe().size(), 1u) << time;
     }
 }
 
