@@ -42,13 +42,18 @@ template<class F> void flattenBezier(const Point curve[4], double tolerance, F&&
     Point stack[maxDepth + 1][4];
     int depth = 0;
     std::copy_n(curve, 4, stack[0]);
-    double limit = 16 * tolerance * tolerance;
     auto square = [](double v) { return v * v; };
-    while (depth >= 0) {
-        Point* p = stack[depth];
+    auto getBend = [&square](const Point p[4]) {
         double dx = std::max(square(3 * p[1].x - 2 * p[0].x - p[3].x), square(3 * p[2].x - p[0].x - 2 * p[3].x));
         double dy = std::max(square(3 * p[1].y - 2 * p[0].y - p[3].y), square(3 * p[2].y - p[0].y - 2 * p[3].y));
-        if (!(dx + dy > limit) || depth == maxDepth) {
+        return dx + dy;
+    };
+    // A curve of astronomic size would become more lines than anybody can count, so its tolerance grows with it.
+    constexpr double leastPart = 1e-10;
+    const double limit = std::max(16 * square(tolerance), getBend(curve) * square(leastPart));
+    while (depth >= 0) {
+        Point* p = stack[depth];
+        if (!(getBend(p) > limit) || depth == maxDepth) {
             line(p[3]);
             --depth;
             continue;

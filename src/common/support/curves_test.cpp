@@ -67,6 +67,13 @@ TEST(Curves, flatArcsAreLines) {
     }
 }
 
+TEST(Curves, farCurvesBecomeACountableNumberOfLines) {
+    const Point curve[4] = {{1e30, 9}, {50, 40}, {40, 5}, {20, 60}};
+    int lines = 0;
+    flattenBezier(curve, 0.5, [&lines](const Point&) { ++lines; });
+    EXPECT_LT(lines, 1'000'000);
+}
+
 TEST(Curves, linesAndQuadraticsKeepCloseToTheCurve) {
     Point curve[4] = {{0, 0}, {100, 0}, {0, 100}, {100, 100}};
     auto distance = [&](const Point& p) {

@@ -3,6 +3,7 @@
 #include "drunvexa/pdfdoc/filespecreader.h"
 
 #include "common/support/numberformat.h"
+#include "common/support/uri.h"
 #include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
@@ -184,6 +185,21 @@ CEDLString CTargetReader::getPlaceInFile(const shared_ptr<IPDFObject>& destinati
     return name.empty() ? name : "#nameddest=" + name;
 }
 
+// A URI without a scheme counts from the document's base. Without one it names a host, as "www.example.org" always
+// does.
+CEDLString CTargetReader::completeURI(const CEDLString& uri) const {
+    if (uri.find(':') != uri.npos)
+        return uri;
+    const shared_ptr<IPDFDictionary> catalog = m_source->getCatalogDictionary();
+    const auto entries = catalog ? m_source->get<IPDFDictionary>(*catalog, "URI") : nullptr;
+    const auto base = entries ? m_source->get<IPDFString>(*entries, "Base") : nullptr;
+    CEDLString complete;
+    if (base && !uri.starts_with("www.") && CUri(uri, CUri(base->getValue())).getString(complete) &&
+        complete.find(':') != complete.npos)
+        return complete;
+    return "http://" + uri;
+}
+
 shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDictionary& action) {
     const auto type = m_source->get<IPDFName>(action, "S");
     if (!type)
@@ -197,9 +213,7 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
         const auto text = m_source->get<IPDFString>(action, "URI");
         if (!text)
             return nullptr;
-        uri = text->getValue();
-        if (uri.find(':') == uri.npos)
-            uri.insert(0, "http://");
+        uri = completeURI(text->getValue());
         const auto map = m_source->get<IPDFBoolean>(action, "IsMap");
         isMap = map && map->getValue();
     } else if (type->getValue() == "Launch" || type->getValue() == "GoToR") {

@@ -67,6 +67,7 @@ private:
         double left = 0, top = 0, scale = 1;
     };
     const CPageSpace& getPageSpace(const CPDFReference& page);
+    DIZ::CEDLString completeURI(const DIZ::CEDLString& uri) const;
     DIZ::CEDLString getPlaceInFile(const shared_ptr<IPDFObject>& destination) const;
     DIZ::CEDLString getViewInFile(const IPDFArray& destination) const;
 

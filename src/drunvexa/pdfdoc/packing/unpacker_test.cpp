@@ -13,6 +13,8 @@
 #include "dom/documents/domoutline.h"
 #include "dom/documents/domtarget.h"
 
+#include <array>
+
 using namespace DIZ;
 using namespace DrunVexa;
 
@@ -213,6 +215,24 @@ TEST_F(Unpacker, bookmarksOpenFilesNamedByStringsAndDictionaries) {
             document->outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget();
         const auto external = dynamicCast<IDOMExternalTarget>(target);
         EXPECT_EQ(external ? external->getURI() : "", uri) << file;
+    }
+}
+
+TEST_F(Unpacker, bookmarksCountFromTheBaseOfTheDocument) {
+    const std::array<const char*, 3> cases[] = {
+        {"(http://host/a/b.pdf)", "c.html#d", "http://host/a/c.html#d"},
+        {"(http://host/a/b.pdf)", "www.c.org", "http://www.c.org"},
+        {"(http://host)", "mailto:me@c.org", "mailto:me@c.org"},
+        {"(a/)", "c.org", "http://c.org"},
+        {"null", "c.org", "http://c.org"},
+    };
+    for (const auto& [base, uri, expected] : cases) {
+        open("1 0 obj << /URI << /Base " + std::string(base) +
+             " >> /Outlines << /First << /Title (x) /A << /S /URI /URI (" + uri +
+             ") >> >> >> >> endobj trailer << /Root 1 0 R >>");
+        const shared_ptr<IDOMTarget> target =
+            document->outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget();
+        EXPECT_EQ(dynamicCast<IDOMExternalTarget>(target)->getURI(), expected);
     }
 }
 
