@@ -279,9 +279,11 @@ private:
             const double first = m_remaining;
             const size_t firstEntry = m_entry;
             double end = first, periods = 0, further = 0;
-            // A dash or gap that ends at the corner, but for rounding, leaves nothing of the next one before it.
-            while (dashed && size > end + tolerance) {
-                const Point cut = from + way * end;
+            // A dash or gap that ends at the corner, but for rounding, leaves nothing of the next one before it. Points
+            // that have been stored as floats are rounded by up to a thousandth of a pixel.
+            constexpr double rounding = 1.0 / 256;
+            while (dashed && size > end + rounding) {
+                const Point cut = from + way * std::max(end, 0.0);
                 if (m_entry % 2 == 0) {
                     extend({cut, false, false});
                     endPiece(m_style.dashCap, way);

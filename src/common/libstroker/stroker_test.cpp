@@ -323,6 +323,18 @@ TEST_F(StrokerTest, AGapThatEndsWithTheLineIsFollowedByNoDot) {
     }
 }
 
+// The dashes fit the outline exactly, but its corners are rounded. No dash leads around the first corner.
+TEST_F(StrokerTest, AGapThatEndsWhereTheLineClosesStaysAGap) {
+    CStrokeStyle style;
+    style.thickness = 8;
+    style.dashes = {0.625, 0.625};
+    for (double error : {-3e-4, 0.0, 3e-4}) {
+        const std::string top = std::to_string(46 + error);
+        const std::string path = "M 0,0 L 19,0 L 19," + top + " L 0," + top + " Z";
+        EXPECT_EQ(windingAround(*outlineOf(path.c_str(), style), {-2, -2}), 0) << error;
+    }
+}
+
 // What is left out must not move the other dashes, wherever the line turns.
 TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
     std::mt19937 random(5);
