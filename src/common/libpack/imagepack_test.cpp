@@ -512,6 +512,60 @@ TEST_F(ImagePacks, foreignTIFFSamplesAreBroughtIntoOrder) {
     }
 }
 
+// This file takes any amount of data and keeps none.
+class CBottomlessFile : public virtual IRAOutputStream {
+public:
+    static constexpr CClassID classID{};
+    const CClassID& getClassID() const override { return classID; }
+    bool isOpen() override { return true; }
+    void open() override {}
+    void close() override {}
+    int64_t tell() override { return m_position; }
+    int64_t getLength() override { return m_length; }
+    bool seek(int64_t position) override {
+        m_position = position;
+        return true;
+    }
+    int32_t write(const void*, int32_t count) override {
+        m_position += count;
+        m_length = std::max(m_length, m_position);
+        return count;
+    }
+    bool flush() override { return true; }
+
+private:
+    int64_t m_position = 0, m_length = 0;
+};
+
+TEST_F(ImagePacks, onlyBigTIFFFilesExceed4GB) {
+    CPackedRows piece;
+    piece.rows = piece.rowsPerStrip = 1;
+    piece.bytes.resize(50 << 20);
+    piece.stripEnds = {piece.bytes.size()};
+    for (const bool bigTiff : {false, true}) {
+        const shared_ptr<IOutputStream> file(new CRCObjectSingle<CBottomlessFile>);
+        const auto options = createTIFFOptions(IDOMTIFFImage::eCompressionLZW, 0, bigTiff, false, true);
+        const auto writer = createTIFFImageEncoder(nullptr, file, options)->createFrameWriter();
+        writer->setWidth(uint32_t(piece.bytes.size()));
+        writer->setHeight(90);
+        writer->setBitsPerComponent(8);
+        writer->setXResolution(96);
+        writer->setYResolution(96);
+        writer->setColorSpace(gray);
+        writer->begin();
+        std::string failure;
+        try {
+            for (int row = 0; row < 90; ++row)
+                dynamic_cast<IPackedRowsWriter&>(*writer).writePackedRows(piece);
+            writer->flush();
+        } catch (const IEDLError& error) {
+            failure = error.what();
+        }
+        EXPECT_EQ(failure.find("BigTIFF") != std::string::npos, !bigTiff);
+        EXPECT_EQ(failure.empty(), bigTiff) << failure;
+    }
+}
+
 TEST_F(ImagePacks, furtherTIFFChannelsBecomeInks) {
     auto file = memory();
     // RGB with alpha, its alpha renamed: a fourth colour.

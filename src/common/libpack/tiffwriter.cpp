@@ -161,7 +161,7 @@ public:
             std::memcpy(row, buffer, m_rowBytes);
         }
         if (TIFFWriteScanline(m_file->get(), row, m_row, 0) != 1)
-            throwError(errImageEncode, "Error writing TIFF scanline");
+            throwWriteFailure();
         ++m_row;
     }
 
@@ -177,7 +177,7 @@ public:
         for (const size_t end : piece.stripEnds) {
             if (TIFFWriteRawStrip(m_file->get(), strip++, const_cast<uint8_t*>(&piece.bytes[start]),
                                   tmsize_t(end - start)) < 0)
-                throwError(errImageEncode, "Error writing TIFF scanline");
+                throwWriteFailure();
             start = end;
         }
         m_row += piece.rows;
@@ -197,6 +197,14 @@ public:
     }
 
 private:
+    // The offsets in a file have 32 bits, unless it is a BigTIFF file.
+    [[noreturn]] void throwWriteFailure() const {
+        constexpr int64_t largestStrip = 64 << 20;
+        if (!m_options.bigTiff && m_target->getLength() > UINT32_MAX - largestStrip)
+            throwError(errImageEncode, "Only BigTIFF files can be larger than 4 GB");
+        throwError(errImageEncode, "Error writing TIFF scanline");
+    }
+
     const CTIFFOptions m_options;
     shared_ptr<IRAOutputStream> m_target;
     shared_ptr<IRAInputOutputStream> m_temporary; // the same, unless it is the output

@@ -72,10 +72,10 @@ CXMPNode CXmp::load(const shared_ptr<IInputStream>& packet) {
         if (isFatal(error))
             throw;
     }
+    // The default packet would give a damaged image or page a title, and dates that PDF/A refuses.
     reportLoss({"Some metadata is damaged and was left out", nullptr});
     m_prefixes.clear();
-    m_standsInForBadPacket = true;
-    return createDefaultPacket();
+    return {wrapperElement};
 }
 
 // Old packets have no wrapper, or one called x:xapmeta. What stands beside rdf:RDF is no metadata, and goes.

@@ -13,8 +13,8 @@ class ISession;
 // A packet has no lock, so one thread at a time may use it. All texts are UTF-8.
 class IXmp : public IRCObject {
 public:
-    // Reads a packet. If there is none, or it can't be read, a default packet takes its place. A stream that can't be
-    // opened counts as an empty packet. It must be closed, and is closed again afterwards.
+    // Reads a packet. If there is none, a default packet takes its place; if it is damaged or can't be opened, an empty
+    // one. The stream must be closed, and is closed again afterwards.
     // `standard` is the version code of the PDF output, or 0. Its bits 20 to 27 hold 'A' for PDF/A or 'X' for PDF/X,
     // and its bits 16 to 19 the part of that standard.
     // With `validate`, only the properties of the predefined schemas and of the standards' identifications are kept.

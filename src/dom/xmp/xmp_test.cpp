@@ -173,6 +173,7 @@ TEST_F(Xmp, aBadPacketLeavesTheInformationAsItIs) {
         const shared_ptr<IDOMMetadata> info = createMetadataWithXmp(session, createInfo(), streamOf(packet));
         EXPECT_EQ(get(info, "Title").kind(), PValue::empty) << packet.substr(0, 60);
         EXPECT_EQ(get(info, "Creator"), PValue(u"Pen"));
+        EXPECT_FALSE(has(write(read(packet)), "Untitled")) << packet.substr(0, 60);
     }
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"Some metadata is damaged and was left out"});
 }

@@ -62,7 +62,6 @@ private:
     int32_t m_pdfAPart = 0, m_pdfXPart = 0; // A part is 0 unless the output follows that standard.
     CXMPNode m_root;
     XMPPrefixes m_prefixes;
-    bool m_standsInForBadPacket = false; // If true, the default packet's values aren't the document's own.
 };
 
 } // namespace DIZ

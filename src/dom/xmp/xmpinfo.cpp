@@ -163,7 +163,6 @@ void CXmp::syncFromInfo(const shared_ptr<IDOMMetadata>& info) {
     removeEmptyDescriptions();
     for (CXMPNode& property : properties)
         findOrCreateDescription().appendChild(std::move(property));
-    m_standsInForBadPacket = false;
 }
 
 PValue CXmp::toInfoValue(const CEDLString& text, bool isDate) const {
@@ -204,8 +203,6 @@ bool CXmp::isNewerThan(const IDOMMetadata& info) {
 void CXmp::syncToInfo(const shared_ptr<IDOMMetadata>& info) {
     if (!info)
         throwError(errBadArguments);
-    if (m_standsInForBadPacket)
-        return;
     const bool newer = isNewerThan(*info);
     for (const CInfoRule& rule : sharedEntries) {
         PValue value;

@@ -212,12 +212,11 @@ void CSoftTrueTypeFont::readMetrics(const CTableData& tables) {
         requireOfFont(longMetrics != 0);
         TTHmtxTable hmtx(longMetrics, std::min(getGlyphCount() - longMetrics, words - 2 * longMetrics));
         unpackTable(hmtx, given->second);
-        m_content.metrics = hmtx.metrics;
+        m_content.givenMetrics = hmtx.metrics;
         for (const int16_t sideBearing : hmtx.extraSideBearings)
-            m_content.metrics.push_back({hmtx.metrics.back().advance, sideBearing});
+            m_content.givenMetrics.push_back({hmtx.metrics.back().advance, sideBearing});
+        m_content.otherMetric = {hmtx.metrics.back().advance, 0};
     }
-    m_content.givenMetrics = m_content.metrics.size();
-    m_content.metrics.resize(getGlyphCount(), {present ? m_content.metrics.back().advance : uint16_t(0), 0});
     hhea.numberOfMetrics = getGlyphCount();
 }
 
@@ -258,10 +257,10 @@ void CSoftTrueTypeFont::setGlyph(uint16_t glyph, CBytes outline, std::optional<u
     m_content.outlines[glyph].assign(outline.begin(), outline.end());
     if (code)
         m_content.cmap.glyphs[*code] = glyph;
+    if (!metric && glyph >= m_content.givenMetrics.size() && outline.size() >= outlineHeaderSize)
+        metric = {getAdvance(glyph), int16_t(wordAt(outline, 2))}; // Any other side bearing would move the glyph.
     if (metric)
-        m_content.metrics[glyph] = *metric;
-    else if (glyph >= m_content.givenMetrics && outline.size() >= outlineHeaderSize)
-        m_content.metrics[glyph].sideBearing = int16_t(wordAt(outline, 2)); // Any other would move the glyph.
+        m_content.ownMetrics[glyph] = *metric;
 }
 
 void CSoftTrueTypeFont::removeCharacter(uint16_t code) {
@@ -305,7 +304,9 @@ Rect CSoftTrueTypeFont::getBounds(uint16_t glyph) const {
 }
 
 uint16_t CSoftTrueTypeFont::getAdvance(uint16_t glyph) const {
-    return glyph < m_content.metrics.size() ? m_content.metrics[glyph].advance : 0;
+    if (const auto own = m_content.ownMetrics.find(glyph); own != m_content.ownMetrics.end())
+        return own->second.advance;
+    return (glyph < m_content.givenMetrics.size() ? m_content.givenMetrics[glyph] : m_content.otherMetric).advance;
 }
 
 const shared_ptr<IDOMFontOpenType>& CSoftTrueTypeFont::getDOMFont() {
@@ -330,7 +331,12 @@ void CSoftTrueTypeFont::complete() {
         return;
     requireOfFont(m_content.hasTables);
     COTFPackager packager;
-    updateOS2Table(m_content.os2, m_content.cmap, m_content.metrics);
+    auto hmtx = std::make_unique<TTHmtxTable>(0, 0);
+    hmtx->metrics = m_content.givenMetrics;
+    hmtx->metrics.resize(getGlyphCount(), m_content.otherMetric);
+    for (const auto& [glyph, metric] : m_content.ownMetrics)
+        hmtx->metrics[glyph] = metric;
+    updateOS2Table(m_content.os2, m_content.cmap, hmtx->metrics);
     for (const TTTable* table :
          std::initializer_list<const TTTable*>{&m_content.head, &m_content.maxp, &m_content.hhea, &m_content.os2})
         packager.addTable(table->clone());
@@ -338,8 +344,6 @@ void CSoftTrueTypeFont::complete() {
     cmap->glyphs = m_content.cmap.glyphs;
     cmap->glyphs.try_emplace(0, 0);
     packager.addTable(std::move(cmap));
-    auto hmtx = std::make_unique<TTHmtxTable>(0, 0);
-    hmtx->metrics = m_content.metrics;
     packager.addTable(std::move(hmtx));
     addOutlineTables(packager, m_content.outlines, getGlyphCount());
     for (const auto& [tag, bytes] : m_content.otherTables)

@@ -80,8 +80,11 @@ private:
         DIZ::Font::TTHheaTable hhea;
         DIZ::Font::TTOS2Table os2;
         DIZ::Font::TTCmapTable cmap;
-        std::vector<DIZ::Font::TTMetric> metrics; // There is one for each glyph.
-        size_t givenMetrics = 0;                  // The header has brought so many of them.
+        // A job can have thousands of fonts, each of which claims to have 65535 glyphs. So only these are kept: those
+        // of the first glyphs, which the header has brought, those that came with a glyph, and one for all the others.
+        std::vector<DIZ::Font::TTMetric> givenMetrics;
+        std::map<uint16_t, DIZ::Font::TTMetric> ownMetrics;
+        DIZ::Font::TTMetric otherMetric{};
         std::map<uint32_t, std::vector<uint8_t>> otherTables;
         std::map<uint16_t, std::vector<uint8_t>> outlines;
         std::optional<uint16_t> defaultGalleyCharacter;
