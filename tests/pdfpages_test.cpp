@@ -885,6 +885,25 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
     EXPECT_EQ(inks[3], 255);
 }
 
+TEST_F(PdfPages, drawnLettersOverprintAsTheirTextDoes) {
+    const auto page = open(PdfText(onePage("1 0 0 0 k" + cells(0, 8) +
+                                               "0 1 0 0 k BT /A 10 Tf /C gs (a) Tj /D gs (a) Tj " + "/C gs (a) Tj ET",
+                                           {drawnFont(7), square, "<< /op true /OPM 1 >>", "<< /op false >>"}))
+                               .withTable())
+                          ->getPage(0);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = 8;
+    parameters.height = 1;
+    std::array<std::array<uint8_t, 8>, 4> inks{};
+    std::vector<CFrameBufferInfo> planes;
+    for (auto& ink : inks)
+        planes.push_back({ink.data(), 0, 8, 0});
+    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255, 0, 255, 255, 255, 255, 255, 255}));
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
+}
+
 TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
     checkBothRoads({
         {"colours, until Q",

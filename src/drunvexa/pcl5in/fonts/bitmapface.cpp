@@ -103,6 +103,7 @@ public:
         m_glyphs.removeGlyph(code);
         m_totalBytes -= std::exchange(m_characterBytes[code], 0);
     }
+    size_t getBitmapBytes() const override { return m_totalBytes; }
 
 private:
     uint8_t m_orientation;

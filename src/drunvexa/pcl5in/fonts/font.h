@@ -73,6 +73,8 @@ public:
     // Faces that weren't downloaded ignore these two calls. Malformed data throws.
     virtual void downloadCharacter(uint16_t /*character*/, ByteSpan /*data*/) {}
     virtual void deleteCharacter(uint16_t /*character*/) {}
+    // Returns the memory that downloaded bitmaps take.
+    virtual size_t getBitmapBytes() const { return 0; }
 
 protected:
     IPcl5UnderlyingFont(const IPcl5UnderlyingFont&) = default;

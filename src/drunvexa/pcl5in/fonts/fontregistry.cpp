@@ -162,6 +162,7 @@ void CPcl5FontRegistry::addSoftFont(const FontKey& key, const FacePtr& face, boo
     if (m_changeCallback)
         m_changeCallback(nullptr);
     m_selectionCache.clear();
+    m_bitmapBytes += face->getBitmapBytes();
     m_softFonts.insert_or_assign(key, SoftFont{face, m_nextSerial++, permanent});
 }
 
@@ -180,18 +181,34 @@ void CPcl5FontRegistry::copyFontAsSoftFont(const CPcl5Font& font, const FontKey&
 }
 
 void CPcl5FontRegistry::downloadCharacter(const FontKey& key, uint16_t code, ByteSpan data) {
-    if (const auto found = m_softFonts.find(key); found != m_softFonts.end())
-        tryDownload(lostSoftCharacter, [&] { found->second.face->downloadCharacter(code, data); });
+    // A few compressed bytes can describe a large bitmap.
+    constexpr size_t mostBitmapBytes = 256 << 20;
+    const auto found = m_softFonts.find(key);
+    if (found == m_softFonts.end())
+        return;
+    IPcl5UnderlyingFont& face = *found->second.face;
+    const size_t bytesBefore = face.getBitmapBytes();
+    tryDownload(lostSoftCharacter, [&] {
+        if (m_bitmapBytes > mostBitmapBytes)
+            refuseDownload();
+        face.downloadCharacter(code, data);
+    });
+    m_bitmapBytes += face.getBitmapBytes() - bytesBefore;
 }
 
 void CPcl5FontRegistry::deleteCharacter(const FontKey& key, uint16_t code) {
-    if (const auto found = m_softFonts.find(key); found != m_softFonts.end())
-        found->second.face->deleteCharacter(code);
+    const auto found = m_softFonts.find(key);
+    if (found == m_softFonts.end())
+        return;
+    m_bitmapBytes -= found->second.face->getBitmapBytes();
+    found->second.face->deleteCharacter(code);
+    m_bitmapBytes += found->second.face->getBitmapBytes();
 }
 
 void CPcl5FontRegistry::fontControl(eResourceControl operation, const FontKey& key) {
     for (const SoftFont& font : controlResources(m_softFonts, operation, key)) {
         font.face->completeDOMFont(); // the open page may have used it
+        m_bitmapBytes -= font.face->getBitmapBytes();
         m_selectionCache.clear();
         if (m_changeCallback)
             m_changeCallback(font.face.get());

@@ -108,6 +108,7 @@ private:
     const std::vector<FacePtr> m_internalFaces;
     std::map<FontKey, SoftFont> m_softFonts;
     uint64_t m_nextSerial = 0;
+    size_t m_bitmapBytes = 0; // This is the sum over all soft fonts.
     std::map<int32_t, UserSymbolSet> m_userSymbolSets;
     std::map<FontCharacteristics, FontInfo> m_selectionCache;
     ChangeCallback m_changeCallback;
