@@ -745,6 +745,8 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
         {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
         {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
+        {"in a string whose opacity is shape", oneString, {"<< /ca .5 /AIS true >>", font}, "kkk....."},
+        {"in two strings whose opacity is shape", twoStrings, {"<< /ca .5 /AIS true >>", font}, "kkk....k"},
         {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
         {"stroked", stroked, {"<< /CA .5 >>", font}, "kkkkk..."},
         {"stroked, composited", stroked, {"<< /CA .5 /TK false >>", font}, "k??kk..."},
@@ -755,6 +757,10 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
          {"<< /ca .5 /CA .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
          "r??rr..."},
         {"drawn by procedures", drawn, {"<< /ca .5 >>", drawnFont(8), square}, "kkk....."},
+        {"drawn by procedures, and their opacity is shape",
+         drawn,
+         {"<< /ca .5 /AIS true >>", drawnFont(8), square},
+         "kkk....."},
         {"drawn by procedures, composited", drawn, {"<< /ca .5 /TK false >>", drawnFont(8), square}, "k?k....."},
     });
 }
