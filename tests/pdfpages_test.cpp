@@ -885,6 +885,25 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
     EXPECT_EQ(inks[3], 255);
 }
 
+TEST_F(PdfPages, drawnLettersOverprintAsTheirTextDoes) {
+    const auto page = open(PdfText(onePage("1 0 0 0 k" + cells(0, 8) +
+                                               "0 1 0 0 k BT /A 10 Tf /C gs (a) Tj /D gs (a) Tj " + "/C gs (a) Tj ET",
+                                           {drawnFont(7), square, "<< /op true /OPM 1 >>", "<< /op false >>"}))
+                               .withTable())
+                          ->getPage(0);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = 8;
+    parameters.height = 1;
+    std::array<std::array<uint8_t, 8>, 4> inks{};
+    std::vector<CFrameBufferInfo> planes;
+    for (auto& ink : inks)
+        planes.push_back({ink.data(), 0, 8, 0});
+    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255, 0, 255, 255, 255, 255, 255, 255}));
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
+}
+
 TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
     checkBothRoads({
         {"colours, until Q",
@@ -1729,6 +1748,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(1, 4, gray, "0080")},
          "KKkkRRRR",
          "1 image is damaged and was drawn in part"},
+        {"one without any rows",
+         "q" + overPage + "/A Do Q" + then,
+         {image(1, 4, gray, "")},
+         ".......R",
+         "1 image is damaged and was left out"},
         {"an image without its last samples",
          "q" + overPage + "/A Do Q",
          {image(8, 1, gray, "00FF00FF00")},
@@ -1769,7 +1793,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "q" + overPage + "/A Do Q" + then,
          {image(4'000'000, 999, gray + "/Mask 7 0 R", "00"), image(8, 1, "/ImageMask true", "00")},
          ".......R",
-         "1 image is damaged and was drawn in part"},
+         "1 image is damaged and was left out"},
         {"a mesh whose last triangle lacks a corner",
          "/Pattern cs /A scn" + cells(0, 8) + then,
          {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", corners + "00000000 00FF0000>")},

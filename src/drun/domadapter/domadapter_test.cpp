@@ -217,15 +217,17 @@ TEST_F(DOMAdapterTest, strokesAndForms) {
     EXPECT_EQ(m_messages, "");
 }
 
-TEST_F(DOMAdapterTest, dashesWithoutLengthAreASolidLine) {
-    auto page = IDOMFixedPage::create(factory, 6, 4);
-    const auto line = IDOMPathNode::create(factory, path("M 1,2 L 5,2"), nullptr);
-    line->setStroke(rgb(0, 0, 0));
-    line->setStrokeThickness(1.5);
-    line->setStrokeDashArray({0, 0});
-    page->appendChild(line);
-    EXPECT_EQ(draw(page), "......\n.####.\n.####.\n......\n");
-    EXPECT_EQ(m_messages, "");
+TEST_F(DOMAdapterTest, dashesWithoutLengthOrEndAreASolidLine) {
+    for (const double length : {0.0, 3e38}) {
+        auto page = IDOMFixedPage::create(factory, 6, 4);
+        const auto line = IDOMPathNode::create(factory, path("M 1,2 L 5,2"), nullptr);
+        line->setStroke(rgb(0, 0, 0));
+        line->setStrokeThickness(1.5);
+        line->setStrokeDashArray({length, length});
+        page->appendChild(line);
+        EXPECT_EQ(draw(page), "......\n.####.\n.####.\n......\n");
+        EXPECT_EQ(m_messages, "");
+    }
 }
 
 TEST_F(DOMAdapterTest, onlyHairlinesNeedNoThickness) {

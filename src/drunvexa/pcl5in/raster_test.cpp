@@ -81,6 +81,17 @@ TEST_F(Pcl5Raster, pixelsComeInEveryEncoding) {
     });
 }
 
+// Drivers of colour printers move down the page with palettes that begin with black.
+TEST_F(Pcl5Raster, skippedRowsAreWhite) {
+    const std::string dot = "\033*c4a4b0P";
+    const std::string red = plane({0x80}) + plane({0}) + row({0});
+    check({
+        {dot + "\033*r3u1s0A\033*b1Y" + red + "\033*rB", "#./r./.."},
+        {dot + "\033*v1N\033*r3u1s0A\033*b1Y" + red + "\033*rB", "../r./.."},
+        {dot + "\033*r1S" + configure({0, 3, 8, 8, 8, 8}) + "\033*r0A\033*b1Y" + row({255, 0, 0}), "#./r./.."},
+    });
+}
+
 TEST_F(Pcl5Raster, cmyRowsAreInkWithoutBlack) {
     const auto inks = [&](const std::string& job) {
         const CPicture picture =
