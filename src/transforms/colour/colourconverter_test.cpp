@@ -460,6 +460,20 @@ TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
     EXPECT_NEAR(convertFill(group)[0], 0.5, 0.02);
 }
 
+TEST_F(ColorConverter, invertedGrayGetsNoOtherInks) {
+    IColorManager::create(factory)->setConvertGrayToBlack(true);
+    const std::string invert = "<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>";
+    const auto page = openPDF({".4 g 0 0 36 36 re f /Negative gs 0 36 36 36 re f q 36 0 0 72 36 0 cm /I Do Q"},
+                              "/ExtGState<</Negative<</TR " + invert + ">>>>/XObject<</I 10 0 R>>",
+                              {stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "f")})
+                          ->getPage(0);
+    converter->transformPage(page);
+    const CPicture after = render(page->getContent(), 1, cmyk);
+    EXPECT_EQ(after.at(18, 72), (std::vector{0, 0, 0, 153}));
+    for (const uint32_t x : {18, 72})
+        EXPECT_EQ(after.at(x, 18), (std::vector{0, 0, 0, 102})) << x;
+}
+
 TEST_F(ColorConverter, groupsOfOtherInksKeepBlackAndWhite) {
     const shared_ptr<IDOMICCProfile> standard = IColorManager::create(factory)->getDefaultCMYKProfile();
     CEDLBuffer profile;

@@ -201,7 +201,8 @@ CColorRouter::Space CColorRouter::resolveStepTarget(const Space& source, const C
 
 std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, const CTransformState& state) const {
     std::vector<CHop> hops;
-    if (!needsConversion(source))
+    const bool isGray = getBaseOf(source)->getColorSpaceType() == eColorSpaceDeviceGray;
+    if (!needsConversion(source) || (isGray && getContext(state).staysGray))
         return hops;
     // To leave its palette is a conversion for an Indexed colour, even where its base stays.
     bool mustExpand = source->getColorSpaceType() == eColorSpaceIndexed && m_settings.convertKind[eColorSpaceIndexed];
