@@ -270,10 +270,12 @@ TEST_F(FontModel, accentedLettersKeepTheirPartsWhenMerged) {
     source.initFromData(program);
     accented.initFromData(program);
     accented.clearGlyphs();
-    const CEDLString dieresisOnA = "\x8b\x8b\xcc\xf7\x5c\x0e"; // 0 0 65 200 endchar
+    const CEDLString dieresisOnA = "\x8b\x8b\xcc\xf7\x5c\x0e";  // 0 0 65 200 endchar
+    const CEDLString triangle = "\xef\x16\xef\x06\xef\x07\x0e"; // 100 hmoveto 100 hlineto 100 vlineto endchar
+    const std::map<CEDLString, CEDLString> own = {{"Adieresis", dieresisOnA}, {"z", triangle}, {".notdef", triangle}};
     for (uint16_t i = 0; i < source.getNumGlyphs(); ++i) {
         const CEDLString& name = source.getGlyphName(i);
-        accented.addGlyph(name == "Adieresis" ? dieresisOnA : source.getCharString(i), name);
+        accented.addGlyph(own.contains(name) ? own.at(name) : source.getCharString(i), name);
     }
     COTFPackager packager;
     addTables(packager, plain, accented.write());
@@ -286,6 +288,7 @@ TEST_F(FontModel, accentedLettersKeepTheirPartsWhenMerged) {
     };
     const shared_ptr<COTFFont> one = subset('z'), other = subset(0xc4);
     ASSERT_TRUE(one->fontsAreCompatible(*other));
+    ASSERT_TRUE(one->hasGlyphNamed("A") && one->countNonEmptyGlyphs() == 2);
     COTFFont::CGlyphMap merged;
     one->mergeFont(*other, merged);
     const uint16_t letter = other->getGlyphForCode(0xc4);

@@ -196,15 +196,7 @@ CTransformCommon::Node CFontProcessorDeferred::transformGlyphs(Ref<IDOMGlyphs> g
     }
 
     // The run is measured for the split while it has its old font and numbers: the new fonts have no data yet.
-    const Node container = splitByFonts(*glyphs, fonts);
-    uint32_t next = 0;
-    for (IDOMNode* piece = container->firstChild(); piece; piece = piece->nextSibling()) {
-        const shared_ptr<IGlyphsClusters> own = IGlyphsClusters::create();
-        for (const Font& font = fonts[next]; next < fonts.size() && fonts[next] == font; ++next)
-            own->appendCluster(remapped.clusters->getCluster(next));
-        static_cast<IDOMGlyphs*>(piece)->setFromClusters(own);
-    }
-    return container;
+    return splitByFonts(*glyphs, fonts, *remapped.clusters);
 }
 
 class CFontProcessor : public IFontProcessorTransform {

@@ -412,6 +412,21 @@ TEST_F(FontTransforms, noRunShowsGlyphZero) {
     }
 }
 
+TEST_F(FontTransforms, fullFontsLeaveGlyphZeroToAnother) {
+    const shared_ptr<COTFFont> model =
+        COTFFont::create(root, open("/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf"));
+    while (model->getNumGlyphs() < UINT16_MAX)
+        model->addEmptyGlyph();
+    model->finalise();
+    const Font full = model->getFontStream();
+    const Page page = transformed(CNotdefProcessor::create(root), run(full, u"\u4e00\u0e01\u4e01"));
+    ASSERT_EQ(runsOf(page).size(), 3u);
+    EXPECT_EQ(fontOf(page, 0), full);
+    EXPECT_EQ(fontOf(page, 2), full);
+    EXPECT_EQ(runsOf(page)[1]->getGlyphData()[0].glyphIndex, 1);
+    expectSound(fontOf(page, 1));
+}
+
 TEST_F(FontTransforms, cidFontsAreSplitByFontDict) {
     const auto splitter = ICFFCIDSplitterTransform::create(root);
     const Font font = cidKeyed();
