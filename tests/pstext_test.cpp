@@ -31,6 +31,7 @@ TEST(FontDictionaries, entriesOfWrongTypesAreRefused) {
 
 TEST(FontDictionaries, scaledFontsAreKeptUntilRestore) {
     check({{"/Times-Roman findfont dup 10 scalefont exch [ 10 0 0 10 0 0 ] makefont eq =", "true"},
+           {"2 { /Courier findfont 3 scalefont /FontMatrix get dup 3 get 1000 mul tell 3 9 put } repeat", "3 3"},
            {"/Times-Roman findfont dup 2 scalefont 3 scalefont dup /ScaleMatrix get 0 get tell /OrigFont get eq =",
             "6 true"},
            {"/X /Times-Roman copyof dup /FontName /Own put definefont /OrigFont get dup /FontName get = "
