@@ -17,6 +17,7 @@
 #include "dom/domtest.h"
 #include "drunvexa/idrunvexa.h"
 
+#include <array>
 #include <cstring>
 #include <deque>
 #include <filesystem>
@@ -257,6 +258,20 @@ TEST_F(FontModel, subsetsWithUnnamedComponentsBecomeOneFontAgain) {
     const Font both = build(*one);
     for (const uint32_t code : {0xc4, 0xd6})
         expectSameGlyph(font, load(font)->getGlyphForCode(code), both, one->getGlyphForCode(code));
+}
+
+TEST_F(FontModel, pointsThatShowNothingAreKept) {
+    using DIZ::Font::tagOf;
+    const std::array<uint8_t, 18> point{0, 1, 0, 9, 0, 9, 0, 9, 0, 9, 0, 0, 0, 0, 0x37, 9, 9, 0}; // at 9 9
+    const auto blank = openBytes(makeBlankFont(2))->getFontOpenTypeTableAccessor(0);
+    const auto head = readTableBlob(blank, tagOf("head")), maxp = readTableBlob(blank, tagOf("maxp"));
+    CFontParts parts;
+    parts.tables = {{tagOf("head"), {head->getStorage(), size_t(head->getPackedSize())}},
+                    {tagOf("maxp"), {maxp->getStorage(), size_t(maxp->getPackedSize())}},
+                    {tagOf("glyf"), point}};
+    parts.glyphs.resize(2);
+    parts.outlines = {{}, point};
+    EXPECT_FALSE(load(openBytes(completeOpenTypeFont(parts)))->getGlyph(1).getGlyphData().empty());
 }
 
 // The accented letter of a compact font may name its parts by their codes. A subset that doesn't need a part has an

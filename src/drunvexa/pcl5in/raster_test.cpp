@@ -102,6 +102,7 @@ TEST_F(Pcl5Raster, cmyRowsAreInkWithoutBlack) {
         const std::vector<std::vector<int>> expected{{255, 0, 255, 0}, {0, 255, 255, 0}, {0, 0, 0, 0}};
         const std::string planes = plane({0x80}) + plane({0x40}) + row({0xC0});
         EXPECT_EQ(inks("\033*r-3U" + planes), expected);
+        EXPECT_EQ(inks("\033*r-3U\033*v7S" + planes), expected); // The black of this palette is of three inks.
         EXPECT_EQ(inks(configure({1, 2, 1, 1, 1, 1}) + planes), expected);
         EXPECT_EQ(inks(configure({1, 3, 8, 8, 8, 8}) + row({255, 0, 255, 0, 255, 255})), expected);
     }
