@@ -885,6 +885,25 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
     EXPECT_EQ(inks[3], 255);
 }
 
+TEST_F(PdfPages, drawnLettersOverprintAsTheirTextDoes) {
+    const auto page = open(PdfText(onePage("1 0 0 0 k" + cells(0, 8) +
+                                               "0 1 0 0 k BT /A 10 Tf /C gs (a) Tj /D gs (a) Tj " + "/C gs (a) Tj ET",
+                                           {drawnFont(7), square, "<< /op true /OPM 1 >>", "<< /op false >>"}))
+                               .withTable())
+                          ->getPage(0);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    parameters.width = 8;
+    parameters.height = 1;
+    std::array<std::array<uint8_t, 8>, 4> inks{};
+    std::vector<CFrameBufferInfo> planes;
+    for (auto& ink : inks)
+        planes.push_back({ink.data(), 0, 8, 0});
+    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255, 0, 255, 255, 255, 255, 255, 255}));
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
+}
+
 TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
     checkBothRoads({
         {"colours, until Q",
@@ -1427,6 +1446,19 @@ TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
     }
 }
 
+// TeX's bitmaps stand a tenth of a dot beside the pixels that they are made for.
+TEST_F(PdfPages, bitmapFontsAreShownDotByDotAtTheirResolution) {
+    constexpr int dots = 40;
+    std::string rows;
+    for (int row = 0; row < dots; ++row)
+        rows += "FFFFFFFFFF";
+    const std::string letter = stream(
+        "", "1 0 0 0 1 1 d1 1 0 0 1 .0025 -.0025 cm BI /W 40 /H 40 /IM true /D [1 0] /F /AHx ID " + rows + "> EI");
+    const std::vector<uint8_t> pixels = render(onePage("BT /A 10 Tf 10 0 Td (a) Tj ET", {drawnFont(7), letter}));
+    EXPECT_EQ(std::count_if(pixels.begin(), pixels.begin() + planeSize, [](uint8_t v) { return v < 200; }),
+              dots * dots);
+}
+
 // A profile's own first colour is black.
 TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
     const std::string space = "/Resources << /ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 1 <FF0000 0000FF>] >> >>";
@@ -1729,6 +1761,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(1, 4, gray, "0080")},
          "KKkkRRRR",
          "1 image is damaged and was drawn in part"},
+        {"one without any rows",
+         "q" + overPage + "/A Do Q" + then,
+         {image(1, 4, gray, "")},
+         ".......R",
+         "1 image is damaged and was left out"},
         {"an image without its last samples",
          "q" + overPage + "/A Do Q",
          {image(8, 1, gray, "00FF00FF00")},
@@ -1769,7 +1806,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "q" + overPage + "/A Do Q" + then,
          {image(4'000'000, 999, gray + "/Mask 7 0 R", "00"), image(8, 1, "/ImageMask true", "00")},
          ".......R",
-         "1 image is damaged and was drawn in part"},
+         "1 image is damaged and was left out"},
         {"a mesh whose last triangle lacks a corner",
          "/Pattern cs /A scn" + cells(0, 8) + then,
          {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", corners + "00000000 00FF0000>")},

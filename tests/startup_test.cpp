@@ -162,6 +162,8 @@ const struct {
      "/Hankaku /CMap resourcestatus = << /GenericResourcePathSep (/) >> setsystemparams",
      "() \nfalse\n"},
     {"/Foo [ 1 ] /Encoding resourcestatus = /DefaultRGB /ColorSpace findresource 0 get =", "false\nDeviceRGB\n"},
+    {"300 string cvn dup /Encoding resourcestatus = dup /CIDFont resourcestatus = /Font resourcestatus =",
+     "false\nfalse\nfalse\n"},
     {"/Nix /ProcSet findresource", "%%[ Error: undefinedresource; OffendingCommand: findresource ]%%\n"
                                    "%%[ Key: Nix; Category: ProcSet ]%%\n"
                                    "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},

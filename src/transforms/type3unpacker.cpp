@@ -15,15 +15,18 @@
 #include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
 
+#include <algorithm>
+
 using namespace DIZ;
 
 namespace DrunVexa {
 
 namespace {
 
+constexpr const char* alphaIsShape = "AlphaIsShape";
+
 // Marks that are painted with the run's fill treat that colour and its opacity as the run does.
 void passOnColorSettings(const IDOMGlyphs& run, IDOMNode& content) {
-    constexpr const char* alphaIsShape = "AlphaIsShape";
     const bool isShape = isPropertySet(run, alphaIsShape, false);
     if (isShape && content.getNodeType() == eNodeTransparencyGroup)
         content.setProperty(alphaIsShape, PValue(true));
@@ -58,6 +61,12 @@ bool mayHideMarks(const IDOMGlyph& glyph) {
     return marks > 1;
 }
 
+bool hasColoredGlyphs(const IDOMGlyphs& run, const IDOMType3Font& font) {
+    return std::ranges::any_of(run.getGlyphData(), [&font](const IDOMGlyph::Data& placed) {
+        return font.hasGlyphForID(placed.glyphIndex) && font.getGlyphForID(placed.glyphIndex)->isColored();
+    });
+}
+
 class CType3UnpackerTransform : public CTransform<IType3UnpackerTransform> {
 public:
     using CTransform::CTransform;
@@ -75,11 +84,30 @@ public:
         const Node text = m_keepsText ? m_hiddenText.copyFrom(*run) : nullptr;
         if (run->isInvisible() || !run->getFill())
             return text ? text : IDOMGroup::create(getFactory());
-        const shared_ptr<IDOMGroup> group =
-            createGroupFor(getFactory(), run->getRenderTransform(), run->getClip(), run->getOpacity(),
-                           run->getBlendMode(), run->getOpacityMask());
+        const auto& drawnFont = static_cast<const IDOMType3Font&>(*font);
+        const shared_ptr<IDOMBrush> fill = run->getFill();
+        // Text is one shape, unless its glyphs are told to be composited with each other.
+        const bool isOneShape = isPropertySet(*run, "TextKnockout", true);
+        const bool takesOpacityOfFill = isOneShape && fill->getOpacity() != 1 && !hasColoredGlyphs(*run, drawnFont);
+        const auto makeComposite = [&](const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clip) {
+            return createGroupFor(getFactory(), transform, clip,
+                                  run->getOpacity() * (takesOpacityOfFill ? fill->getOpacity() : 1),
+                                  run->getBlendMode(), run->getOpacityMask());
+        };
+        const Matrix matrix = run->getRenderTransform();
+        const shared_ptr<IDOMGroup> group = isOneShape ? makeComposite(matrix, run->getClip())
+                                                       : IDOMGroup::create(getFactory(), matrix, run->getClip());
         group->copyNodeData(run.get());
-        appendGlyphs(*run, static_cast<IDOMType3Font&>(*font), *group);
+        appendGlyphs(*run, takesOpacityOfFill ? makeOpaque(*fill) : fill, drawnFont,
+                     [&](const shared_ptr<IDOMGroup>& glyph) {
+                         if (isOneShape)
+                             return group->appendChild(glyph);
+                         const shared_ptr<IDOMGroup> composite = makeComposite(Matrix(), nullptr);
+                         if (isPropertySet(*run, alphaIsShape, false))
+                             composite->setProperty(alphaIsShape, PValue(true));
+                         composite->appendChild(glyph);
+                         group->appendChild(composite);
+                     });
         // Glyphs and brushes may hold further Type 3 text.
         bool changedWithin = false;
         const Node drawn = CTransform::transform(group, changedWithin, true, state);
@@ -90,11 +118,19 @@ public:
     }
 
 private:
-    void appendGlyphs(const IDOMGlyphs& run, const IDOMType3Font& font, IDOMGroup& parent) {
+    shared_ptr<IDOMBrush> makeOpaque(IDOMBrush& brush) const {
+        const shared_ptr<IDOMBrush> opaque = cloneObject(brush, getFactory());
+        opaque->setOpacity(1);
+        return opaque;
+    }
+
+    // Calls append(group) for each glyph.
+    template<class Append>
+    void appendGlyphs(const IDOMGlyphs& run, const shared_ptr<IDOMBrush>& fill, const IDOMType3Font& font,
+                      Append&& append) {
         const auto paintWith = [&](const shared_ptr<IDOMBrush>& brush) {
             return IUncolouredTilingColourApplicator::createForBrush(getRoot(), brush);
         };
-        const shared_ptr<IDOMBrush> fill = run.getFill();
         const float opacity = fill->getOpacity();
         const shared_ptr<ITransform> applicator = paintWith(fill);
         shared_ptr<ITransform> opaqueApplicator;
@@ -110,11 +146,8 @@ private:
             const bool isWhole = opacity != 1 && !glyph->isColored() && mayHideMarks(*glyph);
             const shared_ptr<IDOMGroup> group =
                 createGroupFor(getFactory(), matrix, nullptr, isWhole ? opacity : 1, eBlendNormal, nullptr);
-            if (isWhole && !opaqueApplicator) {
-                const shared_ptr<IDOMBrush> opaque = cloneObject(*fill, getFactory());
-                opaque->setOpacity(1);
-                opaqueApplicator = paintWith(opaque);
-            }
+            if (isWhole && !opaqueApplicator)
+                opaqueApplicator = paintWith(makeOpaque(*fill));
             for (IDOMNode* child = glyph->firstChild(); child; child = child->nextSibling())
                 child->cloneTreeInto(getFactory(), group);
             if (!glyph->isColored()) {
@@ -122,7 +155,7 @@ private:
                 (isWhole ? opaqueApplicator : applicator)->transform(group, colored);
                 passOnColorSettings(run, *group);
             }
-            parent.appendChild(group);
+            append(group);
         }
     }
 

@@ -42,15 +42,22 @@ TEST_F(Unpackers, anUncoloredPatternTakesItsColor) {
     EXPECT_EQ(render(page, 3).countDifferences(before, 2), 0u);
 }
 
-TEST_F(Unpackers, marksOfATranslucentGlyphDoNotShowThroughEachOther) {
-    const shared_ptr<IPage> page =
-        openPDF({"/Half gs 0 0 1 rg BT /Drawn 60 Tf 6 6 Td (a) Tj ET"},
-                "/ExtGState<</Half<</ca 0.5>>>>/Font<</Drawn 10 0 R>>",
-                {"<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97"
-                 "/Widths[1]/Encoding<</Differences[97/a]>>/CharProcs<</a 11 0 R>>>>",
-                 stream("", "1 0 0 0 1 1 d1 0 0 0.6 0.6 re f 0.3 0.3 0.6 0.6 re f")})
-            ->getPage(0);
-    const CPicture before = render(page->getContent());
-    IType3UnpackerTransform::create(root)->transformPage(page);
-    EXPECT_EQ(render(page->getContent()).countDifferences(before, 2), 0u);
+TEST_F(Unpackers, translucentGlyphsShowThroughEachOtherAsTheirTextDid) {
+    for (const char* content : {
+             "/Half gs 0 0 1 rg BT /Drawn 60 Tf 6 6 Td (a) Tj ET",
+             "/Half gs 0 0 1 rg BT /Drawn 30 Tf 6 6 Td (aaa) Tj ET",
+             "/Each gs 0 0.4 1 rg BT /Drawn 30 Tf 6 6 Td (aaa) Tj ET",
+         }) {
+        SCOPED_TRACE(content);
+        const shared_ptr<IPage> page =
+            openPDF({content},
+                    "/ExtGState<</Half<</ca 0.5>>/Each<</ca 0.5/TK false/BM/Multiply>>>>/Font<</Drawn 10 0 R>>",
+                    {"<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97"
+                     "/Widths[0.6]/Encoding<</Differences[97/a]>>/CharProcs<</a 11 0 R>>>>",
+                     stream("", "0.6 0 0 0 1 1 d1 0 0 0.6 0.6 re f 0.3 0.3 0.6 0.6 re f")})
+                ->getPage(0);
+        const CPicture before = render(page->getContent());
+        IType3UnpackerTransform::create(root)->transformPage(page);
+        EXPECT_EQ(render(page->getContent()).countDifferences(before, 2), 0u);
+    }
 }

@@ -281,13 +281,14 @@ void CCFFFont::initFromData(const CEDLString& data) {
 
     if (m_top.dict.contains(eCFFROS)) {
         size_t fonts = offsetOf(m_top.dict, eCFFFDArray);
-        for (const CEDLString& dict : file.index(fonts)) {
+        const Index dicts = file.index(fonts);
+        if (dicts.empty() || dicts.size() > 256) // Thousands that share large subroutines would fill the memory.
+            fail();
+        for (const CEDLString& dict : dicts) {
             Part& font = m_fonts.emplace_back();
             font.dict = Reader::dict(dict);
             readPart(file, font);
         }
-        if (m_fonts.empty() || m_fonts.size() > 256)
-            fail();
         readCharset(file);
         readFDSelect(file);
     } else {

@@ -207,6 +207,8 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
 }
 
 CPaintTask CPainter::setOverprint(bool on, bool mode) {
+    if (m_keepsColor) // The marks of a shared glyph tell how the text overprinted that used it first.
+        co_return;
     const gstate& gs = state();
     if (gs.overprint() != on || (on && gs.overprint_mode() != mode))
         co_await engine(gs_set_overprint(m_ctx, on, mode));

@@ -31,6 +31,19 @@ void deliverBlankRows(PCL5Context& context, RasterArea& area, uint32_t count) {
     deliverRows(context, area, count);
 }
 
+// Nothing is printed where a job moves down: in a palette that begins with black, rows of zeros would be a black bar.
+void skipRows(PCL5Context& context, RasterArea& area, uint32_t count) {
+    area.decoder.clear();
+    count = std::min(count, area.height - area.rows);
+    if (count == 0)
+        return;
+    area.rows += count;
+    const bool hasFullWidth =
+        context.mpe().rast_info.sizes.sourceWidth || !context.device.getRopMode().sourceTransparent;
+    const Bytes row(area.decoder.getRow().size(), area.whiteByte);
+    context.device.addImageRows(row, hasFullWidth ? area.width : 1, count);
+}
+
 void addPlane(PCL5Context& context, RasterArea& area, eCompression compression, ByteSpan data) {
     // Where pages are only counted, the rows matter but their pixels don't.
     area.decoder.addPlane(compression, context.device.isDrawing() ? data : ByteSpan());
@@ -168,7 +181,7 @@ void pcl5_raster_y_offset(PCL5Context& context, const PCL5ParamValue& value) {
     const auto rows = uint32_t(value.getLimitedMagnitude());
     if (RasterArea* area = getOpenArea(context)) {
         finishPartialRow(context, *area);
-        deliverBlankRows(context, *area, rows);
+        skipRows(context, *area, rows);
     } else {
         passOverRows(context, rows);
     }

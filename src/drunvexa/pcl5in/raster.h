@@ -31,6 +31,8 @@ struct RasterArea {
     Point rowStep;   // This leads from the start of a row to that of the next.
     // This is false if the blank rows that fill up a given height would be transparent anyway.
     bool blankRowsShow;
+    // Rows of this byte are white, or black if the palette has no white.
+    uint8_t whiteByte;
     // The cursor returns here if no data comes.
     std::optional<Point> cursorAtStart;
     uint32_t rows = 0;

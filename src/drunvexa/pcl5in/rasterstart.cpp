@@ -82,10 +82,21 @@ uint32_t countPlanes(const ColorPalette& palette) {
     return palette.encoding == ePixelEncoding::directByPlane ? 3 : 1;
 }
 
+// Returns what each byte of a white row holds, or 0 if the palette has no white.
+uint8_t getWhiteByte(const CPCL5Image& image) {
+    if (image.samples != CPCL5Image::eSamples::indexed)
+        return image.samples == CPCL5Image::eSamples::ink || image.palette.space == eColorSpace::cmy ? 0 : 0xFF;
+    const size_t lastIndex = (1u << image.bitsPerComponent) - 1;
+    for (size_t index = 0; index < image.palette.size() && index <= lastIndex; ++index)
+        if (image.palette.getColor(index).isWhite())
+            return uint8_t(index * (0xFF / lastIndex));
+    return 0;
+}
+
 bool isZeroWhite(const CPCL5Image& image) {
     if (image.samples == CPCL5Image::eSamples::indexed)
         return image.palette.getColor(0).isWhite();
-    return image.samples == CPCL5Image::eSamples::ink || image.palette.space == eColorSpace::cmy;
+    return getWhiteByte(image) == 0;
 }
 
 // A foreground colour of another kind of palette has no part in an image, unless it comes through a pattern.
@@ -104,6 +115,7 @@ void openArea(PCL5Context& context, uint32_t width, uint32_t height, const Matri
                                 height,
                                 {imageToCursor.c, imageToCursor.d},
                                 !(isZeroWhite(image) && context.device.getRopMode().sourceTransparent),
+                                getWhiteByte(image),
                                 isExplicit ? std::optional(context.state.cursor.position) : std::nullopt};
     pcl5_set_cursor(context, {imageToCursor.e, imageToCursor.f});
     preparePaint(context, palette);

@@ -177,8 +177,7 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     if (font->getFontType() != eFontOpenType)
         throwError(errFontProcessing);
     // Text that is filled, stroked and used as a clip would be found three times.
-    const Point place = concat(glyphs.getRenderTransform(), state.matrix).map(glyphs.getOriginX(), glyphs.getOriginY());
-    const std::tuple placedText{text, std::lround(100 * place.x), std::lround(100 * place.y)};
+    const CPlacedText placedText = placeText(glyphs, state.matrix);
     if (glyphs.isInvisible() && m_placedTexts.contains(placedText))
         return;
     if (dependsOnGlyphTops(glyphs)) {

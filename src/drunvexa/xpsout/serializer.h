@@ -10,7 +10,6 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <tuple>
 
 namespace DIZ {
 class IColorManager;
@@ -113,7 +112,7 @@ private:
     const CContext m_context;
     const shared_ptr<DIZ::IColorManager> m_colorManager;
     CHiddenText m_hiddenText{m_context.factory};
-    std::set<std::tuple<DIZ::CEDLWString, long, long>> m_placedTexts; // with their places, in hundredths of a unit
+    std::set<CPlacedText> m_placedTexts;
     std::map<CEDLString, CEDLString> m_extensionPrefixes;             // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms, m_writtenForms;
     uint64_t m_repeatedNodes = 0;

@@ -738,28 +738,32 @@ private:
         // A table of characters and names for the codes say more than the flag, which many writers always set.
         const bool tells_characters = named && face->has_charmap(3, 1);
         const bool symbolic = flags & font_description::symbolic && !tells_characters;
+        const auto by_symbol = [&](uint32_t map_encoding) -> uint32_t {
+            const cmap_entry* symbols = face->tables()->find_cmap(3, map_encoding);
+            return symbols ? tt_cmap_symbol_lookup(symbols->table, code) : 0;
+        };
         const auto by_code = [&]() -> uint32_t {
-            const cmap_entry* symbols = face->tables()->find_cmap(3, 0);
-            const uint32_t found = symbols ? tt_cmap_symbol_lookup(symbols->table, code) : 0;
+            const uint32_t found = by_symbol(0);
             return found ? found : face->glyph_of_code(1, 0, code);
         };
-        const auto by_usual_name = [&]() -> uint32_t {
-            const encoding* usual = encoding_named(ctx, "WinAnsiEncoding"_n);
-            return usual ? by_character((*usual)[code]) : 0;
-        };
+        const encoding* const usual_names = encoding_named(ctx, "WinAnsiEncoding"_n);
+        const ps_value usual_name = usual_names ? (*usual_names)[code] : ".notdef"_n;
         const auto by_names = [&]() -> uint32_t {
             if (glyph != ps_no_value)
                 return by_character(glyph);
             // Differences without a base leave this code out.
-            return tells_characters ? by_usual_name() : 0;
+            return tells_characters ? by_character(usual_name) : 0;
         };
         uint32_t found = symbolic || !named ? by_code() : by_names();
+        // A character that the font's own table of characters lacks isn't there. Its code would find another one.
+        if (!found && tells_characters && unicode_of_glyph(ctx, glyph == ps_no_value ? usual_name : glyph))
+            return 0;
         if (!found)
             found = symbolic || !named ? by_names() : by_code();
         if (!found && (!named || glyph == ps_no_value)) // neither symbols nor names: characters of the usual encoding
-            found = by_usual_name();
+            found = by_character(usual_name);
         if (!found && glyph == ps_no_value) // at last the code itself, in a table that is meant for characters
-            found = std::max(face->glyph_of_code(3, 1, code), face->glyph_of_code(0, 3, code));
+            found = std::max(by_symbol(1), face->glyph_of_code(0, 3, code));
         return found;
     }
     uint32_t by_name(ps_value glyph) {

@@ -117,6 +117,21 @@ shared_ptr<IGlyphsClusters> makeBlankClusters(const IDOMGlyphs& run, double em, 
 
 } // namespace
 
+CPlacedText placeText(const IDOMGlyphs& run, const Matrix& matrix) {
+    CEDLWString text = run.getUnicodeString();
+    double along = 0;
+    if (text.starts_with(u' ')) {
+        const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
+        const size_t blanks = std::min(text.find_first_not_of(u' '), text.size());
+        for (uint32_t i = 0; i < std::min(uint32_t(blanks), glyphs.size()); ++i)
+            along += glyphs[i].advance * run.getFontRenderingEmSize();
+        text.erase(0, blanks);
+    }
+    const Point place = concat(run.getRenderTransform(), matrix)
+                            .map(run.getOriginX() + (run.getBidiLevel() % 2 ? -along : along), run.getOriginY());
+    return {text, std::lround(100 * place.x), std::lround(100 * place.y)};
+}
+
 struct CHiddenText::CCollector {
     explicit CCollector(CHiddenText& text) : maker(text), found(IDOMGroup::create(text.m_factory)) {}
 
@@ -159,8 +174,7 @@ private:
     // Text that is both filled and stroked comes as two runs.
     bool repeatsLast(const IDOMGlyphs& run) const {
         const auto* last = static_cast<const IDOMGlyphs*>(found->lastChild());
-        return last && last->getRenderTransform() == run.getRenderTransform() &&
-               last->getUnicodeString() == run.getUnicodeString() && last->getIndices() == run.getIndices();
+        return last && placeText(*last, {}) == placeText(run, {});
     }
 
     std::map<shared_ptr<IDOMForm>, bool> m_formsWithText;

@@ -2,9 +2,11 @@
 #pragma once
 
 #include "controller/ircobject.h"
+#include "controller/text/edlstring.h"
 #include "dom/domtypes.h"
 
 #include <mutex>
+#include <tuple>
 
 namespace DIZ {
 class IDOMFont;
@@ -17,6 +19,11 @@ class IEDLClassFactory;
 namespace DrunVexa {
 
 using DIZ::shared_ptr;
+
+// The text of a run, and where it begins in the space that the matrix leads to, in hundredths of a unit. Spaces before
+// the first letter don't count: where text is filled and stroked, only the filled run has them.
+using CPlacedText = std::tuple<DIZ::CEDLWString, long, long>;
+CPlacedText placeText(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
 
 // The invisible runs that it makes are in a font of blanks, which every document may embed. Any thread may call it.
 class CHiddenText {

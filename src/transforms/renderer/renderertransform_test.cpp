@@ -325,6 +325,22 @@ TEST_F(RendererTransform, formsWithoutTextAreSearchedForItOnce) {
     EXPECT_FALSE(CHiddenText(factory).copyFrom(*top));
 }
 
+TEST_F(RendererTransform, filledAndStrokedLettersAreFoundOnce) {
+    const auto findText = [&](const std::string& text) {
+        const auto page = openPDF({"/Half gs BT /F 9 Tf 2 Tr 5 30 Td " + text + " ET"},
+                                  "/ExtGState<</Half<</ca .5/CA .5>>>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>")
+                              ->getPage(0);
+        CEDLVector<shared_ptr<IDOMNode>> runs;
+        CHiddenText(factory).copyFrom(*page->getContent())->findNodesOfType(eNodeGlyphs, runs, false);
+        std::u16string found;
+        for (const shared_ptr<IDOMNode>& run : runs)
+            found += static_cast<IDOMGlyphs&>(*run).getUnicodeString();
+        return found;
+    };
+    EXPECT_EQ(findText("(an  old book) Tj"), u"an  old book");
+    EXPECT_EQ(findText("(a) Tj 9 0 Td (a) Tj 0 9 Td (a) Tj"), u"aaa");
+}
+
 TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {
     const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), {0, 0, 1, 1});
     form->appendChild(IDOMFormInstance::create(factory, form));
