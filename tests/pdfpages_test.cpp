@@ -1446,6 +1446,19 @@ TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
     }
 }
 
+// TeX's bitmaps stand a tenth of a dot beside the pixels that they are made for.
+TEST_F(PdfPages, bitmapFontsAreShownDotByDotAtTheirResolution) {
+    constexpr int dots = 40;
+    std::string rows;
+    for (int row = 0; row < dots; ++row)
+        rows += "FFFFFFFFFF";
+    const std::string letter = stream(
+        "", "1 0 0 0 1 1 d1 1 0 0 1 .0025 -.0025 cm BI /W 40 /H 40 /IM true /D [1 0] /F /AHx ID " + rows + "> EI");
+    const std::vector<uint8_t> pixels = render(onePage("BT /A 10 Tf 10 0 Td (a) Tj ET", {drawnFont(7), letter}));
+    EXPECT_EQ(std::count_if(pixels.begin(), pixels.begin() + planeSize, [](uint8_t v) { return v < 200; }),
+              dots * dots);
+}
+
 // A profile's own first colour is black.
 TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
     const std::string space = "/Resources << /ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 1 <FF0000 0000FF>] >> >>";
