@@ -150,7 +150,7 @@ std::string raised(const std::string& matrix, const std::string& amount, const s
     const std::string up(1, 0);
     std::string glyph = square(200, up + "\xb2\x02\x03\x02\x17" + amount + up + "\x38");
     glyph.resize((glyph.size() + 1) & ~size_t{1});
-    const std::string limits = words({1, 0, 5, 4, 1, 0, 0, 2, 0, 1, 0, 1, 8, 0, 0, 0});
+    const std::string limits = words({1, 0, 5, 4, 1, 0, 0, 2, 1, 1, 0, 1, 8, 0, 0, 0});
     return "<< /sfnts" +
            withTables(
                {{"glyf", glyph}, {"loca", words({0, 0, glyph.size() / 2})}, {"maxp", limits}, {"fpgm", program}}) +
@@ -206,6 +206,28 @@ TEST(Type42, instructionsJumpRoundAndFlip) {
          // The corners on the left meet half-way.
          {raised("80 0 0 20", program({0xb1, 0, 3, 0x27, 0xb0, 2, 0x29, 0xb0, 0})),
           "............#### ################ ....############ ............####"}},
+        tools);
+}
+
+// Stems would vanish, cross or leave the grid in much-used fonts if one of these didn't hold.
+TEST(Type42, instructionsRememberTheOutlineAsItWas) {
+    const auto program = [](std::initializer_list<int> codes) { return std::string(codes.begin(), codes.end()); };
+    const std::string higher = "................ ##.............. ##.............. ##..............";
+    check(
+        {// The advance width of 2.4 pixels is rounded; the difference counts 16 times.
+         {raised("12 0 0 12", program({0x01, 0xb0, 5, 0x46, 0xb0, 128, 0x61, 0xb8, 4, 0, 0x63})),
+          "................ ................ ##.............. ##.............."},
+         // A point of the twilight zone is set to 0 and moved to 64. It was at 0 before.
+         {raised("10 0 0 10", program({0xb0, 0,    0x14, 0xb1, 0,    0,    0x3a, 0xb0, 0,    0x15, 0xb1, 0,
+                                       64,   0x48, 0xb0, 0,    0x47, 0xb0, 64,   0x23, 0x61, 0xb0, 1,    0x15})),
+          higher},
+         // The lower right corner goes up for a moment. The distance along the edge as it was is two pixels.
+         {raised("10 0 0 10", program({0xb1, 1,   128,  0x48, 0xb1, 1, 0,    0x86, 0xb1, 1, 0, 0x4a,
+                                       0xb0, 124, 0x61, 0xb8, 4,    0, 0x63, 0x00, 0xb1, 1, 0, 0x48})),
+          higher},
+         // The upper corners move to a distance of 0, which the minimum makes a pixel.
+         {raised("10 0 0 10", program({0x00, 0xbb, 0, 2, 0xff, 0xff, 0, 3, 0xff, 0xff, 0xe8, 0xe8, 0xb0, 0})),
+          "................ ................ ................ ##.............."}},
         tools);
 }
 

@@ -280,6 +280,11 @@ TEST(Library, resources) {
             "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 90ms-RKSJ-H"},
            {"[ /Nobodys-Roman /Nobodys-H /No-Body-Identity-H /Nobodys-- ] { findfont /FontType get = } forall",
             "2 2 2 2"},
+           {"true setglobal 1 dict /F /NobodysFont findfont put false setglobal", ""},
+           {"/Own /Times-Roman findfont dup length dict copy dup /FID undef definefont pop "
+            "$error /SubstituteFont 2 copy get 3 copy pop { pop /Own } put "
+            "true setglobal /NobodysOther findfont /FontName get = false setglobal put",
+            "NobodysOther"},
            {"/NimbusSansFallback dup /CIDFont findresource pop /CIDFont undefineresource", ""},
            {"/Perceptual findcolorrendering = =", "false DefaultColorRendering"},
            {"/ColorRendering /ProcSet findresource /GetHalftoneName get exec =", "DefaultType5Halftone"},

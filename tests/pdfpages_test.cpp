@@ -1452,6 +1452,19 @@ TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
     }
 }
 
+// TeX's bitmaps stand a tenth of a dot beside the pixels that they are made for.
+TEST_F(PdfPages, bitmapFontsAreShownDotByDotAtTheirResolution) {
+    constexpr int dots = 40;
+    std::string rows;
+    for (int row = 0; row < dots; ++row)
+        rows += "FFFFFFFFFF";
+    const std::string letter = stream(
+        "", "1 0 0 0 1 1 d1 1 0 0 1 .0025 -.0025 cm BI /W 40 /H 40 /IM true /D [1 0] /F /AHx ID " + rows + "> EI");
+    const std::vector<uint8_t> pixels = render(onePage("BT /A 10 Tf 10 0 Td (a) Tj ET", {drawnFont(7), letter}));
+    EXPECT_EQ(std::count_if(pixels.begin(), pixels.begin() + planeSize, [](uint8_t v) { return v < 200; }),
+              dots * dots);
+}
+
 // A profile's own first colour is black.
 TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
     const std::string space = "/Resources << /ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 1 <FF0000 0000FF>] >> >>";
@@ -1754,6 +1767,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(1, 4, gray, "0080")},
          "KKkkRRRR",
          "1 image is damaged and was drawn in part"},
+        {"one without any rows",
+         "q" + overPage + "/A Do Q" + then,
+         {image(1, 4, gray, "")},
+         ".......R",
+         "1 image is damaged and was left out"},
         {"an image without its last samples",
          "q" + overPage + "/A Do Q",
          {image(8, 1, gray, "00FF00FF00")},
@@ -1794,7 +1812,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "q" + overPage + "/A Do Q" + then,
          {image(4'000'000, 999, gray + "/Mask 7 0 R", "00"), image(8, 1, "/ImageMask true", "00")},
          ".......R",
-         "1 image is damaged and was drawn in part"},
+         "1 image is damaged and was left out"},
         {"a mesh whose last triangle lacks a corner",
          "/Pattern cs /A scn" + cells(0, 8) + then,
          {"<< /PatternType 2 /Shading 7 0 R >>", stream(mesh + "4", corners + "00000000 00FF0000>")},
@@ -2044,11 +2062,18 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
     forms.push_back(stream(box + next("Shading", 18), corners + "/N sh"));
     forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
                     "/Domain [0 1] >> >>");
+    Objects groups;
+    const std::string group = box + "/Group << /S /Transparency /I true >> ";
+    for (int number = 7; number < 18; ++number)
+        groups.push_back(stream(group + next("XObject", number), "/N Do /N Do"));
+    groups.push_back(stream(group, "0 0 1 1 re f"));
     const struct {
         const char* name;
         const char* content;
         const Objects& objects;
-    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns}, {"gradients", "/A Do", forms}};
+    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns},
+                 {"gradients", "/A Do", forms},
+                 {"groups", "/A Do", groups}};
     for (const auto& c : cases) {
         Objects page = onePage(c.content, {c.objects[0]});
         page.insert(page.end(), c.objects.begin() + 1, c.objects.end());

@@ -31,6 +31,7 @@ TEST(FontDictionaries, entriesOfWrongTypesAreRefused) {
 
 TEST(FontDictionaries, scaledFontsAreKeptUntilRestore) {
     check({{"/Times-Roman findfont dup 10 scalefont exch [ 10 0 0 10 0 0 ] makefont eq =", "true"},
+           {"2 { /Courier findfont 3 scalefont /FontMatrix get dup 3 get 1000 mul tell 3 9 put } repeat", "3 3"},
            {"/Times-Roman findfont dup 2 scalefont 3 scalefont dup /ScaleMatrix get 0 get tell /OrigFont get eq =",
             "6 true"},
            {"/X /Times-Roman copyof dup /FontName /Own put definefont /OrigFont get dup /FontName get = "
@@ -419,6 +420,11 @@ TEST(CidFonts, glyphsAreLookedUpWhenTheyAreShown) {
           "/FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /lenIV -1 /SubrMapOffset 6 "
           "/SubrCount 1 /SDBytes 2 >> >> ] >> cidfont /Identity-H writing <0001> dup width box",
           "500 100 100 400 400"},
+         // The glyphs are outlined if the part says so.
+         {"<< /GlyphDirectory [ square ] /PaintType 0 /FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] "
+          "/PaintType 2 /StrokeWidth 40 /Private << /lenIV -1 >> >> ] >> cidfont /Identity-H writing "
+          "0 0 moveto <0000> true charpath pathbbox tell tell tell tell",
+          "520 520 -20 -20"},
          {"{ << /GlyphDirectory 5 >> cidfont } fails", "invalidfont"}},
         cidFont);
 }

@@ -149,6 +149,12 @@ private:
         return limits;
     }
 
+    // Some glyphs have contours of a single point. They show nothing, but accented letters are put together at them,
+    // and instructions count them.
+    static bool hasPoints(std::span<const uint8_t> outline) {
+        return outline.size() > 1 && outline[0] < 0x80 && (outline[0] | outline[1]);
+    }
+
     // The index is made anew, since those who cut subsets leave it short, out of order or pointing past the outlines.
     void addTrueTypeOutlines(Font::TTHeadTable& head) {
         if (m_parts.outlines.size() != getNumGlyphs())
@@ -166,7 +172,8 @@ private:
         std::vector<uint8_t> kept;
         for (size_t glyph = 0; glyph < getNumGlyphs(); ++glyph) {
             const std::span<const uint8_t> outline = m_parts.outlines[glyph];
-            if (m_parts.glyphs[glyph].hasOutline() && kept.size() + outline.size() <= largest)
+            const bool isKept = m_parts.glyphs[glyph].hasOutline() || hasPoints(outline);
+            if (isKept && kept.size() + outline.size() <= largest)
                 kept.insert(kept.end(), outline.begin(), outline.end());
             kept.resize((kept.size() + 3) & ~size_t(3));
             loca.offsets[glyph + 1] = uint32_t(kept.size());

@@ -24,7 +24,8 @@ struct CFontParts {
     std::map<uint32_t, std::span<const uint8_t>> tables;
     uint16_t unitsPerEm = 1000;
     std::vector<CGlyphExtent> glyphs;
-    std::vector<std::span<const uint8_t>> outlines; // A TrueType font has each glyph's part of 'glyf' here.
+    // A TrueType font has each glyph's part of 'glyf' here. That of a damaged glyph is empty.
+    std::vector<std::span<const uint8_t>> outlines;
 
     CEDLString name;
     CEDLString postScript; // A CFF font carries this program along for PostScript interpreters.

@@ -104,6 +104,8 @@ private:
     bool glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs) const;
     bool componentsEqual(const COTFFont& other, const COTFGlyph& own, const COTFGlyph& theirs, int& budget) const;
     bool cffFontsAreCompatible(const CCFFFont& other) const;
+    bool accentsKeepTheirParts(const COTFFont& other) const;
+    void renameGlyph(uint16_t id, const CEDLString& name);
     uint16_t mergeGlyph(const COTFFont& other, uint16_t glyph, CGlyphMap& merged, int depth);
     void mergeSubrs(const CCFFFont& other);
     void mergeVerticalSubstitutions(const COTFFont& other, const CGlyphMap& merged);

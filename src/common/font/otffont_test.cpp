@@ -17,6 +17,8 @@
 #include "dom/domtest.h"
 #include "drunvexa/idrunvexa.h"
 
+#include <array>
+#include <cstring>
 #include <deque>
 #include <filesystem>
 #include <random>
@@ -76,13 +78,19 @@ protected:
         return glyphs;
     }
 
-    // Adds the tables that an OpenType font with PostScript outlines must have.
-    static void addTables(COTFPackager& packager, const Font& font) {
+    // Adds the tables that an OpenType font with PostScript outlines must have. Its font program may be another.
+    static void addTables(COTFPackager& packager, const Font& font, const CEDLString& program = {}) {
         using DIZ::Font::tagOf;
         const auto tables = font->getFontOpenTypeTableAccessor(0);
-        for (const uint32_t tag : {tagOf("CFF "), tagOf("OS/2"), tagOf("cmap"), tagOf("hhea"), tagOf("hmtx"),
-                                   tagOf("maxp"), tagOf("name"), tagOf("post")})
+        for (const uint32_t tag :
+             {tagOf("OS/2"), tagOf("cmap"), tagOf("hhea"), tagOf("hmtx"), tagOf("maxp"), tagOf("name"), tagOf("post")})
             packager.addTable(readTableBlob(tables, tag)->clone());
+        auto outlines = readTableBlob(tables, tagOf("CFF "));
+        if (!program.empty()) {
+            outlines = std::make_unique<DIZ::Font::TTBlobTable>(tagOf("CFF "), uint32_t(program.size()));
+            std::memcpy(outlines->getStorage(), program.data(), program.size());
+        }
+        packager.addTable(std::move(outlines));
         const auto bytes = readTableBlob(tables, tagOf("head"));
         auto head = std::make_unique<DIZ::Font::TTHeadTable>();
         ASSERT_TRUE(head->unpack(dizBigEndian, bytes->getStorage(), uint32_t(bytes->getPackedSize())));
@@ -250,6 +258,56 @@ TEST_F(FontModel, subsetsWithUnnamedComponentsBecomeOneFontAgain) {
     const Font both = build(*one);
     for (const uint32_t code : {0xc4, 0xd6})
         expectSameGlyph(font, load(font)->getGlyphForCode(code), both, one->getGlyphForCode(code));
+}
+
+TEST_F(FontModel, pointsThatShowNothingAreKept) {
+    using DIZ::Font::tagOf;
+    const std::array<uint8_t, 18> point{0, 1, 0, 9, 0, 9, 0, 9, 0, 9, 0, 0, 0, 0, 0x37, 9, 9, 0}; // at 9 9
+    const auto blank = openBytes(makeBlankFont(2))->getFontOpenTypeTableAccessor(0);
+    const auto head = readTableBlob(blank, tagOf("head")), maxp = readTableBlob(blank, tagOf("maxp"));
+    CFontParts parts;
+    parts.tables = {{tagOf("head"), {head->getStorage(), size_t(head->getPackedSize())}},
+                    {tagOf("maxp"), {maxp->getStorage(), size_t(maxp->getPackedSize())}},
+                    {tagOf("glyf"), point}};
+    parts.glyphs.resize(2);
+    parts.outlines = {{}, point};
+    EXPECT_FALSE(load(openBytes(completeOpenTypeFont(parts)))->getGlyph(1).getGlyphData().empty());
+}
+
+// The accented letter of a compact font may name its parts by their codes. A subset that doesn't need a part has an
+// empty glyph of that name.
+TEST_F(FontModel, accentedLettersKeepTheirPartsWhenMerged) {
+    using DIZ::Font::tagOf;
+    const Font plain = openBytes(readFile(fonts[1].file));
+    const auto table = readTableBlob(plain->getFontOpenTypeTableAccessor(0), tagOf("CFF "));
+    const CEDLString program(reinterpret_cast<const char*>(table->getStorage()), size_t(table->getPackedSize()));
+    CCFFFont source, accented;
+    source.initFromData(program);
+    accented.initFromData(program);
+    accented.clearGlyphs();
+    const CEDLString dieresisOnA = "\x8b\x8b\xcc\xf7\x5c\x0e";  // 0 0 65 200 endchar
+    const CEDLString triangle = "\xef\x16\xef\x06\xef\x07\x0e"; // 100 hmoveto 100 hlineto 100 vlineto endchar
+    const std::map<CEDLString, CEDLString> own = {{"Adieresis", dieresisOnA}, {"z", triangle}, {".notdef", triangle}};
+    for (uint16_t i = 0; i < source.getNumGlyphs(); ++i) {
+        const CEDLString& name = source.getGlyphName(i);
+        accented.addGlyph(own.contains(name) ? own.at(name) : source.getCharString(i), name);
+    }
+    COTFPackager packager;
+    addTables(packager, plain, accented.write());
+    const Font font = openBytes(packager.write());
+
+    const auto subset = [&](uint32_t code) {
+        const shared_ptr<COTFFont> model = load(font);
+        model->subsetGlyphs(glyphsOf(*model, {code}));
+        return load(build(*model));
+    };
+    const shared_ptr<COTFFont> one = subset('z'), other = subset(0xc4);
+    ASSERT_TRUE(one->fontsAreCompatible(*other));
+    ASSERT_TRUE(one->hasGlyphNamed("A") && one->countNonEmptyGlyphs() == 2);
+    COTFFont::CGlyphMap merged;
+    one->mergeFont(*other, merged);
+    const uint16_t letter = other->getGlyphForCode(0xc4);
+    expectSameGlyph(font, letter, build(*one), merged.at(letter));
 }
 
 // The font has K where it is written downwards instead of A, and W instead of B.

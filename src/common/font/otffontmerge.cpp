@@ -119,6 +119,18 @@ bool COTFFont::cffFontsAreCompatible(const CCFFFont& other) const {
     return true;
 }
 
+// The other font's accented characters are put together from glyphs that they find by standard names. Merged, they
+// would find this font's glyphs.
+bool COTFFont::accentsKeepTheirParts(const COTFFont& other) const {
+    if (std::ranges::none_of(other.m_glyphs, [](const auto& glyph) { return glyph->mayUseSeac; }))
+        return true;
+    return std::ranges::all_of(getStandardEncodingGlyphs(), [&](const char* name) {
+        const auto own = m_glyphByName.find(name), theirs = other.m_glyphByName.find(name);
+        return own == m_glyphByName.end() || theirs == other.m_glyphByName.end() || m_glyphs[own->second]->isEmpty() ||
+               other.m_glyphs[theirs->second]->isEmpty() || glyphsEqual(other, own->second, theirs->second);
+    });
+}
+
 bool COTFFont::fontsAreCompatible(const COTFFont& other) const {
     const IDOMFontOpenType::Data &data = m_fontData, &otherData = other.m_fontData;
     if (m_cff.has_value() != other.m_cff.has_value() || m_isCIDKeyed != other.m_isCIDKeyed ||
@@ -132,7 +144,8 @@ bool COTFFont::fontsAreCompatible(const COTFFont& other) const {
         m_post.has_value() != other.m_post.has_value() || m_hasGlyphNames != other.m_hasGlyphNames ||
         (m_vhea && m_vhea->version != other.m_vhea->version) || m_maxp.version != other.m_maxp.version ||
         !samePacked(head, otherHead) || !samePacked(m_cvt, other.m_cvt) || !samePacked(m_fpgm, other.m_fpgm) ||
-        !samePacked(m_prep, other.m_prep) || (m_cff && !cffFontsAreCompatible(*other.m_cff)))
+        !samePacked(m_prep, other.m_prep) || (m_cff && !cffFontsAreCompatible(*other.m_cff)) ||
+        !accentsKeepTheirParts(other))
         return false;
 
     // Where both have a glyph for something, it must be the same one.
@@ -181,6 +194,17 @@ uint16_t COTFFont::allocateFreeCID() const {
         above = entry->first;
     }
     throwError(errGeneral, "Internal Error: Unable to allocate a free CID when merging a CID CFF font");
+}
+
+void COTFFont::renameGlyph(uint16_t id, const CEDLString& name) {
+    const shared_ptr<COTFGlyph> glyph = m_glyphs[id]->clone();
+    m_glyphsByHash.remove(glyph->hash, id);
+    m_glyphByName.erase(glyph->name);
+    glyph->setGlyphName(name);
+    glyph->calcHash();
+    m_glyphs[id] = glyph;
+    m_glyphByName[name] = id;
+    indexGlyph(id);
 }
 
 // Returns the number that the other font's glyph has here, and appends it if it is new. An equal glyph most often has
@@ -232,6 +256,13 @@ uint16_t COTFFont::mergeGlyph(const COTFFont& other, uint16_t id, CGlyphMap& mer
                     break;
                 if (isThere(known->second))
                     return merged[id] = known->second;
+            }
+            // Subsets keep the names of the glyphs that they emptied. The name goes to the glyph with the outline:
+            // accented characters find their parts by name.
+            if (const uint16_t namesake = m_glyphByName[name];
+                name != ".notdef" && m_glyphs[namesake]->isEmpty() && !glyph->isEmpty()) {
+                renameGlyph(namesake, glyph->name);
+                rename(name);
             }
         }
     }

@@ -538,7 +538,16 @@ struct CImageRows {
             mask.emplace(parts.source, parts.mask, static_cast<uint32_t>(parts.maskRow), losses);
     }
     bool haveFirst() { return (!picture || picture->hasFirstRow()) && (!mask || mask->hasFirstRow()); }
+    bool areDamaged() const { return (picture && picture->isDamaged()) || (mask && mask->isDamaged()); }
 };
+
+// Bands that begin further down can't tell from their own rows whether those above are drawn. All of them ask this, so
+// that the page tells of one loss.
+bool showsAnyRow(CPageContext& page, const IDOMImageBrush& brush) {
+    CImageParts whole;
+    whole.open(page, brush);
+    return CImageRows(whole).haveFirst();
+}
 
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CImageRows& source,
@@ -575,7 +584,7 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             image.mask_row_data = bits.data();
             image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
         }
-        if ((picture && picture->isDamaged()) || (mask && mask->isDamaged())) {
+        if (source.areDamaged()) {
             const CPageContext& page = *getPageContext(ctx);
             if (!page.output || page.writesPostScript())
                 break; // the rest stays unpainted
@@ -615,11 +624,11 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
                             ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport, true, parts.transform)
                             : nullptr);
     if (!clipIsEmpty())
-        co_await sendImage(parts, management);
+        co_await sendImage(brush, parts, management);
     co_await leave(place);
 }
 
-CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& management) {
+CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {
     image_record image{};
     const bool shows = parts.place(m_ctx, image, m_page);
     const ps_holder outline(m_ctx, image.outline);
@@ -700,7 +709,10 @@ CPaintTask CPainter::sendImage(CImageParts& parts, const CColorManagement& manag
         reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;
     }
-    rows.losses.repeat();
+    if (rows.areDamaged() && !m_page.output && !showsAnyRow(m_page, brush))
+        reportLossOf(lossImageLeftOut, originOf(parts.source));
+    else
+        rows.losses.repeat();
     co_await engine(ended);
     if (parts.reuseKey && parts.picture)
         rememberImage(m_ctx, *m_page.output, parts.reuseKey);

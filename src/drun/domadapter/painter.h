@@ -109,7 +109,7 @@ private:
 
     // ----- images (imagepainter.cpp)
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
-    CPaintTask sendImage(CImageParts& parts, const CColorManagement& management);
+    CPaintTask sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management);
 
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;

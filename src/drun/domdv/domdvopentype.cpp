@@ -146,7 +146,8 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
                 uint16_t(std::clamp(std::round(m_description.findWidth(glyph) * units), 0.0F, 32767.0F));
         if (!program->truetype())
             continue;
-        parts.outlines.push_back(program->truetype()->glyph_data(glyph));
+        const bool isSound = parts.glyphs.back().hasOutline() || program->outline(glyph);
+        parts.outlines.push_back(isSound ? program->truetype()->glyph_data(glyph) : rip::font_bytes());
         // Those who cut a subset seldom keep its names in step.
         if (!m_description.composite)
             parts.glyphNames.emplace_back(m_description.embedded ? "" : program->glyph_name(glyph));

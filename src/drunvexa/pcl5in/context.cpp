@@ -41,6 +41,12 @@ double getNumber(const CPjlParser& pjl, const CEDLString& name, double fallback)
 PCL5Config PCL5Config::fromPjl(const CPjlParser& pjl) {
     PCL5Config config;
     config.pageSetup = Pcl5PageSetup::fromPjl(pjl);
+    if (const std::optional<CEDLString> text = pjl.getSetting("COPIES")) {
+        const std::optional<int32_t> copies = parseInteger(*text);
+        config.pageSetup.copies = std::max(copies.value_or(1), 1);
+        if (!copies)
+            config.headerError = "Invalid integer in setpagedevice";
+    }
     if (const double number = getNumber(pjl, "FONTNUMBER", 0); number > 0 && number <= UINT16_MAX)
         config.fontNumber = uint32_t(number);
     config.darkCourier = pjl.isSetTo("COURIER", "DARK");
@@ -59,6 +65,8 @@ PCL5Context::PCL5Context(const shared_ptr<CDrunVexa>& root, CJobReader reader, c
     : config(jobConfig), jobReader(std::move(reader)), device(root, config.pageSetup, config.mediaSizeResolver),
       fonts(root, config.darkCourier ? eCourier::dark : eCourier::regular) {
     pcl5_print_state_create(*this);
+    if (!config.headerError.empty())
+        pcl5_refuse(*this, config.headerError);
     fonts.restorePermanentFonts(resources.fonts);
     fonts.setFontChangeCallback([this](const IPcl5UnderlyingFont* deleted) { pcl5_fonts_changed(*this, deleted); });
     macros.restorePermanent(resources.macros);

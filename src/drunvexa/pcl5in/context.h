@@ -20,6 +20,7 @@ struct PCL5Config {
     // A monochrome printer (PCL 5e) passes over all commands of colour, and each of its palettes is black and white.
     bool supportsColor = true;
     Pcl5PageSetup pageSetup;
+    std::string_view headerError; // It is told at the job's end, unless it is empty.
     uint32_t fontNumber = 0; // This is the number of the default font among the font registry's internal faces.
     bool darkCourier = false;
     double pitch = 10;

@@ -142,6 +142,11 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
         EXPECT_EQ(textOf(cut->getDocument(0)->getPage(0)->getContent()), "a@0,900");
         EXPECT_EQ(errorOf([&] { cut->throwInputError(); }), errPCL5);
     }
+    // What a header says of the copies and the paper costs no page, either.
+    const shared_ptr<IDocumentAssembly> wrongHeader = open(job("@PJL SET MEDIATYPE=-1\n@PJL SET COPIES=two\n", "a"));
+    ASSERT_EQ(wrongHeader->getDocument(0)->getNumPages(), 1u);
+    EXPECT_EQ(textOf(wrongHeader->getDocument(0)->getPage(0)->getContent()), "a@0,900");
+    EXPECT_EQ(errorOf([&] { wrongHeader->throwInputError(); }), errPCL5);
     // A plot goes on, too.
     EXPECT_EQ(textOf(open("\033%0BMC1,300;PW-1;PA0,0;PD900,0;\033%0Aa\f")->getDocument(0)->getPage(0)->getContent()),
               "a@0,900");

@@ -93,16 +93,19 @@ TEST_F(Pcl5Raster, skippedRowsAreWhite) {
 }
 
 TEST_F(Pcl5Raster, cmyRowsAreInkWithoutBlack) {
-    const auto inks = [&](const std::string& job) {
-        const CPicture picture =
-            render(pagesOf(smallPage + "\033*v1N" + job).at(0), 75.0 / 96, IDOMColorSpaceDeviceCMYK::create(factory));
-        return std::vector{picture.at(0, 0), picture.at(1, 0)};
-    };
-    const std::vector<std::vector<int>> expected{{255, 0, 255, 0}, {0, 255, 255, 0}};
-    const std::string planes = plane({0x80}) + plane({0x40}) + row({0xC0});
-    EXPECT_EQ(inks("\033*r-3U" + planes), expected);
-    EXPECT_EQ(inks(configure({1, 2, 1, 1, 1, 1}) + planes), expected);
-    EXPECT_EQ(inks(configure({1, 3, 8, 8, 8, 8}) + row({255, 0, 255, 0, 255, 255})), expected);
+    for (const std::string transparency : {"", "\033*v1N"}) {
+        const auto inks = [&](const std::string& job) {
+            const CPicture picture = render(pagesOf(smallPage + transparency + job).at(0), 75.0 / 96,
+                                            IDOMColorSpaceDeviceCMYK::create(factory));
+            return std::vector{picture.at(0, 0), picture.at(1, 0), picture.at(2, 0)};
+        };
+        const std::vector<std::vector<int>> expected{{255, 0, 255, 0}, {0, 255, 255, 0}, {0, 0, 0, 0}};
+        const std::string planes = plane({0x80}) + plane({0x40}) + row({0xC0});
+        EXPECT_EQ(inks("\033*r-3U" + planes), expected);
+        EXPECT_EQ(inks("\033*r-3U\033*v7S" + planes), expected); // The black of this palette is of three inks.
+        EXPECT_EQ(inks(configure({1, 2, 1, 1, 1, 1}) + planes), expected);
+        EXPECT_EQ(inks(configure({1, 3, 8, 8, 8, 8}) + row({255, 0, 255, 0, 255, 255})), expected);
+    }
 }
 
 TEST_F(Pcl5Raster, areasJoinOnlyWhereNothingTellsThemApart) {

@@ -81,7 +81,7 @@ TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {
 TEST_F(PrnInput, anErrorCostsNoOtherJob) {
     CLossReport losses;
     const CLossScope scope(&losses);
-    // A PCL5 job goes on behind a wrong command or download, but doesn't start from a wrong header.
+    // A PCL5 job goes on behind a wrong command, download or header.
     const std::string wrongCommand = redPCL5 + "\033*c7F\f";
     const std::string wrongSymbolSet =
         redPCL5 + "\033*c3210R\033(f20W" + words({18, 3210, 0x309, 65, 65, 0, 0, 0, 1, 'A'}) + "\033(100JA\f";
@@ -91,7 +91,7 @@ TEST_F(PrnInput, anErrorCostsNoOtherJob) {
                              pjlJob("", "POSTSCRIPT", bluePostScript + "fail\n") + pjlJob("", "PCLXL", ")x\n\1") +
                              pjlJob("", "PCLXL", greenXL);
     for (const auto& assembly : {open(file), getInput<IInput>()->open(sequential(file))}) {
-        EXPECT_EQ(coloursOf(assembly), "g|r.|r.|bb||g");
+        EXPECT_EQ(coloursOf(assembly), "g|r.|r.|r|bb||g");
         EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
     }
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"12 further jobs have errors"});

@@ -162,7 +162,7 @@ TEST_F(FontPrograms, drawInstalledFontsAsFreeTypeDoes) {
     }
 }
 
-// Diagonal strokes and heights that come from the twilight zone differ by design.
+// Diagonal strokes differ by design.
 TEST_F(FontPrograms, hintTrueTypeMuchLikeTheClassicInterpreter) {
     int glyphs = 0, different = 0;
     for (const fs::path& path : installed_fonts(".ttf")) {

@@ -63,7 +63,9 @@ ps_value transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m, int l
     mtx_concat(product, font->matrix, m);
     auto& known = ctx->fonts->scaled;
     const std::pair key{font->record, std::bit_cast<std::array<uint32_t, 6>>(product)};
-    if (const auto found = known.find(key); found != known.end())
+    // A job can write into the matrix of the font that it has got. The others still want the one that they ask for.
+    if (const auto found = known.find(key);
+        found != known.end() && font_matrix_entry(found->second, "FontMatrix"_n) == product)
         return ps_ref(ps_value(found->second));
     const ps_value made = derive(ctx, dict, m, product, level);
     if (made.is_error())

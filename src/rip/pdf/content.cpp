@@ -647,7 +647,10 @@ private:
             return rip_status::ok;
         if (!ps_get_float_array(state.form_bbox, box, 4))
             return pdf_tolerate(ctx, rip_status::typecheck, loss_setting);
-        return pdf_clip_to_box(ctx, box);
+        RETURN_IF_FAILED(pdf_clip_to_box(ctx, box));
+        if (state.kind == content_kind::group)
+            pdf_count_nested_group(ctx, state);
+        return rip_status::ok;
     }
 
     rip_status filter_form() {

@@ -15,6 +15,8 @@ namespace rip {
 namespace {
 
 constexpr int64_t hairline_width = 512; // thinner runs have no middle worth speaking of
+// Narrower gaps lie where the bow of an n or u leaves its stem, and a pixel of paper would cut the letter in two.
+constexpr int64_t least_gap = half_pixel;
 
 // Calls run(from, to) for each part of a line that lies inside, in order.
 template<class Crossing, class Run>
@@ -50,7 +52,7 @@ struct row_spans {
         const int64_t gap_from = std::exchange(last_x, to);
         if (end != first && left <= end[-1]) {
             // Two stems side by side keep a pixel of paper between them, as long as something is left of both.
-            const bool apart = left == end[-1] && gap_from < from;
+            const bool apart = left == end[-1] && from - gap_from >= least_gap;
             const int64_t middle = (gap_from + from) / 2 >> 12;
             if (apart && middle < left && end[-1] - end[-2] > 1) {
                 --end[-1];

@@ -80,8 +80,10 @@ TEST_F(ScanTest, glyphsKeepTheirThinStrokes) {
         {"a bar", "m 1 1.6 l 5 1.6 l 5 1.8 l 1 1.8 h", "......\n......\n.####.\n......\n"},
         {"a bar too thin", "m 1 1.6 l 5 1.6 l 5 1.7 l 1 1.7 h", "......\n......\n......\n......\n"},
         {"centres", "m 0.6 0 l 3.4 0 l 3.4 2.4 l 0.6 2.4 h", "......\n......\n.##...\n.##...\n"},
-        {"paper between stems", "m 0 0 l 2.4 0 l 2.4 2 l 0 2 h m 2.49 0 l 5 0 l 5 2 l 2.49 2 h",
+        {"paper between stems", "m 0 0 l 1.8 0 l 1.8 2 l 0 2 h m 2.4 0 l 5 0 l 5 2 l 2.4 2 h",
          "......\n......\n##.##.\n##.##.\n"},
+        {"the bow of an n and its stem", "m 0 0 l 1.8 0 l 1.8 2 l 0 2 h m 2.1 0 l 5 0 l 5 2 l 2.1 2 h",
+         "......\n......\n#####.\n#####.\n"},
     };
     for (const auto& c : cases) {
         build(c.path);

@@ -5,7 +5,9 @@
 
 #include "controller/values/edlhash.h"
 #include "controller/hostservices.h"
+#include "controller/values/pvalue.h"
 #include "dom/domproperties.h"
+#include "dom/nodes/devicefunctions.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/resources/domiccprofile.h"
@@ -213,9 +215,12 @@ public:
         CTransform::hashState(key, state);
         const CConversionContext& context = CColorRouter::getContext(state);
         const bool keepsBlack = m_settings.preserveBlackText || m_settings.preserveBlackGraphics;
-        const uint64_t parts[] = {context.steps->hash, context.pageColorants ? context.pageColorants->hash : 0,
-                                  uint64_t(keepsBlack ? context.kind : 0), m_router.knocksOut(state),
-                                  state.uncoloredPattern};
+        const uint64_t parts[] = {context.steps->hash,
+                                  context.pageColorants ? context.pageColorants->hash : 0,
+                                  uint64_t(keepsBlack ? context.kind : 0),
+                                  m_router.knocksOut(state),
+                                  state.uncoloredPattern,
+                                  context.staysGray};
         hashBytes(parts, sizeof parts, key);
     }
 
@@ -245,7 +250,16 @@ private:
         return group->getNumComponents() == 4 && around->getNumComponents() == 4;
     }
 
-    static void describeNode(const IDOMNode& node, CConversionContext& context) {
+    // Black ink stands for gray. Of a gray that is written as a mix with no cyan, magenta and yellow, an inverting
+    // transfer function would make full amounts of these.
+    bool staysGray(const IDOMNode& node) const {
+        PValue function;
+        return m_settings.targetColorSpace->getNumComponents() == 4 && node.hasProperties() &&
+               node.getProperty(nodekey::deviceFunctions[0], function);
+    }
+
+    void describeNode(const IDOMNode& node, CConversionContext& context) const {
+        context.staysGray = staysGray(node);
         const bool strokesText = std::exchange(context.strokesText, false);
         context.kind = CConversionContext::eOther;
         context.fillOverprint = context.strokeOverprint = false;

@@ -244,6 +244,21 @@ TEST_F(ColorConverter, kindsThatAreSwitchedOffStay) {
         EXPECT_EQ(ink.space->getAlternateSpace()->getColorSpaceType(), eColorSpaceDeviceRGB);
 }
 
+// Each of the inks lets through a part of the light that the others leave.
+TEST_F(ColorConverter, manyInksThatStayInksLookTheSameTogether) {
+    converter->setPreserveDeviceN(true);
+    const std::string next = " exch 1 exch sub mul";
+    const shared_ptr<IPage> page =
+        openPDF({"/N cs .3 .3 .3 .3 .3 scn 0 0 72 72 re f"}, "/ColorSpace<</N[/DeviceN[/A/B/C/D/E]/DeviceRGB 10 0 R]>>",
+                {stream("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]/Range[0 1 0 1 0 1]",
+                        "{1 exch sub" + next + next + next + next + " dup 1}")})
+            ->getPage(0);
+    const CPicture before = render(page->getContent(), 1, cmyk);
+    converter->transformPage(page);
+    EXPECT_EQ(getInks(page), "A B C D E ");
+    EXPECT_EQ(render(page->getContent(), 1, cmyk).countDifferences(before, 10), 0u);
+}
+
 TEST_F(ColorConverter, colorantsAreDescribedInTheTargetToo) {
     const std::string gold = "[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0.8 0]>>]";
     converter->setTargetColorSpace(cmyk);
@@ -443,6 +458,20 @@ TEST_F(ColorConverter, grayTakesBlackInkAloneOnEveryPrinterWhereAsked) {
     group->appendChild(
         rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0.5))));
     EXPECT_NEAR(convertFill(group)[0], 0.5, 0.02);
+}
+
+TEST_F(ColorConverter, invertedGrayGetsNoOtherInks) {
+    IColorManager::create(factory)->setConvertGrayToBlack(true);
+    const std::string invert = "<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>";
+    const auto page = openPDF({".4 g 0 0 36 36 re f /Negative gs 0 36 36 36 re f q 36 0 0 72 36 0 cm /I Do Q"},
+                              "/ExtGState<</Negative<</TR " + invert + ">>>>/XObject<</I 10 0 R>>",
+                              {stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "f")})
+                          ->getPage(0);
+    converter->transformPage(page);
+    const CPicture after = render(page->getContent(), 1, cmyk);
+    EXPECT_EQ(after.at(18, 72), (std::vector{0, 0, 0, 153}));
+    for (const uint32_t x : {18, 72})
+        EXPECT_EQ(after.at(x, 18), (std::vector{0, 0, 0, 102})) << x;
 }
 
 TEST_F(ColorConverter, groupsOfOtherInksKeepBlackAndWhite) {

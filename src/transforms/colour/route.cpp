@@ -109,7 +109,8 @@ eRenderingIntent CColorRouter::getIntent(const IDOMColorSpace& space, const CTra
 static shared_ptr<IDOMFunction> convertTintTransform(IEDLClassFactory* factory, const IDOMColorSpaceDeviceN& space,
                                                      const shared_ptr<IDOMColorSpace>& target,
                                                      const CColorRouter::CHop& hop) {
-    constexpr uint32_t sizes[] = {256, 33, 17, 9}; // along each tint, by the number of inks
+    // So many samples lie along each tint, by the number of inks.
+    constexpr uint32_t sizes[] = {256, 33, 17, 9, 7, 5, 4, 3, 3, 2, 2, 2, 2, 2};
     const uint32_t inks = space.getNumComponents();
     if (inks > std::size(sizes))
         return nullptr;
@@ -200,7 +201,8 @@ CColorRouter::Space CColorRouter::resolveStepTarget(const Space& source, const C
 
 std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, const CTransformState& state) const {
     std::vector<CHop> hops;
-    if (!needsConversion(source))
+    const bool isGray = getBaseOf(source)->getColorSpaceType() == eColorSpaceDeviceGray;
+    if (!needsConversion(source) || (isGray && getContext(state).staysGray))
         return hops;
     // To leave its palette is a conversion for an Indexed colour, even where its base stays.
     bool mustExpand = source->getColorSpaceType() == eColorSpaceIndexed && m_settings.convertKind[eColorSpaceIndexed];

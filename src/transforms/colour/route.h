@@ -65,6 +65,7 @@ struct CConversionContext {
     eKind kind = eOther;
     bool strokesText = false; // The path that comes is the pen of a char path group.
     bool fillOverprint = false, strokeOverprint = false;
+    bool staysGray = false;  // DeviceGray isn't converted.
     bool modified = false;   // One of the node's inks has changed.
     uint32_t keptPlates = 0; // So many were named and are now given as an amount of the same ink.
 };

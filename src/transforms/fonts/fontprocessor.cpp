@@ -5,6 +5,7 @@
 
 #include "common/libfont/fontlibrary.h"
 #include "controller/attempt.h"
+#include "controller/values/edlhash.h"
 #include "dom/nodes/domcharpathgroup.h"
 
 #include <algorithm>
@@ -86,7 +87,7 @@ private:
 
     std::mutex m_lock; // for what follows, and the result fonts themselves
     std::map<uint64_t, CSourceFontInfo> m_sources;
-    // These fonts may still take in others. The key is their compatibility hash.
+    // These fonts may still take in others. The key is a hash of what they must have in common.
     std::map<uint64_t, std::deque<std::shared_ptr<CResultFontInfo>>> m_results;
     std::set<std::shared_ptr<CResultFontInfo>> m_unfinished; // used or retired since finaliseFonts
 };
@@ -112,7 +113,10 @@ CSourceFontInfo CFontProcessorDeferred::addSourceFontLocked(const CFontFace& fac
     if (!model)
         return source;
     source.glyphCount = model->getNumGlyphs();
-    std::deque<std::shared_ptr<CResultFontInfo>>& candidates = m_results[model->getCompatibilityHash()];
+    uint64_t kind = model->getCompatibilityHash();
+    // What may not be embedded must neither slip into another font nor keep that one out.
+    hashValue(face.font->isEmbeddingRestricted(face.index), kind);
+    std::deque<std::shared_ptr<CResultFontInfo>>& candidates = m_results[kind];
     for (const std::shared_ptr<CResultFontInfo>& candidate : candidates | std::views::reverse)
         if (m_merge && candidate->getModel().fontsAreCompatible(*model)) {
             candidate->getModel().mergeFont(*model, source.remap);
@@ -192,15 +196,7 @@ CTransformCommon::Node CFontProcessorDeferred::transformGlyphs(Ref<IDOMGlyphs> g
     }
 
     // The run is measured for the split while it has its old font and numbers: the new fonts have no data yet.
-    const Node container = splitByFonts(*glyphs, fonts);
-    uint32_t next = 0;
-    for (IDOMNode* piece = container->firstChild(); piece; piece = piece->nextSibling()) {
-        const shared_ptr<IGlyphsClusters> own = IGlyphsClusters::create();
-        for (const Font& font = fonts[next]; next < fonts.size() && fonts[next] == font; ++next)
-            own->appendCluster(remapped.clusters->getCluster(next));
-        static_cast<IDOMGlyphs*>(piece)->setFromClusters(own);
-    }
-    return container;
+    return splitByFonts(*glyphs, fonts, *remapped.clusters);
 }
 
 class CFontProcessor : public IFontProcessorTransform {

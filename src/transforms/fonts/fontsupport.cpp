@@ -70,6 +70,19 @@ shared_ptr<IDOMNode> splitByFonts(IDOMGlyphs& run, const std::vector<shared_ptr<
     return container;
 }
 
+shared_ptr<IDOMNode> splitByFonts(IDOMGlyphs& run, const std::vector<shared_ptr<IDOMFont>>& fonts,
+                                  IGlyphsClusters& clusters) {
+    const shared_ptr<IDOMNode> container = splitByFonts(run, fonts);
+    uint32_t next = 0;
+    for (IDOMNode* piece = container->firstChild(); piece; piece = piece->nextSibling()) {
+        const shared_ptr<IGlyphsClusters> own = IGlyphsClusters::create();
+        for (const shared_ptr<IDOMFont>& font = fonts[next]; next < fonts.size() && fonts[next] == font; ++next)
+            own->appendCluster(clusters.getCluster(next));
+        static_cast<IDOMGlyphs*>(piece)->setFromClusters(own);
+    }
+    return container;
+}
+
 void dissolveSplitRuns(IDOMCharPathGroup& group) {
     for (shared_ptr<IDOMNode> child = group.getFirstChild(), next; child; child = next) {
         next = child->getNextSibling();

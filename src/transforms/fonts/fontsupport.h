@@ -60,6 +60,9 @@ void setRunFont(DIZ::IDOMGlyphs& run, const shared_ptr<DIZ::IDOMFont>& font);
 
 // Splits a run wherever the font changes from one cluster to the next, and gives the pieces their fonts.
 shared_ptr<DIZ::IDOMNode> splitByFonts(DIZ::IDOMGlyphs& run, const std::vector<shared_ptr<DIZ::IDOMFont>>& fonts);
+// The clusters replace those of the run: its old font measures the pieces, and its old glyphs.
+shared_ptr<DIZ::IDOMNode> splitByFonts(DIZ::IDOMGlyphs& run, const std::vector<shared_ptr<DIZ::IDOMFont>>& fonts,
+                                       DIZ::IGlyphsClusters& clusters);
 
 // A char path group holds nothing but runs: this puts the pieces of split runs in the place of their groups.
 void dissolveSplitRuns(DIZ::IDOMCharPathGroup& group);

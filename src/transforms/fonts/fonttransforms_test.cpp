@@ -88,6 +88,12 @@ protected:
         return IDOMFontOpenType::create(factory, reader);
     }
 
+    Font withRights(uint16_t fsType) {
+        return withTables(compact(), [&](Tables& tables) {
+            tables[tagOf("OS/2")].replace(8, 2, {char(fsType >> 8), char(fsType)});
+        });
+    }
+
     static void dropGlyphNames(Tables& tables) {
         tables[tagOf("post")].resize(32);
         tables[tagOf("post")][1] = 3;
@@ -265,6 +271,16 @@ TEST_F(FontTransforms, subsetsOfOneFontAreMerged) {
     }
 }
 
+TEST_F(FontTransforms, fontsThatMustNotBeEmbeddedStayApart) {
+    const auto processor = IFontProcessorTransform::create(root);
+    std::vector<Font> fonts;
+    for (const uint16_t rights : {2, 0, 4, 2})
+        fonts.push_back(fontOf(transformed(processor, run(subsetOf(withRights(rights), u"AB"), u"AB"))));
+    EXPECT_NE(fonts[0], fonts[1]);
+    EXPECT_EQ(fonts[1], fonts[2]);
+    EXPECT_EQ(fonts[0], fonts[3]);
+}
+
 // Printers' jobs bring thousands of fonts of which nobody knows whether they show again.
 TEST_F(FontTransforms, aFontThatRestedBehindManyOthersShowsFurtherText) {
     const Font font = subsetOf(trueType(), u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789");
@@ -290,11 +306,6 @@ TEST_F(FontTransforms, charactersOfTwoUnitsStandBesideNumberedGlyphs) {
 }
 
 TEST_F(FontTransforms, theProcessorIgnoresWhatItIsTold) {
-    const auto withRights = [&](uint16_t fsType) {
-        return withTables(compact(), [&](Tables& t) {
-            t[tagOf("OS/2")].replace(8, 2, {char(fsType >> 8), char(fsType)});
-        });
-    };
     using Setup = std::function<void(IFontProcessorSettings&)>;
     const Setup restricted = [](auto& p) { p.setIgnoreRestrictedFonts(true); };
     const struct {
@@ -399,6 +410,21 @@ TEST_F(FontTransforms, noRunShowsGlyphZero) {
         EXPECT_EQ(fontOf(transformed(processor, run(font, u"\u0416"))), fontOf(page));
         expectSound(fontOf(page));
     }
+}
+
+TEST_F(FontTransforms, fullFontsLeaveGlyphZeroToAnother) {
+    const shared_ptr<COTFFont> model =
+        COTFFont::create(root, open("/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf"));
+    while (model->getNumGlyphs() < UINT16_MAX)
+        model->addEmptyGlyph();
+    model->finalise();
+    const Font full = model->getFontStream();
+    const Page page = transformed(CNotdefProcessor::create(root), run(full, u"\u4e00\u0e01\u4e01"));
+    ASSERT_EQ(runsOf(page).size(), 3u);
+    EXPECT_EQ(fontOf(page, 0), full);
+    EXPECT_EQ(fontOf(page, 2), full);
+    EXPECT_EQ(runsOf(page)[1]->getGlyphData()[0].glyphIndex, 1);
+    expectSound(fontOf(page, 1));
 }
 
 TEST_F(FontTransforms, cidFontsAreSplitByFontDict) {

@@ -6,16 +6,18 @@
 #include "common/libfont/fontlibrary.h"
 #include "controller/attempt.h"
 
+#include <algorithm>
+
 using namespace DIZ;
 
 namespace DrunVexa {
 
 namespace {
 
-class CNotdefReplacer : public CTransform<CNotdefProcessor> {
+class CNotdefReplacer : public CRunSplitter<CNotdefProcessor> {
 public:
     CNotdefReplacer(Ref<IDrunVexa> root, Ref<IAbort> abort)
-        : CTransform(root, abort, {.type3Fonts = true}), m_library(IFontLibrary::create(getFactory())) {}
+        : CRunSplitter(root, abort, {.type3Fonts = true}), m_library(IFontLibrary::create(getFactory())) {}
 
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
         if (!CTransform::transformGlyphs(glyphs, changed, state))
@@ -28,6 +30,8 @@ public:
         const auto copy = notdefs.empty() ? nullptr : m_copies.get(face, [&] { return duplicateNotdef(face); });
         if (!copy)
             return glyphs;
+        if (copy->isAlone)
+            return splitOff(glyphs, changed, face, *clusters, *copy);
         for (CIndicesGlyph* entry : notdefs)
             entry->index = copy->glyph;
         glyphs->setFromClusters(clusters);
@@ -40,6 +44,7 @@ private:
     struct CCopy {
         Font font;
         uint16_t glyph;
+        bool isAlone; // The font has no other glyphs.
     };
 
     std::vector<CIndicesGlyph*> findNotdefs(const CFontFace& face, IGlyphsClusters& clusters) const {
@@ -53,9 +58,36 @@ private:
 
     std::shared_ptr<CCopy> duplicateNotdef(const CFontFace& face) const {
         const shared_ptr<COTFFont> model = face.load(getRoot());
+        // Large fonts for Chinese, Japanese and Korean have all the glyphs that a font can have.
+        const bool isFull = model->getNumGlyphs() == UINT16_MAX;
+        if (isFull)
+            model->subsetGlyphs({});
         const uint16_t glyph = model->duplicateNotdefGlyph();
         model->finalise();
-        return std::make_shared<CCopy>(model->getFontStream(), glyph);
+        return std::make_shared<CCopy>(model->getFontStream(), glyph, isFull);
+    }
+
+    // Gives the missing characters runs of their own.
+    Node splitOff(Ref<IDOMGlyphs> glyphs, bool& changed, const CFontFace& face, IGlyphsClusters& clusters,
+                  const CCopy& copy) const {
+        std::vector<shared_ptr<IDOMFont>> fonts;
+        for (uint32_t i = 0; i < clusters.getCount(); ++i) {
+            CGlyphsCluster& cluster = clusters.getCluster(i);
+            const bool isMissing =
+                !cluster.glyphs.empty() && std::ranges::all_of(cluster.glyphs, [&](const auto& entry) {
+                    return face.findGlyph(*m_library, cluster, entry) == 0;
+                });
+            fonts.push_back(isMissing ? copy.font : face.font);
+            for (CIndicesGlyph& entry : cluster.glyphs)
+                if (isMissing)
+                    entry.index = copy.glyph;
+        }
+        changed = true;
+        const Node container = splitByFonts(*glyphs, fonts, clusters);
+        for (IDOMNode* node = container->firstChild(); node; node = node->nextSibling())
+            if (auto& piece = static_cast<IDOMGlyphs&>(*node); piece.getFont() == face.font)
+                piece.setFontFaceIndex(face.index);
+        return container;
     }
 
     const shared_ptr<IFontLibrary> m_library;

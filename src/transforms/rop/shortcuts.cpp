@@ -28,7 +28,9 @@ bool isGrayOrRGB(const IDOMColorSpace& space) {
            type == eColorSpacesRGB;
 }
 
-// Rounds the components as the bytes of a raster do.
+bool isCMYK(const IDOMColorSpace& space) { return space.getColorSpaceType() == eColorSpaceDeviceCMYK; }
+
+// Rounds the components as the bytes of a raster do. Full inks may look a little lighter than black.
 eShade getShade(const IDOMColor& color) {
     constexpr float halfStep = 0.5f / 255;
     float darkest = 1, lightest = 0;
@@ -36,6 +38,8 @@ eShade getShade(const IDOMColor& color) {
         darkest = std::min(darkest, color.getComponentValue(i));
         lightest = std::max(lightest, color.getComponentValue(i));
     }
+    if (isCMYK(*color.getColorSpace()))
+        return lightest < halfStep ? eShade::white : eShade::other;
     if (lightest < halfStep)
         return eShade::black;
     return darkest > 1 - halfStep ? eShade::white : eShade::other;
@@ -43,7 +47,7 @@ eShade getShade(const IDOMColor& color) {
 
 CEDLVector<uint16_t> makeKeyForWhite(const IDOMColorSpace& space, uint16_t highestSample) {
     CEDLVector<uint16_t> key(2 * space.getNumComponents());
-    std::fill(key.begin(), key.end(), highestSample);
+    std::fill(key.begin(), key.end(), isCMYK(space) ? 0 : highestSample);
     return key;
 }
 
@@ -55,8 +59,9 @@ public:
           m_highestSample(uint16_t((1u << m_frame->getBitsPerComponent()) - 1)) {}
 
     bool isSupported() const {
+        const IDOMColorSpace& space = m_indexed ? *m_indexed->getUnderlyingSpace() : *m_space;
         return !m_frame->hasExtraChannel() && m_frame->getBitsPerComponent() <= 8 &&
-               isGrayOrRGB(m_indexed ? *m_indexed->getUnderlyingSpace() : *m_space);
+               (isGrayOrRGB(space) || isCMYK(space));
     }
 
     bool isBlackAndWhite() const {

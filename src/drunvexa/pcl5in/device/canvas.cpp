@@ -97,11 +97,14 @@ void CPcl5Canvas::drawImage(const shared_ptr<IDOMImage>& image, uint32_t width, 
         IDOMPathNode::create(m_factory, IDOMPathGeometry::createFromRect(m_factory, area),
                              IDOMImageBrush::create(m_factory, image, area, area), concat(imageToDevice, deviceToPage));
     const CRopMode mode = paint.getEffectiveMode();
-    const bool givesSource = mode.code == ropCopySource || (mode.code == ropSourceOrPaint && paint.isBlack());
+    const bool joinsBlack = mode.code == ropSourceOrPaint && paint.isBlack();
+    const bool givesSource = mode.code == ropCopySource || joinsBlack;
     if (!givesSource || mode.sourceTransparent || mode.paintTransparent) {
         const ePatternGround ground = mode.paintTransparent ? ePatternGround::transparent : ePatternGround::white;
+        // The black of three inks is a dark grey on the page, which would lighten the image.
+        const Pcl5Color color = joinsBlack ? Pcl5Color::black() : paint.color;
         node = createRopGroupForImage(m_factory, mode, node,
-                                      m_brushes.getBrush(paint.color, paint.pattern, imageToDevice, ground));
+                                      m_brushes.getBrush(color, paint.pattern, imageToDevice, ground));
     }
     append(node, paint.clips);
 }

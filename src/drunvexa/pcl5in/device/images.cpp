@@ -13,8 +13,8 @@ namespace {
 
 // A band of the renderer unpacks each strip that it meets from the strip's first row, and opens all the others.
 constexpr uint32_t stripRows = 128;
-// Several times a page of A3 in colour at the device's resolution.
-constexpr uint64_t maxImageBytes = uint64_t{1} << 30;
+// The longest sheet of a roll of 60 inches has 13 GB in colour at the device's resolution.
+constexpr uint64_t maxImageBytes = uint64_t{1} << 34;
 
 bool isDirectCMY(const CPCL5Image& image) {
     return image.samples == CPCL5Image::eSamples::direct && image.palette.space == eColorSpace::cmy;

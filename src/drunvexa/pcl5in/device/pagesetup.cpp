@@ -105,15 +105,13 @@ CTicketName getInputBinName(int32_t paperSource) {
 } // namespace
 
 Pcl5MediaType Pcl5MediaType::fromNumber(int32_t number) {
-    if (number < 0)
-        pcl5_fail("Out of range PCL media type");
     if (number < unlistedMediaType)
         return {number, CEDLString(mediaTypeNames[number])};
     return {number, number == unlistedMediaType ? CEDLString() : std::to_string(number)};
 }
 
 Pcl5MediaType Pcl5MediaType::fromName(const CEDLString& name) {
-    if (const std::optional<int32_t> number = parseInteger(name))
+    if (const std::optional<int32_t> number = parseInteger(name); number >= 0)
         return fromNumber(*number);
     return {int32_t(std::ranges::find(mediaTypeNames, toLowerCase(name)) - std::begin(mediaTypeNames)), name};
 }
@@ -123,12 +121,6 @@ Pcl5PageSetup Pcl5PageSetup::fromPjl(const CPjlParser& pjl) {
     Pcl5PageSetup setup;
     setup.tumble = pjl.isSetTo("BINDING", "SHORTEDGE");
     setup.duplex = pjl.isSetTo("DUPLEX", "ON");
-    if (const std::optional<CEDLString> text = pjl.getSetting("COPIES")) {
-        const std::optional<int32_t> copies = parseInteger(*text);
-        if (!copies)
-            pcl5_fail("Invalid integer in setpagedevice");
-        setup.copies = std::max(*copies, 1);
-    }
     takeNumber(paperSources, setting("MEDIASOURCE"), setup.paperSource);
     if (pjl.isSetTo("MANUALFEED", "ON"))
         setup.paperSource = paperSourceManual;

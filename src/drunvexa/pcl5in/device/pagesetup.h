@@ -25,7 +25,7 @@ inline constexpr int32_t paperSourceManual = 2;
 inline constexpr int32_t paperSourceAuto = 7;
 
 struct Pcl5MediaType {
-    static Pcl5MediaType fromNumber(int32_t number);
+    static Pcl5MediaType fromNumber(int32_t number); // It is at least 0.
     // A name that is a number stands for that number.
     static Pcl5MediaType fromName(const CEDLString& name);
     bool operator==(const Pcl5MediaType&) const = default;
@@ -35,7 +35,7 @@ struct Pcl5MediaType {
 };
 
 struct Pcl5PageSetup {
-    // Returns the setup that a job with this PJL header starts with.
+    // Returns the setup that a job with this PJL header starts with, but for the copies.
     static Pcl5PageSetup fromPjl(const CPjlParser& pjl);
     // Plotters cut their sheets from a roll, in the size that the header gives.
     void takeSheetOfRoll(const CPjlParser& pjl);

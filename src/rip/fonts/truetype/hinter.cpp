@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <span>
 #include <utility>
 
 namespace rip {
@@ -87,8 +88,6 @@ void tt_hinter::displace(point& p, double distance, const double (&along)[2]) co
     if (gs.still)
         return;
     p.now = p.now + tt_vector{rounded(distance * along[0]), rounded(distance * along[1])};
-    if (p.twilight)
-        p.before = p.now; // These have no other place to go back to.
 }
 
 // Moves along the freedom vector until the projection has changed by the distance.
@@ -162,11 +161,12 @@ int32_t tt_hinter::ppem() const { return rounded(std::max(scale_x, scale_y) * fo
 
 int32_t tt_hinter::single_width() const { return rounded(gs.single_value * std::max(scale_x, scale_y) * stretch()); }
 
-// Distances keep their direction; those of 0 stay.
-int32_t tt_hinter::at_least_minimum(int32_t d) const {
-    if (!d || std::abs(int64_t{d}) >= gs.minimum)
+// Distances keep their direction; those of 0 take that of `designed`, and stay where it has none either.
+int32_t tt_hinter::at_least_minimum(int32_t d, int32_t designed) const {
+    const int32_t direction = d ? d : designed;
+    if (!direction || std::abs(int64_t{d}) >= gs.minimum)
         return d;
-    return d > 0 ? gs.minimum : -gs.minimum;
+    return direction > 0 ? gs.minimum : -gs.minimum;
 }
 
 int32_t tt_hinter::cvt_value(int32_t index) const {
@@ -351,6 +351,8 @@ bool tt_hinter::line_vector(uint8_t op) {
     const tt_vector now = along(a->now - b->now);
     const bool freedom = op == SFVTL_PARALLEL || op == SFVTL_PERPENDICULAR;
     set_vectors(now, !freedom, freedom);
+    if (op == SDPVTL_PARALLEL || op == SDPVTL_PERPENDICULAR)
+        gs.dual = along(a->before - b->before);
     return true;
 }
 
@@ -404,7 +406,7 @@ bool tt_hinter::relative_move(uint8_t op) {
     if (std::abs(int64_t{d} - single) < gs.single_cut_in)
         d = single;
     if (op & tt_op::keeps_minimum)
-        d = at_least_minimum(d);
+        d = at_least_minimum(d, 0);
     if (op & tt_op::rounds_distance)
         d = round(d);
     move(*p, wrap(int64_t{d} - project(p->now - base->now)));
@@ -431,11 +433,11 @@ bool tt_hinter::cvt_move(uint8_t op) {
     if (std::abs(int64_t{wanted} - single) < gs.single_cut_in)
         wanted = single;
     if (p->twilight) {
-        p->now = base->now;
+        p->now = base->before;
         displace(*p, wanted, gs.step);
+        p->before = p->now;
     }
-    const int32_t designed = dot(p->before - base->before, gs.dual),
-                  now = project(p->now - (base->metric ? base->before : base->now));
+    const int32_t designed = dot(p->before - base->before, gs.dual), now = project(p->now - base->now);
     if (gs.auto_flip && (designed ^ wanted) < 0)
         wanted = -wanted;
     int32_t d = wanted;
@@ -443,7 +445,7 @@ bool tt_hinter::cvt_move(uint8_t op) {
     if (rounds && gs.zp[0] == gs.zp[1] && std::abs(int64_t{wanted} - designed) >= gs.cut_in)
         d = designed;
     if (op & tt_op::keeps_minimum)
-        d = at_least_minimum(d);
+        d = at_least_minimum(d, designed);
     if (rounds)
         d = round(d);
     move(*p, wrap(int64_t{d} - now));
@@ -455,11 +457,9 @@ bool tt_hinter::interpolate_points() {
     if (!enough())
         return true;
     const point *first = at(0, static_cast<int32_t>(gs.rp[1])), *second = at(1, static_cast<int32_t>(gs.rp[2]));
-    // Points that tell metrics serve others from where they were.
-    const auto place_of = [](const point& p) { return p.metric ? p.before : p.now; };
     const bool design = gs.zp[0] && gs.zp[1] && gs.zp[2];
     const int32_t old_range = first && second ? design_distance(*second, *first, design) : 0,
-                  range = first && second ? project(place_of(*second) - place_of(*first)) : 0;
+                  range = first && second ? project(second->now - first->now) : 0;
     for (; gs.loop > 0; --gs.loop) {
         point* p = at_or_spare(2, pop());
         if (!p || !first || !second)
@@ -469,7 +469,7 @@ bool tt_hinter::interpolate_points() {
             continue;
         }
         const double wanted = static_cast<double>(design_distance(*p, *first, design)) * range / old_range;
-        move(*p, wrap(int64_t{rounded(wanted)} - project(p->now - place_of(*first))));
+        move(*p, wrap(int64_t{rounded(wanted)} - project(p->now - first->now)));
     }
     gs.loop = 1;
     return true;
@@ -651,6 +651,7 @@ bool tt_hinter::absolute_move(uint8_t op) {
         if (p->twilight) {
             p->now = {};
             displace(*p, wanted, gs.step);
+            p->before = p->now;
         }
         const int32_t now = project(p->now);
         if (op & 1) {
@@ -692,8 +693,9 @@ bool tt_hinter::point_instruction(uint8_t op) {
         if (!p || !base || (p->twilight && base->metric))
             return true;
         if (p->twilight) {
-            p->now = base->now;
+            p->now = base->before;
             displace(*p, distance, gs.step);
+            p->before = p->now;
         }
         move(*p, wrap(int64_t{distance} - project(p->now - base->now)));
         gs.rp[1] = gs.rp[0];
@@ -1294,6 +1296,10 @@ bool tt_hinter::step(uint8_t op) {
 bool tt_hinter::instruct(font_bytes program, bool composite) {
     for (point& p : glyph)
         p.before = p.now;
+    // Fonts place their last stem from the advance width, and expect that on the grid.
+    const auto metrics = std::span(glyph).last(4);
+    for (point& p : metrics)
+        p.now = {to_grid(p.now.x), to_grid(p.now.y)};
     if (program.empty() || size_gs.still)
         return true;
     gs = size_gs;

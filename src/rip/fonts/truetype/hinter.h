@@ -105,7 +105,7 @@ private:
     int32_t project(tt_vector v) const { return dot(v, gs.projection); }
     int32_t round(int32_t v, bool position = false) const;
     int32_t single_width() const;
-    int32_t at_least_minimum(int32_t distance) const;
+    int32_t at_least_minimum(int32_t d, int32_t designed) const;
     int32_t ppem() const;
     double stretch() const;
     int32_t cvt_value(int32_t index) const;
