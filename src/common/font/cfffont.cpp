@@ -119,6 +119,11 @@ bool isKnownKey(uint16_t key) {
            (key >= eCFFLanguageGroup && key <= eCFFPostScript) || (key >= eCFFROS && key <= eCFFFontName);
 }
 
+// Strict readers also refuse a font whose boxes or matrices lack numbers.
+bool hasItsOperands(uint16_t key, size_t count) {
+    return key == eCFFFontBBox ? count == 4 : key != eCFFFontMatrix || count == 6;
+}
+
 bool isPlace(double value) { return value >= 0 && value <= INT32_MAX; }
 
 std::span<const StringRange> predefinedCharset(size_t number) {
@@ -227,7 +232,7 @@ CCFFFont::Dict CCFFFont::Reader::dict(const CEDLString& text) {
             auto key = uint16_t(first);
             if (first == 12)
                 key = uint16_t(0xc00 | in.number(at++, 1));
-            if (isKnownKey(key))
+            if (isKnownKey(key) && hasItsOperands(key, operands.size()))
                 result[key] = operands;
             operands.clear();
         } else if (first == 28) {
@@ -275,6 +280,9 @@ void CCFFFont::initFromData(const CEDLString& data) {
         fail();
     m_top.dict = Reader::dict(topDicts[0]);
     readStrings(file.index(at));
+    // The damaged name of a collection costs only that name.
+    if (const auto ros = m_top.dict.find(eCFFROS); ros != m_top.dict.end() && !hasThree(&ros->second))
+        ros->second = {double(getSIDForString("Adobe")), double(getSIDForString("Identity")), 0};
     m_globalSubrs = file.index(at);
     size_t charStrings = offsetOf(m_top.dict, eCFFCharStrings);
     m_charStrings = file.index(charStrings);
