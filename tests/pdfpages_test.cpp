@@ -2056,11 +2056,18 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
     forms.push_back(stream(box + next("Shading", 18), corners + "/N sh"));
     forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
                     "/Domain [0 1] >> >>");
+    Objects groups;
+    const std::string group = box + "/Group << /S /Transparency /I true >> ";
+    for (int number = 7; number < 18; ++number)
+        groups.push_back(stream(group + next("XObject", number), "/N Do /N Do"));
+    groups.push_back(stream(group, "0 0 1 1 re f"));
     const struct {
         const char* name;
         const char* content;
         const Objects& objects;
-    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns}, {"gradients", "/A Do", forms}};
+    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns},
+                 {"gradients", "/A Do", forms},
+                 {"groups", "/A Do", groups}};
     for (const auto& c : cases) {
         Objects page = onePage(c.content, {c.objects[0]});
         page.insert(page.end(), c.objects.begin() + 1, c.objects.end());
