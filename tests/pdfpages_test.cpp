@@ -745,6 +745,8 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
         {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
         {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
+        {"in a string whose opacity is shape", oneString, {"<< /ca .5 /AIS true >>", font}, "kkk....."},
+        {"in two strings whose opacity is shape", twoStrings, {"<< /ca .5 /AIS true >>", font}, "kkk....k"},
         {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
         {"stroked", stroked, {"<< /CA .5 >>", font}, "kkkkk..."},
         {"stroked, composited", stroked, {"<< /CA .5 /TK false >>", font}, "k??kk..."},
@@ -755,6 +757,10 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
          {"<< /ca .5 /CA .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
          "r??rr..."},
         {"drawn by procedures", drawn, {"<< /ca .5 >>", drawnFont(8), square}, "kkk....."},
+        {"drawn by procedures, and their opacity is shape",
+         drawn,
+         {"<< /ca .5 /AIS true >>", drawnFont(8), square},
+         "kkk....."},
         {"drawn by procedures, composited", drawn, {"<< /ca .5 /TK false >>", drawnFont(8), square}, "k?k....."},
     });
 }
@@ -2056,11 +2062,18 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
     forms.push_back(stream(box + next("Shading", 18), corners + "/N sh"));
     forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
                     "/Domain [0 1] >> >>");
+    Objects groups;
+    const std::string group = box + "/Group << /S /Transparency /I true >> ";
+    for (int number = 7; number < 18; ++number)
+        groups.push_back(stream(group + next("XObject", number), "/N Do /N Do"));
+    groups.push_back(stream(group, "0 0 1 1 re f"));
     const struct {
         const char* name;
         const char* content;
         const Objects& objects;
-    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns}, {"gradients", "/A Do", forms}};
+    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns},
+                 {"gradients", "/A Do", forms},
+                 {"groups", "/A Do", groups}};
     for (const auto& c : cases) {
         Objects page = onePage(c.content, {c.objects[0]});
         page.insert(page.end(), c.objects.begin() + 1, c.objects.end());
