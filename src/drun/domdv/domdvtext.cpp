@@ -98,9 +98,12 @@ static void knockOutWholly(IDOMNode& textGroup) {
         if (around->getNodeType() == eNodeTransparencyGroup &&
             static_cast<const IDOMTransparencyGroup*>(around)->getKnockout())
             return;
-    for (IDOMNode* mark = textGroup.firstChild(); mark; mark = mark->nextSibling())
+    const auto knockOut = [](const shared_ptr<IDOMNode>& mark) {
         if (isPropertySet(*mark, "AlphaIsShape", false))
             mark->setProperty("AlphaIsShape", PValue(false));
+        return true;
+    };
+    textGroup.walkTree(knockOut, false, false); // A glyph that is drawn by a procedure may be a group of marks.
 }
 
 void CDomDvTextState::interrupt() {
