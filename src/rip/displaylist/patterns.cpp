@@ -98,7 +98,8 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
     path_stroke_outline(ctx, &box);
     if (!(box.box.x1 - box.box.x0 < boundless && box.box.y1 - box.box.y0 < boundless))
         return rip_status::ok;
-    return path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    const rip_status status = path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    return status == rip_status::limitcheck ? rip_status::ok : status; // Nobody sees a box that is so far away.
 }
 
 struct cell_frame {
