@@ -642,6 +642,12 @@ TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
         }
 }
 
+TEST_F(BandPages, TurnedCellsMayBeMuchLargerThanThePage) {
+    const std::string area = "0 0 150 211 rectfill";
+    EXPECT_TRUE(page("filepage", "", tiling(squares("1"), "0 0 1 1 rectfill", "[1e7 1e7 -1e7 1e7 75 -200]") + area) ==
+                page("filepage", "", area));
+}
+
 // Scanned pages often come in strips, and are turned upright as they are placed.
 TEST_F(BandPages, TurnedImagesThatTouchLeaveNoGaps) {
     const std::string area = "10 10 130 190 ";

@@ -281,6 +281,10 @@ TEST(Library, resources) {
            {"[ /Nobodys-Roman /Nobodys-H /No-Body-Identity-H /Nobodys-- ] { findfont /FontType get = } forall",
             "2 2 2 2"},
            {"true setglobal 1 dict /F /NobodysFont findfont put false setglobal", ""},
+           {"/Own /Times-Roman findfont dup length dict copy dup /FID undef definefont pop "
+            "$error /SubstituteFont 2 copy get 3 copy pop { pop /Own } put "
+            "true setglobal /NobodysOther findfont /FontName get = false setglobal put",
+            "NobodysOther"},
            {"/NimbusSansFallback dup /CIDFont findresource pop /CIDFont undefineresource", ""},
            {"/Perceptual findcolorrendering = =", "false DefaultColorRendering"},
            {"/ColorRendering /ProcSet findresource /GetHalftoneName get exec =", "DefaultType5Halftone"},

@@ -745,6 +745,8 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
         {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
         {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
+        {"in a string whose opacity is shape", oneString, {"<< /ca .5 /AIS true >>", font}, "kkk....."},
+        {"in two strings whose opacity is shape", twoStrings, {"<< /ca .5 /AIS true >>", font}, "kkk....k"},
         {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
         {"stroked", stroked, {"<< /CA .5 >>", font}, "kkkkk..."},
         {"stroked, composited", stroked, {"<< /CA .5 /TK false >>", font}, "k??kk..."},
@@ -755,6 +757,14 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
          {"<< /ca .5 /CA .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
          "r??rr..."},
         {"drawn by procedures", drawn, {"<< /ca .5 >>", drawnFont(8), square}, "kkk....."},
+        {"drawn by procedures, and their opacity is shape",
+         drawn,
+         {"<< /ca .5 /AIS true >>", drawnFont(8), square},
+         "kkk....."},
+        {"drawn in several marks, and their opacity is shape",
+         drawn,
+         {"<< /ca .5 /AIS true >>", drawnFont(8), stream("", "1 0 d0 0 0 .5 1 re f .5 0 .5 1 re f")},
+         "kkk....."},
         {"drawn by procedures, composited", drawn, {"<< /ca .5 /TK false >>", drawnFont(8), square}, "k?k....."},
     });
 }
@@ -1446,6 +1456,19 @@ TEST_F(PdfPages, thinStrokesOfBitmapFontsStayVisible) {
     }
 }
 
+// TeX's bitmaps stand a tenth of a dot beside the pixels that they are made for.
+TEST_F(PdfPages, bitmapFontsAreShownDotByDotAtTheirResolution) {
+    constexpr int dots = 40;
+    std::string rows;
+    for (int row = 0; row < dots; ++row)
+        rows += "FFFFFFFFFF";
+    const std::string letter = stream(
+        "", "1 0 0 0 1 1 d1 1 0 0 1 .0025 -.0025 cm BI /W 40 /H 40 /IM true /D [1 0] /F /AHx ID " + rows + "> EI");
+    const std::vector<uint8_t> pixels = render(onePage("BT /A 10 Tf 10 0 Td (a) Tj ET", {drawnFont(7), letter}));
+    EXPECT_EQ(std::count_if(pixels.begin(), pixels.begin() + planeSize, [](uint8_t v) { return v < 200; }),
+              dots * dots);
+}
+
 // A profile's own first colour is black.
 TEST_F(PdfPages, palettesOverProfilesBeginWithTheirFirstColour) {
     const std::string space = "/Resources << /ColorSpace << /X [/Indexed [/ICCBased 7 0 R] 1 <FF0000 0000FF>] >> >>";
@@ -2043,11 +2066,18 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
     forms.push_back(stream(box + next("Shading", 18), corners + "/N sh"));
     forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
                     "/Domain [0 1] >> >>");
+    Objects groups;
+    const std::string group = "/Subtype /Form /Group << /S /Transparency /I true >> "; // as large as the page
+    for (int number = 7; number < 18; ++number)
+        groups.push_back(stream(group + next("XObject", number), "/N Do /N Do"));
+    groups.push_back(stream(group, "0 0 1 1 re f"));
     const struct {
         const char* name;
         const char* content;
         const Objects& objects;
-    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns}, {"gradients", "/A Do", forms}};
+    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns},
+                 {"gradients", "/A Do", forms},
+                 {"groups", "/A Do", groups}};
     for (const auto& c : cases) {
         Objects page = onePage(c.content, {c.objects[0]});
         page.insert(page.end(), c.objects.begin() + 1, c.objects.end());
@@ -2055,6 +2085,25 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
         render(*open(PdfText(page).withTable())->getPage(0), 10);
         EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n") << c.name;
     }
+}
+
+// Some programs put each translucent object into a group of the page's size, and others place such pages in forms.
+TEST_F(PdfPages, drawingsOfManyGroupsAreWhole) {
+    constexpr int first = 9, count = 500;
+    std::string names, content;
+    Objects groups;
+    for (int number = first; number < first + count; ++number) {
+        const std::string name = "/G" + std::to_string(number) + " ";
+        names += name + std::to_string(number) + " 0 R ";
+        content += name + "Do ";
+        groups.push_back(group(cells(number + 1 == first + count ? 3 : 0)));
+    }
+    const std::string drawing =
+        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /XObject << " + names + ">> >>", content);
+    Objects page = onePage("/A Do", {form("/B Do"), form("/C Do"), drawing});
+    page.insert(page.end(), groups.begin(), groups.end());
+    EXPECT_EQ(cellsOf(render(page)), "K..K....");
+    EXPECT_EQ(told, "");
 }
 
 // Millions of dots take little time if they are filled at once.

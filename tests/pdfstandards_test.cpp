@@ -337,6 +337,34 @@ TEST_F(PDFStandards, fieldsShowTheirValuesInTheirEmbeddedFonts) {
     EXPECT_HAS(write(assembly).run("pdffonts $F"), "Mono");
 }
 
+// The letters of a Hebrew value may be drawn from its end to its beginning.
+TEST_F(PDFStandards, fieldsKeepTheirHebrewText) {
+    const auto printedText = [&](const std::string& drawn) {
+        const Source source{
+            .page = "/MediaBox [0 0 99 20] /Annots [6 0 R]",
+            .catalog =
+                "/AcroForm << /Fields [6 0 R] /NeedAppearances true /DA (/F 9 Tf) /DR << /Font << /F 7 0 R >> >> >>",
+            .objects =
+                {"<< /Subtype /Widget /F 4 /Rect [0 0 90 20] /FT /Tx /T (a) /V <FEFF05D005D105D2> /AP << /N 9 0 R "
+                 ">> >>",
+                 "<< /Type /Font /Subtype /TrueType /BaseFont /Sans /Encoding << /Differences [97 /afii57664 "
+                 "/afii57665 /afii57666] >> /FirstChar 97 /LastChar 99 /Widths [602 602 602] /FontDescriptor << "
+                 "/Flags 32 /FontFile2 8 0 R >> >>",
+                 stream("", platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf")),
+                 stream("/Subtype /Form /BBox [0 0 90 20] /Resources << /Font << /F 7 0 R >> >>",
+                        "BT /F 9 Tf 2 5 Td (" + drawn + ") Tj ET")},
+        };
+        const shared_ptr<IDocument> document = open(source.bytes())->getDocument(0);
+        const shared_ptr<IDOMFixedPage> printed =
+            CAnnotationPrinter(root).takeContent(*document, *document->getPage(0));
+        CEDLVector<shared_ptr<IDOMNode>> runs;
+        printed->findNodesOfType(eNodeGlyphs, runs, true);
+        return runs.empty() ? CEDLWString() : static_cast<IDOMGlyphs&>(*runs[0]).getUnicodeString();
+    };
+    EXPECT_EQ(printedText("cba"), u"\u05D2\u05D1\u05D0");
+    EXPECT_EQ(printedText("ba"), u"\u05D0\u05D1\u05D2") << "This is an older value.";
+}
+
 TEST_F(PDFStandards, formsOfLaterDocumentsFollowTheRules) {
     const Source form{
         .page = "/Annots [6 0 R]",

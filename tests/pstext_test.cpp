@@ -420,6 +420,11 @@ TEST(CidFonts, glyphsAreLookedUpWhenTheyAreShown) {
           "/FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] /Private << /lenIV -1 /SubrMapOffset 6 "
           "/SubrCount 1 /SDBytes 2 >> >> ] >> cidfont /Identity-H writing <0001> dup width box",
           "500 100 100 400 400"},
+         // The glyphs are outlined if the part says so.
+         {"<< /GlyphDirectory [ square ] /PaintType 0 /FDArray [ << /FontType 1 /FontMatrix [ .001 0 0 .001 0 0 ] "
+          "/PaintType 2 /StrokeWidth 40 /Private << /lenIV -1 >> >> ] >> cidfont /Identity-H writing "
+          "0 0 moveto <0000> true charpath pathbbox tell tell tell tell",
+          "520 520 -20 -20"},
          {"{ << /GlyphDirectory 5 >> cidfont } fails", "invalidfont"}},
         cidFont);
 }

@@ -119,6 +119,11 @@ bool isKnownKey(uint16_t key) {
            (key >= eCFFLanguageGroup && key <= eCFFPostScript) || (key >= eCFFROS && key <= eCFFFontName);
 }
 
+// Strict readers also refuse a font whose boxes or matrices lack numbers.
+bool hasItsOperands(uint16_t key, size_t count) {
+    return key == eCFFFontBBox ? count == 4 : key != eCFFFontMatrix || count == 6;
+}
+
 bool isPlace(double value) { return value >= 0 && value <= INT32_MAX; }
 
 std::span<const StringRange> predefinedCharset(size_t number) {
@@ -227,7 +232,7 @@ CCFFFont::Dict CCFFFont::Reader::dict(const CEDLString& text) {
             auto key = uint16_t(first);
             if (first == 12)
                 key = uint16_t(0xc00 | in.number(at++, 1));
-            if (isKnownKey(key))
+            if (isKnownKey(key) && hasItsOperands(key, operands.size()))
                 result[key] = operands;
             operands.clear();
         } else if (first == 28) {
@@ -275,19 +280,23 @@ void CCFFFont::initFromData(const CEDLString& data) {
         fail();
     m_top.dict = Reader::dict(topDicts[0]);
     readStrings(file.index(at));
+    // The damaged name of a collection costs only that name.
+    if (const auto ros = m_top.dict.find(eCFFROS); ros != m_top.dict.end() && !hasThree(&ros->second))
+        ros->second = {double(getSIDForString("Adobe")), double(getSIDForString("Identity")), 0};
     m_globalSubrs = file.index(at);
     size_t charStrings = offsetOf(m_top.dict, eCFFCharStrings);
     m_charStrings = file.index(charStrings);
 
     if (m_top.dict.contains(eCFFROS)) {
         size_t fonts = offsetOf(m_top.dict, eCFFFDArray);
-        for (const CEDLString& dict : file.index(fonts)) {
+        const Index dicts = file.index(fonts);
+        if (dicts.empty() || dicts.size() > 256) // Thousands that share large subroutines would fill the memory.
+            fail();
+        for (const CEDLString& dict : dicts) {
             Part& font = m_fonts.emplace_back();
             font.dict = Reader::dict(dict);
             readPart(file, font);
         }
-        if (m_fonts.empty() || m_fonts.size() > 256)
-            fail();
         readCharset(file);
         readFDSelect(file);
     } else {

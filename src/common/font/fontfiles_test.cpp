@@ -226,6 +226,13 @@ TEST_F(FontFiles, cidFonts) {
     EXPECT_EQ(font.getOrdering(), "Mine");
     EXPECT_EQ(font.getCID(4), 103);
     EXPECT_EQ(font.getFD(3), 1);
+
+    CEDLString damaged = build(body);
+    damaged.replace(damaged.find(number(391)), 5, 5, '\xff');
+    CCFFFont mended;
+    mended.initFromData(damaged);
+    EXPECT_EQ(mended.getRegistry() + mended.getOrdering(), "AdobeIdentity");
+
     font.addCIDGlyph("e", 500, 1);
     font.addLocalSubr(0, "\x0b", 1);
     font.setFontMatrix({0.001, 0, 0, 0.001, 0, 0});

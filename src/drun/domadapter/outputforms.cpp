@@ -307,6 +307,7 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
 
 // Some readers misplace a pattern that is used in another one's cell, unless a form stands between the two.
 CPaintTask CPainter::writeCell(IDOMNode& first) {
+    const CShownContent shown(m_page, &first);
     bool nestsPatterns = false;
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
         nestsPatterns = containsNode(*node, paintsWithPattern);

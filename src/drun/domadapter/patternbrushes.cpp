@@ -485,6 +485,12 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         check(ps_ostack_reserve(m_ctx, 1));
         *++m_ctx->op = ps_ref(known->second);
     } else {
+        // Mirrored tiles may hold others, and that a dozen times over. A document gets a pattern for each place.
+        constexpr double workForPattern = 150; // Writing it takes as long as so many marks.
+        if (m_page.output && m_page.repeats && !countWork(workForPattern)) {
+            use = eBrushUse::nothing;
+            co_return;
+        }
         CDictBuilder pattern(m_ctx, 0);
         pattern.put("PatternType"_n, ps_value::of_int(1));
         pattern.put("PaintType"_n, ps_value::of_int(uncolored ? 2 : 1));

@@ -258,6 +258,24 @@ std::optional<CEDLU32String> readShownText(IAnnotationAppearance& appearance) {
     return characters.empty() && figures > mostFiguresOfBox ? std::nullopt : std::optional(characters);
 }
 
+bool isRightToLeft(char32_t character) {
+    return (character >= 0x590 && character < 0x900) || (character >= 0xFB1D && character < 0xFE00) ||
+           (character >= 0xFE70 && character < 0xFEFF) || (character >= 0x10800 && character < 0x11000) ||
+           (character >= 0x1E800 && character < 0x1F000);
+}
+
+// Text that runs to the left may be drawn from its end, and Arabic letters in the shapes that their neighbours give
+// them.
+bool showsText(CEDLU32String shown, CEDLU32String text) {
+    if (std::ranges::none_of(text, isRightToLeft))
+        return shown == text;
+    if (std::ranges::any_of(shown, [](char32_t character) { return character >= 0xFB50 && isRightToLeft(character); }))
+        return true;
+    std::ranges::sort(shown);
+    std::ranges::sort(text);
+    return shown == text;
+}
+
 // Tells whether the field shows its value in a format of its own, such as that of dates. Its scripts aren't run here.
 bool hasFormat(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, IPage& page) {
     const auto get = [](IPDFObjectStore& store, const char* key) {
@@ -516,7 +534,7 @@ bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget,
     // List boxes show more than their value, and passwords less.
     const bool showsValue = type == IFieldEntries::eText ? !(form.getFieldFlags(widget) & IFieldEntries::eFieldPassword)
                                                          : isComboBox(form, widget);
-    if (!showsValue || *shown == withoutBlanks(U8StringToU32String(text)) || hasFormat(form, widget, page))
+    if (!showsValue || showsText(*shown, withoutBlanks(U8StringToU32String(text))) || hasFormat(form, widget, page))
         return false;
     const CFoundFont font = findFont(widget, form, text, page);
     return font.isComplete && !font.isReplacement;

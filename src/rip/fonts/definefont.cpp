@@ -205,6 +205,16 @@ private:
         return unit > 0 ? unit : 1;
     }
 
+    // The parts of a CIDFont with Type 1 outlines say how its glyphs are painted, in the units of the part.
+    void read_paint(font_record* record) const {
+        const ps_value part = record->type == font_type::cid_type1 ? numbered_entry(get("FDArray"_n), 0) : ps_no_value;
+        const bool tells = ps_is_dict(part) && ps_dict_find(part.as<ps_dict>(), "PaintType"_n);
+        const ps_dict* source = tells ? part.as<ps_dict>() : dict;
+        if (font_int_entry(source, "PaintType"_n, 0) == 2)
+            record->paint_type = 2;
+        record->stroke_width = font_real_entry(source, "StrokeWidth"_n, 0) * (tells ? record->metrics_unit : 1);
+    }
+
     void read_common(font_record* record) {
         const auto take = [&](ps_value& slot, ps_value key, ps_type type) {
             if (const ps_value v = get(key); v.is_object(type))
@@ -235,9 +245,7 @@ private:
             record->has_wmode = true;
             record->vertical = v == 1;
         }
-        if (ps_get_int(get("PaintType"_n), &v) && v == 2)
-            record->paint_type = 2;
-        static_cast<void>(ps_get_float(get("StrokeWidth"_n), &record->stroke_width));
+        read_paint(record);
         // The page model tells of the fonts that its documents lack.
         record->untold_stand_in = !ctx->dom && get(ps_name_intern(ctx, "Substituted")).is_true();
     }

@@ -135,15 +135,22 @@ void dot_outline::cover_whole_pixels(outline_builder& out) const {
     constexpr float smallest_cell = 8, largest_letter = 64, tolerance = 1.0F / 64; // pixels
     const rip_matrix to_device = out.to_device();
     const extent covered = find_extent(to_device);
-    const device_point low = covered.low, high = covered.high, size = covered.size();
+    const device_point low = covered.low, size = covered.size();
     const float least = std::min(size.x, size.y);
     if (!(least >= largest_letter || (least >= smallest_cell && is_pattern_cell())))
         return;
-    const device_point first{std::floor(low.x + tolerance), std::floor(low.y + tolerance)};
-    const device_point scale{(std::ceil(high.x - tolerance) - first.x) / size.x,
-                             (std::ceil(high.y - tolerance) - first.y) / size.y};
+    struct side {
+        float first, scale;
+    };
+    // Writers of bitmap fonts place each dot a little beside its pixel. A bitmap that fits the pixels is only moved.
+    const auto whole_pixels = [](float from, float length) {
+        const float pixels = std::ceil(length - tolerance), first = std::floor(from + tolerance);
+        const bool covers = first + pixels >= from + length - tolerance;
+        return side{covers ? first : std::round(from), pixels / length};
+    };
+    const side x = whole_pixels(low.x, size.x), y = whole_pixels(low.y, size.y);
     rip_matrix widened;
-    mtx_concat(widened, to_device, {scale.x, 0, 0, scale.y, first.x - low.x * scale.x, first.y - low.y * scale.y});
+    mtx_concat(widened, to_device, {x.scale, 0, 0, y.scale, x.first - low.x * x.scale, y.first - low.y * y.scale});
     out.in_device_space();
     out.enter(widened);
 }

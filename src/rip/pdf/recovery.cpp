@@ -104,24 +104,33 @@ static bool sets_pattern(ps_value operation) {
     return operation == "scn"_xn || operation == "SCN"_xn || operation == "sc"_xn || operation == "SC"_xn;
 }
 
+// Forms in the page's own content lie at the first level.
+static int count_levels(const pdf_exec_state& around) {
+    int levels = 0;
+    for (const pdf_exec_state* outer = &around; outer->parent; outer = outer->parent)
+        ++levels;
+    return levels;
+}
+
+constexpr int deep_level = 3;
+
 // Where each form, mask or pattern draws the next one twice, every level doubles the work, so a few kilobytes could
 // keep the reader busy for ever. Devices reuse most forms, but not those that have lost something or that a new mask
 // covers.
 bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around) {
-    constexpr int deep = 3, deep_in_masks = 2, deep_in_cells = 2;
+    constexpr int deep_in_masks = 2, deep_in_cells = 2;
     constexpr int32_t most_contents = 200'000, most_masks = 300;
     constexpr int32_t contents_per_mask = 40, contents_per_cell = 100; // These take so much longer to draw.
     const bool is_mask = around.running_operator == "gs"_xn, is_cell = sets_pattern(around.running_operator);
     if (!is_mask && !is_cell && !(around.running_operator == "Do"_xn))
         return false;
-    int levels = 0, masks = 0, cells = 0;
+    int masks = 0, cells = 0;
     for (const pdf_exec_state* outer = &around; outer->parent; outer = outer->parent) {
-        ++levels;
         masks += (outer->flags & exec_softmask_setup) != 0;
         cells += sets_pattern(outer->running_operator);
     }
     pdf_globals& counts = *ctx->pdf;
-    const bool is_deep = is_cell ? cells >= deep_in_cells : levels >= deep;
+    const bool is_deep = is_cell ? cells >= deep_in_cells : count_levels(around) >= deep_level;
     const bool is_deep_mask = is_mask && masks >= deep_in_masks;
     if ((is_deep && counts.nested_contents >= most_contents) || (is_deep_mask && counts.nested_masks >= most_masks)) {
         rip_report_loss(ctx, loss_nesting);
@@ -131,6 +140,22 @@ bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around) {
         counts.nested_contents += is_mask ? contents_per_mask : is_cell ? contents_per_cell : 1;
     counts.nested_masks += is_deep_mask;
     return false;
+}
+
+void pdf_count_nested_group(rip_context* ctx, const pdf_exec_state& group) {
+    constexpr double contents_per_page = 600; // Blending a whole page takes as long as so many small forms.
+    const gstate& gs = *ctx->gs;
+    if (!gs.clip || !gs.page_device || !group.parent || count_levels(*group.parent) < deep_level)
+        return;
+    // Drawings may have any number of groups. Only those that are drawn again and again multiply the work.
+    if (ctx->pdf->nested_groups.insert(group.stream_object).second)
+        return;
+    const pixel_box& page = gs.page_device->device_box;
+    const device_box& clip = gs.clip->box;
+    const double page_area = (double{page.x1} - page.x0) * (double{page.y1} - page.y0);
+    const double area = std::max(double{clip.x1} - clip.x0, 0.0) * std::max(double{clip.y1} - clip.y0, 0.0);
+    if (page_area > 0)
+        ctx->pdf->nested_contents += static_cast<int32_t>(contents_per_page * std::min(area / page_area, 1.0));
 }
 
 } // namespace rip

@@ -58,6 +58,17 @@ void dispatch(CPlotter& plotter, const HPGL2OpEntry& entry) {
         entry.run(plotter);
 }
 
+// Titles and messages of commands that aren't known here may hold letters that look like commands. The input stands
+// behind the opening quotation mark; one without a partner in its line is passed over alone.
+void skipString(CJobReader& input) {
+    const int64_t start = input.tell();
+    int c = input.get();
+    while (c >= ' ' && c != '"')
+        c = input.get();
+    if (c != '"')
+        input.seek(start);
+}
+
 enum class eExit { none, endOfData, toPcl, toPclAtPen, toNextPage, reset, universalExit };
 
 bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
@@ -87,6 +98,8 @@ eExit runCommands(CPlotter& plotter) {
         if (c == escape) {
             if (const eExit exit = scanEscape(plotter.scanner); exit != eExit::none)
                 return exit;
+        } else if (c == '"') {
+            skipString(input);
         } else if (const HPGL2OpEntry* entry = scanMnemonic(input, c)) {
             dispatch(plotter, *entry);
             if (plotter.endsPage)
