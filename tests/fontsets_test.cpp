@@ -254,12 +254,13 @@ TEST(SfntSets, baseFontsGetNamesAndCodes) {
 // accented e for old Macs. The notdef glyph is one pixel high, A two and the e three.
 TEST(SfntSets, pdfTextFindsItsCharacters) {
     const auto job = [](const std::string& cmap, const std::string& encoding) {
-        return jobOfPDF(PdfText(onePage("BT /F 10 Tf <418e> Tj ET", "/Font << /F 5 0 R >>", "/MediaBox [ 0 0 16 4 ]",
-                                        {"<< /Type /Font /Subtype /TrueType /BaseFont /Own /FirstChar 65 /Widths [ 300 ] " +
-                                             encoding + "/FontDescriptor << /MissingWidth 300 /Flags 4 /FontFile2 6 0 R >> >>",
-                                         stream("", sfnt(tables({{"cmap", cmap}})))}))
-                            .withTable(),
-                        "PDFfile 1 PDFpage picture");
+        return jobOfPDF(
+            PdfText(onePage("BT /F 10 Tf <418e> Tj ET", "/Font << /F 5 0 R >>", "/MediaBox [ 0 0 16 4 ]",
+                            {"<< /Type /Font /Subtype /TrueType /BaseFont /Own /FirstChar 65 /Widths [ 300 ] " +
+                                 encoding + "/FontDescriptor << /MissingWidth 300 /Flags 4 /FontFile2 6 0 R >> >>",
+                             stream("", sfnt(tables({{"cmap", cmap}})))}))
+                .withTable(),
+            "PDFfile 1 PDFpage picture");
     };
     const std::string lines = "................ ................ ##.............. ##.#............";
     const std::string both = words({0, 2, 1, 0, 0, 20, 3, 1, 0, 32}) + words({6, 12, 0, 0x8e, 1, 2});

@@ -745,6 +745,8 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
         {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
         {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
+        {"in a string whose opacity is shape", oneString, {"<< /ca .5 /AIS true >>", font}, "kkk....."},
+        {"in two strings whose opacity is shape", twoStrings, {"<< /ca .5 /AIS true >>", font}, "kkk....k"},
         {"in two strings, composited", twoStrings, {"<< /ca .5 /TK false >>", font}, "k?k....k"},
         {"stroked", stroked, {"<< /CA .5 >>", font}, "kkkkk..."},
         {"stroked, composited", stroked, {"<< /CA .5 /TK false >>", font}, "k??kk..."},
@@ -755,6 +757,14 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
          {"<< /ca .5 /CA .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
          "r??rr..."},
         {"drawn by procedures", drawn, {"<< /ca .5 >>", drawnFont(8), square}, "kkk....."},
+        {"drawn by procedures, and their opacity is shape",
+         drawn,
+         {"<< /ca .5 /AIS true >>", drawnFont(8), square},
+         "kkk....."},
+        {"drawn in several marks, and their opacity is shape",
+         drawn,
+         {"<< /ca .5 /AIS true >>", drawnFont(8), stream("", "1 0 d0 0 0 .5 1 re f .5 0 .5 1 re f")},
+         "kkk....."},
         {"drawn by procedures, composited", drawn, {"<< /ca .5 /TK false >>", drawnFont(8), square}, "k?k....."},
     });
 }
@@ -2063,7 +2073,7 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
     forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
                     "/Domain [0 1] >> >>");
     Objects groups;
-    const std::string group = box + "/Group << /S /Transparency /I true >> ";
+    const std::string group = "/Subtype /Form /Group << /S /Transparency /I true >> "; // as large as the page
     for (int number = 7; number < 18; ++number)
         groups.push_back(stream(group + next("XObject", number), "/N Do /N Do"));
     groups.push_back(stream(group, "0 0 1 1 re f"));
@@ -2081,6 +2091,25 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
         render(*open(PdfText(page).withTable())->getPage(0), 10);
         EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n") << c.name;
     }
+}
+
+// Some programs put each translucent object into a group of the page's size, and others place such pages in forms.
+TEST_F(PdfPages, drawingsOfManyGroupsAreWhole) {
+    constexpr int first = 9, count = 500;
+    std::string names, content;
+    Objects groups;
+    for (int number = first; number < first + count; ++number) {
+        const std::string name = "/G" + std::to_string(number) + " ";
+        names += name + std::to_string(number) + " 0 R ";
+        content += name + "Do ";
+        groups.push_back(group(cells(number + 1 == first + count ? 3 : 0)));
+    }
+    const std::string drawing =
+        stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /XObject << " + names + ">> >>", content);
+    Objects page = onePage("/A Do", {form("/B Do"), form("/C Do"), drawing});
+    page.insert(page.end(), groups.begin(), groups.end());
+    EXPECT_EQ(cellsOf(render(page)), "K..K....");
+    EXPECT_EQ(told, "");
 }
 
 // Millions of dots take little time if they are filled at once.

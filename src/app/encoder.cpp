@@ -223,7 +223,7 @@ void CEncoder::run() {
             timer.stop();
         }
     } catch (...) {
-        fail({getFailureLine(), describeException()});
+        fail({getFailureLine(), describeEncodingFailure(*m_root->getTempStore())});
     }
     if (!written)
         discard();

@@ -61,12 +61,24 @@ static std::string explainException() {
     }
 }
 
-std::string describePageFailure(DIZ::IEDLTempStore& store) {
+// Empty while there was room for all temporary files.
+static std::string describeStoreFailure(DIZ::IEDLTempStore& store) {
     try {
         store.requireNoRefusalsSince(0);
+        return {};
     } catch (...) {
         return "The page needs more temporary files than there is room for (" + describeException() + ")";
     }
+}
+
+std::string describeEncodingFailure(DIZ::IEDLTempStore& store) {
+    const std::string storeFailure = describeStoreFailure(store);
+    return storeFailure.empty() ? describeException() : storeFailure;
+}
+
+std::string describePageFailure(DIZ::IEDLTempStore& store) {
+    if (std::string storeFailure = describeStoreFailure(store); !storeFailure.empty())
+        return storeFailure;
     std::string message = describeException();
     std::replace(message.begin(), message.end(), '\n', ' ');
     message.erase(message.find_last_not_of(' ') + 1);

@@ -11,8 +11,9 @@ class IEDLTempStore;
 
 // Returns the message of the exception that is being handled.
 std::string describeException();
-// Does the same for a page that can't be written: the line gives the reason in a user's words, then the message. Once
-// the temporary store was full, that is the reason of every failure.
+// These do the same for a page that can't be encoded, or can't be drawn. Once the temporary store was full, that is the
+// reason of every failure. For drawing, the line gives the reason in a user's words, then the message.
+std::string describeEncodingFailure(DIZ::IEDLTempStore& store);
 std::string describePageFailure(DIZ::IEDLTempStore& store);
 // Returns the program's exit code for the exception that is being handled. It is never 0.
 int exitCodeOfException();

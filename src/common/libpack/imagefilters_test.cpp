@@ -310,8 +310,8 @@ TEST_F(ImageFilters, downsamplers) {
     for (int x = 1; x < 18; ++x)
         EXPECT_EQ(halved[10][size_t(x)], 2 * x + 1);
     // Two bands stay two bands when only their length is reduced.
-    const auto shortened = through(image(gray, 8, {Row(12, 10), Row(12, 200)}),
-                                   Filter::create(factory, 32, 96, Filter::eBicubic));
+    const auto shortened =
+        through(image(gray, 8, {Row(12, 10), Row(12, 200)}), Filter::create(factory, 32, 96, Filter::eBicubic));
     EXPECT_EQ(shortened, (Rows{Row(4, 10), Row(4, 200)}));
 }
 

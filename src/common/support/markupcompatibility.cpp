@@ -3,6 +3,7 @@
 #include "controller/edlerror.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace DIZ {
 
@@ -49,9 +50,9 @@ void DizMarkupCompatibility::readControlAttribute(DizName localName, const char*
 
     if (localName == names.ignorable) {
         context.ignorableRead = true;
-        for (DizName name : readPrefixes(value))
-            if (!isUnderstood(name))
-                context.ignorable.push_back(name);
+        context.declared = readPrefixes(value);
+        std::ranges::copy_if(context.declared, std::back_inserter(context.ignorable),
+                             [this](DizName name) { return !isUnderstood(name); });
     } else if (localName == names.mustUnderstand) {
         for (DizName name : readPrefixes(value))
             if (!isUnderstood(name))
@@ -72,8 +73,8 @@ void DizMarkupCompatibility::checkContext(uint32_t depth) const {
     const Context& context = m_contexts.back();
     const auto check = [&](const std::vector<Item>& items, EDLErrorCode error) {
         for (const Item& item : items)
-            if (std::find(context.ignorable.begin(), context.ignorable.end(), item.namespaceUri) ==
-                context.ignorable.end())
+            if (std::find(context.declared.begin(), context.declared.end(), item.namespaceUri) ==
+                context.declared.end())
                 throwError(error, item.namespaceUri->text);
     };
     check(context.preserveAttributes, errPreserveItems);

@@ -51,7 +51,8 @@ private:
     struct Context {
         uint32_t depth = 0;
         bool ignorableRead = false;
-        std::vector<DizName> ignorable; // It holds only namespaces that the client doesn't understand.
+        std::vector<DizName> declared;  // These are all that the Ignorable attribute names.
+        std::vector<DizName> ignorable; // It holds only those of them that the client doesn't understand.
         std::vector<Item> processContent, preserveElements, preserveAttributes;
     };
 

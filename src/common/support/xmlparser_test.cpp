@@ -145,6 +145,7 @@ TEST_F(XMLParserTest, foreignMarkup) {
         {"mc:Ignorable='x' mc:ProcessContent='x:a'", "<x:a xml:space='preserve'/>", "1008"},
         {"mc:Ignorable='x' mc:PreserveAttributes='x:b'", "<k:item x:b='2' x:c='3'/>", "(doc(item b!=2))"},
         {"mc:Ignorable='x'", "<k:item mc:ProcessContent='x:a'/>", "1042"},
+        {"mc:Ignorable='k' mc:ProcessContent='k:item' mc:PreserveElements='k:*'", "<k:item/>", "(doc(item))"},
         {"mc:PreserveElements='x:*'", "", "1038"},
         {"mc:MustUnderstand='k'", "", "(doc)"},
         {"mc:MustUnderstand='x'", "", "1018"},

@@ -223,7 +223,8 @@ TEST_F(DOMAdapterTest, dashesWithoutLengthOrEndAreASolidLine) {
         const auto line = IDOMPathNode::create(factory, path("M 1,2 L 5,2"), nullptr);
         line->setStroke(rgb(0, 0, 0));
         line->setStrokeThickness(1.5);
-        line->setStrokeDashArray({length, length});
+        line->setStrokeDashArray({length, 0});
+        line->setStrokeDashOffset(length);
         page->appendChild(line);
         EXPECT_EQ(draw(page), "......\n.####.\n.####.\n......\n");
         EXPECT_EQ(m_messages, "");

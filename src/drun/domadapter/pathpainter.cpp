@@ -47,11 +47,12 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
     if (!lengths)
         throw CEngineFailure{rip_status::VMerror};
     const ps_holder held(ctx, lengths);
-    // A dash of this length never ends on a page. The engine refuses patterns whose length is no finite float.
+    // A dash of this length never ends on a page. The engine refuses lengths and offsets that are no finite floats.
     constexpr double longest = 1e30;
     for (size_t i = 0; i < dashes.size(); ++i)
         lengths->items[i] = ps_value::of_real(static_cast<float>(std::min(dashes[i] * unit, longest)));
-    check(gs_setdash(ctx, lengths, static_cast<float>(path.getStrokeDashOffset() * unit)));
+    const double offset = std::clamp(path.getStrokeDashOffset() * unit, -longest, longest);
+    check(gs_setdash(ctx, lengths, static_cast<float>(offset)));
     gs_stroke_margin(&gs);
 }
 

@@ -485,9 +485,10 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         check(ps_ostack_reserve(m_ctx, 1));
         *++m_ctx->op = ps_ref(known->second);
     } else {
-        // Mirrored tiles may hold others, and that a dozen times over. A document gets a pattern for each place.
+        // Mirrored tiles may hold others, and that a dozen times over. A document gets a pattern for each place. Symbols
+        // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
         constexpr double workForPattern = 150; // Writing it takes as long as so many marks.
-        if (m_page.output && m_page.repeats && !countWork(workForPattern)) {
+        if (m_page.output && m_page.repeats > 1 && !countWork(workForPattern)) {
             use = eBrushUse::nothing;
             co_return;
         }

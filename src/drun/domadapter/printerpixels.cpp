@@ -8,7 +8,6 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domimage.h"
-#include "dom/resources/domimagefilter.h"
 #include "drun/storedimage.h"
 
 #include <algorithm>
@@ -45,17 +44,17 @@ struct CFree {
     void operator()(uint8_t* bytes) const { std::free(bytes); }
 };
 
-// A picture and its mask, reduced to the page's pixels. A pixel has the mean colour of the samples that the mask shows.
-// It can only be painted or not, which is chosen by a dither, so that an area keeps its tone. Bands ask for the pixels
-// that they show; the memory of all others is never touched.
+// A picture, and its mask if it has one, reduced to the page's pixels. A pixel has the mean colour of the samples that
+// the mask shows. It can only be painted or not, which is chosen by a dither, so that an area keeps its tone. Bands ask
+// for the pixels that they show; the memory of all others is never touched.
 class CReducedPicture {
 public:
-    CReducedPicture(uint32_t width, uint32_t height, uint32_t channels)
+    CReducedPicture(uint32_t width, uint32_t height, uint32_t channels, bool isMasked)
         : m_width(width), m_height(height), m_channels(channels), m_samples(allocate(getSampleBytes())),
-          m_bits(allocate(getMaskBytes())) {}
+          m_bits(isMasked ? allocate(getMaskBytes()) : nullptr) {}
 
-    // Reads the pixels from (x0, y0) up to (x1, y1).
-    void read(IImageFrame& picture, IImageFrame& mask, uint32_t x0, uint32_t y0, uint32_t x1, uint32_t y1) {
+    // Reads the pixels from (x0, y0) up to (x1, y1). The mask is null if there is none.
+    void read(IImageFrame& picture, IImageFrame* mask, uint32_t x0, uint32_t y0, uint32_t x1, uint32_t y1) {
         const uint32_t columns = picture.getWidth(), rows = picture.getHeight();
         const auto first = [](uint32_t pixel, uint32_t samples, uint32_t pixels) {
             return uint32_t(uint64_t{pixel} * samples / pixels);
@@ -66,10 +65,11 @@ public:
         std::vector<CShare> shares;
         for (uint32_t x = firstColumn; x < columns && findShare(x, columns, m_width).pixel < x1; ++x)
             shares.push_back(findShare(x, columns, m_width));
-        std::vector<uint8_t> samples(picture.getRowBytes()), bits(mask.getRowBytes());
+        std::vector<uint8_t> samples(picture.getRowBytes()), bits(mask ? mask->getRowBytes() : 0);
         if (firstRow) {
             picture.skipScanLines(firstRow);
-            mask.skipScanLines(firstRow);
+            if (mask)
+                mask->skipScanLines(firstRow);
         }
         // For each pixel from the first one on, these hold the sums of the components and how many samples are painted.
         // The last sample may reach into the pixel x1.
@@ -81,11 +81,12 @@ public:
             if (share.pixel >= y1)
                 break;
             picture.readScanLine(samples.data(), samples.size());
-            mask.readScanLine(bits.data(), bits.size());
+            if (mask)
+                mask->readScanLine(bits.data(), bits.size());
             std::fill(line.begin(), line.end(), 0.0f);
             for (size_t i = 0; i < shares.size(); ++i) {
                 const size_t x = firstColumn + i;
-                if (!(bits[x / 8] & 0x80 >> x % 8))
+                if (mask && !(bits[x / 8] & 0x80 >> x % 8))
                     continue;
                 const uint8_t* from = &samples[x * m_channels];
                 float* to = &line[(shares[i].pixel - firstPixel) * values];
@@ -133,9 +134,11 @@ private:
     void writeRow(uint32_t y, uint32_t x0, uint32_t x1, const float* sum, float samplesPerPixel) {
         for (uint32_t x = x0; x < x1; ++x, sum += m_channels + 1) {
             const float painted = sum[m_channels];
-            if (painted <= samplesPerPixel * findThreshold(x, y))
-                continue;
-            m_bits.get()[y * getMaskRowBytes() + x / 8] |= uint8_t(0x80 >> x % 8);
+            if (m_bits) {
+                if (painted <= samplesPerPixel * findThreshold(x, y))
+                    continue;
+                m_bits.get()[y * getMaskRowBytes() + x / 8] |= uint8_t(0x80 >> x % 8);
+            }
             for (size_t c = 0; c < m_channels; ++c)
                 m_samples.get()[(size_t{y} * m_width + x) * m_channels + c] =
                     uint8_t(std::min(sum[c] / painted + 0.5f, 255.0f));
@@ -177,13 +180,6 @@ shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const shar
     if (std::max(across, down) > nearlyOne)
         return brush;
 
-    if (!masked) {
-        const shared_ptr<IDOMImageFilter> filter =
-            IDOMImageDownsamplerFilter::create(factory, frame->getXResolution() * across,
-                                               frame->getYResolution() * down, IDOMImageDownsamplerFilter::eAverage);
-        return IDOMImageBrush::create(factory, IDOMFilteredImage::create(factory, image, filter), emptyRect, port,
-                                      placed->getTransform());
-    }
     const auto reduce = [](uint32_t samples, double scale) {
         return std::max(uint32_t(std::lround(samples * scale)), uint32_t{1});
     };
@@ -202,10 +198,13 @@ shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const shar
     };
     const auto [x0, x1] = range(area.x, area.width, port.x, port.width, width);
     const auto [y0, y1] = range(area.y, area.height, port.y, port.height, height);
-    CReducedPicture reduced(width, height, frame->getNumChannels());
-    reduced.read(*frame, *masked->getImageSource()->getImageFrame(factory), x0, y0, x1, y1);
+    CReducedPicture reduced(width, height, frame->getNumChannels(), bool(masked));
+    const shared_ptr<IImageFrame> mask = masked ? masked->getImageSource()->getImageFrame(factory) : nullptr;
+    reduced.read(*frame, mask.get(), x0, y0, x1, y1);
     const shared_ptr<IDOMBrush> picture = IDOMImageBrush::create(
         factory, reduced.createPicture(factory, frame->getColorSpace()), emptyRect, port, placed->getTransform());
+    if (!masked)
+        return picture;
     return IDOMMaskedBrush::create(factory, reduced.createMask(factory), picture, emptyRect, port,
                                    placed->getTransform());
 }

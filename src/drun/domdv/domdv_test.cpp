@@ -235,6 +235,21 @@ TEST_F(DOMDeviceTest, takesCalculatorsWrittenAsProcedures) {
     }
 }
 
+TEST_F(DOMDeviceTest, oneFunctionInAnArrayGivesAllComponents) {
+    const shared_ptr<IDOMFixedPage> page =
+        draw("<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] /Function [<< /FunctionType 2 /Domain [0 1] "
+             "/N 1 /C0 [1 0 0] /C1 [0 0.5 1] >>] >> shfill");
+    ASSERT_TRUE(page) << m_messages;
+    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
+    ASSERT_TRUE(mark);
+    const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
+    ASSERT_TRUE(shading) << describe(*page);
+    const float in = 1;
+    float out[3] = {};
+    shading->getFunction()->evaluate(&in, out);
+    EXPECT_EQ(std::vector(out, out + 3), (std::vector<float>{0, 0.5F, 1}));
+}
+
 // A developer's callback hears what the page goes without.
 TEST_F(DOMDeviceTest, reportsWhatItIgnores) {
     static std::string heard;

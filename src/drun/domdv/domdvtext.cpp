@@ -90,6 +90,22 @@ void CDomDvTextState::close() {
     interrupt();
 }
 
+// In the group of their text, glyphs take away all that lies beneath them. By an opacity that counts as shape they
+// would take away only a part, and those of one string would show through each other. What such text itself leaves of
+// the marks of a knockout group around it does depend on that shape.
+static void knockOutWholly(IDOMNode& textGroup) {
+    for (const IDOMNode* around = textGroup.parentNode(); around; around = around->parentNode())
+        if (around->getNodeType() == eNodeTransparencyGroup &&
+            static_cast<const IDOMTransparencyGroup*>(around)->getKnockout())
+            return;
+    const auto knockOut = [](const shared_ptr<IDOMNode>& mark) {
+        if (isPropertySet(*mark, "AlphaIsShape", false))
+            mark->setProperty("AlphaIsShape", PValue(false));
+        return true;
+    };
+    textGroup.walkTree(knockOut, false, false); // A glyph that is drawn by a procedure may be a group of marks.
+}
+
 void CDomDvTextState::interrupt() {
     const IDOMNode* only = m_group.get();
     while (only && only->firstChild() == only->lastChild() &&
@@ -100,6 +116,8 @@ void CDomDvTextState::interrupt() {
         IDOMNode& below = *m_group->parentNode();
         below.insertChild(m_group, m_group->extractChild(m_group->getFirstChild()), false);
         below.extractChild(m_group);
+    } else if (m_group) {
+        knockOutWholly(*m_group);
     }
     m_group = nullptr;
 }

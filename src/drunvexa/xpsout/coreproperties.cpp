@@ -23,7 +23,7 @@ PValue getProperty(const IDOMMetadata& metadata, const char* name) {
     const char* key = getInformationKeyOf(name);
     if (!metadata.getValue(IDOMMetadata::eCoreProperties, name, value) && key)
         metadata.getValue(IDOMMetadata::ePDFInformation, key, value);
-    return value.kind() == PValue::textList ? PValue(getInformationText(key, value)) : value;
+    return value.kind() == PValue::textList ? PValue(getInformationText(key ? key : name, value)) : value;
 }
 
 void writeDate(CXMLWriter& xml, const char* name, const IEDLTime& time) {

@@ -548,6 +548,7 @@ TEST_F(XPSOutput, titleAndAuthorOfAPDFGoThereAndBack) {
     };
     information->setValue(IDOMMetadata::ePDFInformation, "Title", listOf(u"The title", u"Der Titel"));
     information->setValue(IDOMMetadata::ePDFInformation, "Author", listOf(u"Ann", u"Bob"));
+    information->setValue(IDOMMetadata::eCoreProperties, "category", listOf(u"Form", u"Plan"));
     const Assembly source = open(TestPackage::ofPage(""));
     source->setCoreProperties(information);
     const CEDLString bytes = write(source);

@@ -92,13 +92,14 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
     const bool upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
     if (upright || box.region || !(ctx->gs->device_flags & dev_takes_regions))
         return rip_status::ok;
-    // Some writers give a boundless box to a small drawing. It has no neighbours to meet, and a region with all its rows
-    // would take long to make and much memory.
+    // Some writers give a boundless box to a small drawing. It has no neighbours to meet, and a region with all its
+    // rows would take long to make and much memory.
     constexpr float boundless = 50000; // pixels
     path_stroke_outline(ctx, &box);
     if (!(box.box.x1 - box.box.x0 < boundless && box.box.y1 - box.box.y0 < boundless))
         return rip_status::ok;
-    return path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    const rip_status status = path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    return status == rip_status::limitcheck ? rip_status::ok : status; // Nobody sees a box that is so far away.
 }
 
 struct cell_frame {

@@ -643,11 +643,10 @@ private:
             mtx_concat(product, {matrix[0], matrix[1], matrix[2], matrix[3], matrix[4], matrix[5]}, ctx->gs->ctm);
             gs_set_ctm(ctx, product);
         }
-        if (!ps_is_array(state.form_bbox))
-            return rip_status::ok;
-        if (!ps_get_float_array(state.form_bbox, box, 4))
-            return pdf_tolerate(ctx, rip_status::typecheck, loss_setting);
-        RETURN_IF_FAILED(pdf_clip_to_box(ctx, box));
+        if (ps_is_array(state.form_bbox))
+            RETURN_IF_FAILED(ps_get_float_array(state.form_bbox, box, 4)
+                                 ? pdf_clip_to_box(ctx, box)
+                                 : pdf_tolerate(ctx, rip_status::typecheck, loss_setting));
         if (state.kind == content_kind::group)
             pdf_count_nested_group(ctx, state);
         return rip_status::ok;

@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cstdint>
+#include <set>
 
 namespace rip {
 
@@ -230,8 +231,12 @@ struct pdf_globals {
     // These count the forms, soft masks and patterns of the page that were run deep within others: see
     // pdf_nests_too_often.
     int32_t nested_contents = 0, nested_masks = 0;
+    std::set<int32_t> nested_groups; // These are the object numbers of such transparency groups.
     // Each pass over a page begins so, and leaves out the same as the one before.
-    void count_anew() { cycles = glyphs_within_others = nested_contents = nested_masks = 0; }
+    void count_anew() {
+        cycles = glyphs_within_others = nested_contents = nested_masks = 0;
+        nested_groups.clear();
+    }
     pdf_operator_index* operators = nullptr;
 };
 

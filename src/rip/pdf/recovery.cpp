@@ -147,6 +147,9 @@ void pdf_count_nested_group(rip_context* ctx, const pdf_exec_state& group) {
     const gstate& gs = *ctx->gs;
     if (!gs.clip || !gs.page_device || !group.parent || count_levels(*group.parent) < deep_level)
         return;
+    // Drawings may have any number of groups. Only those that are drawn again and again multiply the work.
+    if (ctx->pdf->nested_groups.insert(group.stream_object).second)
+        return;
     const pixel_box& page = gs.page_device->device_box;
     const device_box& clip = gs.clip->box;
     const double page_area = (double{page.x1} - page.x0) * (double{page.y1} - page.y0);

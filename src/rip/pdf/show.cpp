@@ -411,9 +411,10 @@ private:
         if (state.flags & exec_text_group || !state.in_text() || !state.gs->transparency.text_knockout)
             return rip_status::ok;
         bool grouped = false;
+        state.flags |= exec_text_group; // The first mark's parameters depend on it.
         const rip_status status = pdf_begin_mark_group(ctx, state, grouped, paints);
-        if (grouped)
-            state.flags |= exec_text_group;
+        if (!grouped)
+            state.flags &= ~uint32_t{exec_text_group};
         return status;
     }
 

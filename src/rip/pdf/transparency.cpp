@@ -48,8 +48,19 @@ void pdf_transparency_flags_update(rip_context* ctx, pdf_exec_state& state) {
     params.mark_flags = flags;
 }
 
+static bool is_in_text_group(const pdf_exec_state& state) {
+    for (const pdf_exec_state* s = &state; s; s = s->parent)
+        if (s->flags & exec_text_group)
+            return true;
+    return false;
+}
+
 tr_params pdf_params_of_mark(const pdf_exec_state& state, pdf_paints paints) {
     tr_params params = state.gs->transparency;
+    // Glyphs take away all that lies beneath them in the group of their text. By an opacity that counts as shape they
+    // would take away only a part. That shape matters to a knockout group around the text.
+    if (params.alpha_is_shape && state.document->composited && !state.gs->in_knockout_group && is_in_text_group(state))
+        params.alpha_is_shape = 0;
     if (state.document->composited && paints == pdf_paints::fill)
         params.stroke_alpha = 1;
     if (state.document->composited && paints == pdf_paints::stroke)
@@ -63,10 +74,7 @@ bool pdf_is_clear(const pdf_exec_state& state, pdf_paints paints) {
                                (paints == pdf_paints::stroke && params.stroke_alpha <= 0);
     if (!shows_nothing || !state.document->composited || state.gs->in_knockout_group || state.gs->in_cell)
         return false;
-    for (const pdf_exec_state* s = &state; s; s = s->parent)
-        if (s->flags & exec_text_group)
-            return false;
-    return true;
+    return !is_in_text_group(state);
 }
 
 rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state, pdf_paints paints, bool force) {

@@ -57,6 +57,8 @@ rip_status read_functions(rip_context* ctx, const ps_dict* dict, shading_record&
     if (!ps_is_array(given.value))
         return take(given.value, s.ncomps);
     const auto* all = given.value.as<ps_array>();
+    if (all->length == 1) // Some writers put the function for all components into an array.
+        return take(all->items[0], s.ncomps);
     if (all->length != static_cast<uint32_t>(s.ncomps))
         return given.wrong();
     for (const ps_value one : *all)

@@ -333,6 +333,18 @@ TEST_F(RopFlattener, patternsKeepTheirToneAtLowResolutions) {
         EXPECT_NEAR(stroked.at(x, 1)[0], 128, 1) << x;
 }
 
+// The height of an A4 sheet isn't whole in the page's pixels, nor is the resolution that the picture is reduced to.
+TEST_F(RopFlattener, patternsStaySharpOnPagesOfAnyHeight) {
+    startPage(false);
+    page = IDOMFixedPage::create(factory, size, size - 0.1);
+    add({0x5A}, {0, 0, size, size}, plain(black), stripes({white, black}, true));
+    flatten();
+    const CPicture picture = render(page, 0.5);
+    for (uint32_t y = 0; y < size / 2; ++y)
+        for (uint32_t x = 0; x < size / 2; ++x)
+            EXPECT_EQ(picture.at(x, y)[0], model[2 * y][2 * x][0]) << x << " " << y;
+}
+
 TEST_F(RopFlattener, anOpaqueResultDropsThoseThatItHides) {
     startPage(true);
     add({0x66}, {4, 4, 8, 8}, stripes({red, blue}), plain(black));
