@@ -152,7 +152,7 @@ void pdf_count_nested_group(rip_context* ctx, const pdf_exec_state& group) {
         return;
     const pixel_box& page = gs.page_device->device_box;
     const device_box& clip = gs.clip->box;
-    const double page_area = (double{page.x1} - page.x0) * (double{page.y1} - page.y0);
+    const double page_area = (double(page.x1) - page.x0) * (double(page.y1) - page.y0);
     const double area = std::max(double{clip.x1} - clip.x0, 0.0) * std::max(double{clip.y1} - clip.y0, 0.0);
     if (page_area > 0)
         ctx->pdf->nested_contents += static_cast<int32_t>(contents_per_page * std::min(area / page_area, 1.0));
