@@ -571,6 +571,39 @@ TEST(DistilledPDFPages, stayTransparent) {
     }
 }
 
+// In RGB, a formula would turn pure inks into the brightest lights.
+TEST(DistilledPDFPages, keepTheirInksAsImages) {
+    const std::string cyan = "1 0 0 0 k 0 0 4 4 re f ", red = "1 0 0 rg 4 0 4 4 re f ", black = "0 g 0 0 4 4 re f ",
+                      pattern = "/Pattern cs /P scn 0 0 8 4 re f ", image = "4 0 0 4 0 0 cm /I Do ",
+                      axial = "/Pattern cs /A scn 0 0 4 4 re f ";
+    const struct {
+        std::string content;
+        const char* space;
+    } cases[] = {
+        {cyan, "DeviceCMYK"},    {black + cyan, "DeviceCMYK"}, {cyan + red, "DeviceRGB"}, {black, "DeviceRGB"},
+        {pattern, "DeviceCMYK"}, {image, "DeviceCMYK"},        {axial, "DeviceCMYK"},     {"/A sh ", "DeviceCMYK"},
+    };
+    const std::string shading = "<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 4 0] /Extend [true true] "
+                                "/Function << /FunctionType 2 /Domain [0 1] /C0 [1 0 0 0] /C1 [0 1 0 0] /N 1 >> >>";
+    for (const auto& c : cases) {
+        const std::string pdf =
+            PdfText(onePage("/G gs " + c.content,
+                            "/ExtGState << /G << /ca 0.5 >> >> /XObject << /I 6 0 R >> /Shading << /A " + shading +
+                                " >> /Pattern << /P 5 0 R /A << /PatternType 2 /Shading " + shading + " >> >>",
+                            "",
+                            {stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 8 4] /XStep 8 /YStep 4 "
+                                    "/Resources << >>",
+                                    cyan),
+                             stream("/Type /XObject /Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
+                                    "/ColorSpace /DeviceCMYK",
+                                    std::string("\xff\0\0\0", 4))}))
+                .withTable();
+        const PDFFile file = distil(jobOfPDF(pdf));
+        EXPECT_EQ(file.messages, "") << c.content;
+        EXPECT_EQ(countOf(file.text(), std::string("/Indexed /") + c.space), 1) << c.content << file.text();
+    }
+}
+
 // What was written for one use of an image must not stand for a use that looks different.
 TEST(DistilledPDFPages, showARepeatedImageAsEachUseAsksFor) {
     const std::string image = "/Type /XObject /Subtype /Image /Width 2 /Height 1 ",

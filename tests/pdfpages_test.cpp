@@ -1642,6 +1642,12 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
                 "/Mask [0 0 0 255 0 255]",
                 "000000 E029D1 000000 000000 000000 000000 000000 000000")},
          "RG......"},
+        {"one with ranges far beyond all colours",
+         "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ColorSpace << /X [/Lab << /WhitePoint "
+                 "[0.9642 1 0.8249] /Range [-1000000000 1000000000 -1000000000 1000000000] >>] >> >>",
+                 "/X cs 54 81 70 sc" + cells(0))},
+         "R......."},
         {"calibrated spaces with entries that can't be",
          "/A Do",
          {stream(

@@ -26,6 +26,7 @@
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace DrunVexa {
@@ -435,6 +436,9 @@ private:
             black = {0, 0, 0};
         // Colours can't be converted to or from a space without any width. Nobody sees this much.
         constexpr double least = 0.001;
+        constexpr double furthest = 1000; // The engine's reader of PDF files limits the ranges of colours so, too.
+        for (double& limit : range)
+            limit = std::clamp(limit, -furthest, furthest);
         for (size_t i = 0; i < 4; i += 2) {
             if (range[i] > range[i + 1]) // in damaged files
                 std::swap(range[i], range[i + 1]);

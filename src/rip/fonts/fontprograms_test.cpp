@@ -4,6 +4,7 @@
 #include "rip/fonts/program.h"
 #include "rip/fonts/truetype/cidmap.h"
 #include "rip/fonts/truetype/hinter.h"
+#include "rip/fonts/truetype/writer.h"
 #include "platform/testhost.h"
 
 #include <ft2build.h>
@@ -336,6 +337,22 @@ TEST(Type2Charstrings, blendTheOperandsOfDictionaries) {
     const std::unique_ptr<cff_font> font = cff_font::open(data, 0, std::vector{0.5F, 0.5F});
     ASSERT_TRUE(font);
     EXPECT_EQ(font->top().bbox, (std::array{0.0F, 0.0F, 125.0F, 230.0F}));
+}
+
+TEST_F(FontPrograms, keepNamesInAllScripts) {
+    const std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    sfnt_file source, written;
+    ASSERT_TRUE(source.open(data));
+    tt_build font;
+    font.name = "Caf\u00E9-\u5FAE\u8F6F(Sans)/\U00020BB7";
+    ASSERT_TRUE(tt_copy_tables(source, font));
+    font.glyphs[0]; // Every font has this glyph.
+    font.codes.emplace();
+    const byte_buffer bytes = tt_assemble(font);
+    ASSERT_TRUE(written.open(bytes));
+    EXPECT_EQ(sfnt_name(written), font.name);
+    const font_bytes names = written.table(sfnt_tag("name"));
+    EXPECT_NE(std::string(names.begin(), names.end()).find("\x5F\xAE\x8F\x6F"), std::string::npos);
 }
 
 // Stems get whole pixels, and flat and round letters stand on one row.

@@ -290,6 +290,9 @@ private:
         RETURN_IF_FAILED(optional_numbers(given.get().as<ps_dict>(), "Range"_n, range, has_range));
         if (!has_range)
             range = {-100, 100, -100, 100};
+        constexpr float furthest = 1000; // No colour lies there. Conversions fail for much larger ranges.
+        for (float& limit : range)
+            limit = std::clamp(limit, -furthest, furthest);
         if (!pdf_get_numbers(ctx, doc, ps_dict_get(dict, "WhitePoint"_n), white))
             return rip_status::typecheck;
         const auto [amin, amax] = std::minmax(range[0], range[1]); // Damaged files have them the wrong way round.

@@ -161,6 +161,8 @@ rip_status dist_colour_sync(dist_content& content, dist_side side, const dist_co
     dist_colour& in_force = stroke ? content.emitted.stroke : content.emitted.fill;
     if (colour == in_force || !content.colour_allowed || (!colour.space && !colour.pattern))
         return rip_status::ok;
+    if (colour.space)
+        dist_see_colours(content, *colour.space);
     if (needs_space_operator(colour) && (colour.space != in_force.space || !colour.pattern != !in_force.pattern)) {
         emit_space(content, colour);
         dist_emit(content, stroke ? " CS " : " cs ");
@@ -185,6 +187,7 @@ rip_status dist_special_fill(dist_content& content, rip_path* path) {
     const shading_record* shading = current.pattern->shading;
     if (!shading || shading->has_background || !covers_clip(content.ctx, path))
         return rip_status::ok;
+    RETURN_IF_FAILED(dist_see_shading(content, *shading));
     dist_object* object = nullptr;
     RETURN_IF_FAILED(dist_shading_capture(content.state, *current.pattern, object));
     dist_emit_q(content);

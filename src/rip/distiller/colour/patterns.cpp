@@ -67,7 +67,7 @@ cell_scale find_scale(const dist_state& state, const rip_matrix& cell_to_device)
 struct captured_cell {
     std::string content;
     dist_dict resources;
-    bool transparency_seen;
+    dist_seen seen{};
     cell_scale scale;
     std::weak_ptr<const bool> job; // whose objects the resources refer to
 };
@@ -81,7 +81,7 @@ rip_status end_cell(dist_content& content, display_list*& list) {
         return rip_status::ok;
     }));
     cell->resources = dist_resources_build(content);
-    cell->transparency_seen = content.transparency_seen;
+    cell->seen = content.seen;
     cell->scale = content.part<cell_scale>();
     cell->job = content.state.part<pattern_store>().job;
 
@@ -210,6 +210,13 @@ rip_status dist_shading_capture(dist_state& state, const pattern_record& pattern
     return rip_status::ok;
 }
 
+rip_status dist_see_shading(dist_content& content, const shading_record& shading) {
+    const dist_space* space = nullptr;
+    RETURN_IF_FAILED(dist_cspace_capture(content.state, shading.start_colour, space));
+    dist_see_colours(content, *space);
+    return rip_status::ok;
+}
+
 rip_status dist_pattern_capture(dist_content& content, const pattern_record* pattern, dist_object*& result) {
     dist_state& state = content.state;
     if (!pattern) {
@@ -219,7 +226,9 @@ rip_status dist_pattern_capture(dist_content& content, const pattern_record* pat
     }
     const captured_cell* const cell = pattern->tiling ? cell_of(*pattern) : nullptr;
     if (cell)
-        content.transparency_seen |= cell->transparency_seen;
+        content.seen |= cell->seen;
+    if (pattern->shading)
+        RETURN_IF_FAILED(dist_see_shading(content, *pattern->shading));
     const rip_matrix& to_device = pattern->tiling ? pattern->tiling->cell_state.ctm : pattern->shading->matrix;
     const rip_matrix placement = rounded(dist_to_stream(content, cell ? cell->scale.stream_to(to_device) : to_device));
     // An uncoloured cell is painted as its mark is.

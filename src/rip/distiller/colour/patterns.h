@@ -13,6 +13,9 @@ rip_status dist_pattern_capture(dist_content& content, const pattern_record* pat
 // Gives the object of a shading pattern's shading.
 rip_status dist_shading_capture(dist_state& state, const pattern_record& pattern, dist_object*& result);
 
+// Notes that the stream shows the colours of this shading.
+rip_status dist_see_shading(dist_content& content, const shading_record& shading);
+
 // Returns the device "@distpattern", which takes the marks of a cell while `makepattern` runs its procedure.
 dev_class dist_pattern_device();
 

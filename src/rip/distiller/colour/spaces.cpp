@@ -5,6 +5,7 @@
 #include "rip/colour/colour.h"
 #include "rip/distiller/colour/icc.h"
 #include "rip/distiller/colour/prepare.h"
+#include "rip/distiller/device/content.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/digest.h"
@@ -356,6 +357,14 @@ static rip_status capture_without_profile(dist_state& state, const colour_record
     RETURN_IF_FAILED(dist_without_waiting(state.ctx, dist_cspace_resource(state, space, result)));
     store.remember(space, result);
     return rip_status::ok;
+}
+
+void dist_see_colours(dist_content& content, const dist_space& space) {
+    const dist_space* shown = &space;
+    while (shown->base)
+        shown = shown->base;
+    content.seen.rgb |= shown->components() == 3;
+    content.seen.cmyk |= shown->components() == 4;
 }
 
 rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, const dist_space*& result) {

@@ -9,6 +9,7 @@
 namespace rip {
 
 struct colour_record;
+struct dist_content;
 
 enum class dist_space_kind : uint8_t { device, profiled_device, cie, indexed, separation, devicen };
 
@@ -58,6 +59,8 @@ rip_status dist_cspace_capture(dist_state& state, const colour_record& colour, c
 int32_t dist_profile_register(dist_state& state, std::string_view profile);
 // Returns the space with its device colours described by that profile, or the space itself where the two don't match.
 const dist_space& dist_space_with_profile(dist_state& state, const dist_space& plain, int32_t number);
+// Notes that the stream shows colours of this space.
+void dist_see_colours(dist_content& content, const dist_space& space);
 bool dist_cspace_known(dist_state& state, ps_value space);
 
 // These return DeviceGray, DeviceRGB or DeviceCMYK: the first as it is, the second with the profile that the job's

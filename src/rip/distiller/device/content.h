@@ -82,6 +82,19 @@ protected:
     ~dist_open_text() = default;
 };
 
+// What the marks of a stream have made use of, and those of all that it shows.
+struct dist_seen {
+    bool transparency = false;
+    bool rgb = false, cmyk = false; // The colours of calibrated spaces and of inks count as those they are made of.
+
+    dist_seen& operator|=(const dist_seen& other) {
+        transparency |= other.transparency;
+        rgb |= other.rgb;
+        cmyk |= other.cmyk;
+        return *this;
+    }
+};
+
 struct dist_content : dist_parts<dist_content> {
     // A page starts with the defaults in force; any other stream with everything unknown, inside the current clip.
     // `stream_to_device` is the matrix from the stream's own coordinates to the engine's device space.
@@ -104,7 +117,7 @@ struct dist_content : dist_parts<dist_content> {
 
     // This is false in uncoloured cells and in glyphs that are masks, where no colour, transfer or halftone is written.
     bool colour_allowed = true;
-    bool transparency_seen = false;
+    dist_seen seen{};
     bool knocks_out = false;      // True for the form of a knockout group.
     bool culls = true;            // If true, marks outside the clip's box are left out.
     int32_t text_render_mode = 0; // The page model asks for this mode.

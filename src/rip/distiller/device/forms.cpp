@@ -17,7 +17,7 @@ struct dist_form {
     float bbox[4] = {};
     // These are the form's own counts. While it is captured, they hold what the page had before.
     std::array<int64_t, 4> text_directions{};
-    bool transparency_seen = false;
+    dist_seen seen{};
 
     // This is set for the appearance of an annotation, which is never painted.
     std::optional<dist_old_reference> appearance;
@@ -100,7 +100,7 @@ rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_mat
     if (mtx_transform_rect(to_device, x0, y0, x1, y1) && dist_clipped_away(content, {x0, x1, y0, y1}))
         return rip_status::ok;
     RETURN_IF_FAILED(dist_mark_begin(content));
-    content.transparency_seen |= form.transparency_seen;
+    content.seen |= form.seen;
     for (size_t i = 0; i < form.text_directions.size(); ++i)
         content.state.text_directions[i] += form.text_directions[i];
     return dist_form_show(content, *form.object, dist_to_stream(content, user_space));
@@ -182,7 +182,7 @@ rip_status read_description(dist_content& content, const ps_dict* description, d
     if (const ps_value group = get("Group"); !(group == ps_no_value)) {
         if (!ps_is_dict(group))
             return rip_status::typecheck;
-        content.transparency_seen = true;
+        content.seen.transparency = true;
         RETURN_IF_FAILED(dist_group_value(content, *group.as<ps_dict>(), dict["Group"]));
         const dist_dict* written = dict.get("Group").as<dist_dict>();
         content.knocks_out = written && written->get("K").is_true();
@@ -258,7 +258,7 @@ rip_status end_capture(dist_content& content, display_list*& list) {
         return rip_status::undefined;
     RETURN_IF_FAILED(dist_content_into(content, *form->object));
     RETURN_IF_FAILED(form->has_identity ? write_form(state, *form->object) : dist_form_write(state, form->object));
-    form->transparency_seen = content.transparency_seen;
+    form->seen = content.seen;
     // The form's text counts each time that it is painted.
     std::swap(form->text_directions, state.text_directions);
     for (size_t i = 0; i < state.text_directions.size(); ++i)
@@ -408,7 +408,7 @@ rip_status dist_form_end(dist_content& outer) {
     put_form_name(outer.state, object);
     if (form->part<bracket>().paints_itself) // Any other one has a name, by which later marks may add to it.
         RETURN_IF_FAILED(dist_obj_write(outer.state, object));
-    parent->transparency_seen |= form->transparency_seen;
+    parent->seen |= form->seen;
 
     bracket* around = parent->find_part<bracket>();
     if (!around && !form->part<bracket>().paints_itself)

@@ -41,7 +41,7 @@ struct page_group {
 
 struct lost_transparency {
     bool any = false;
-    int32_t components = 3; // The page is blended in a space with this many.
+    int32_t components = 0; // The page's group names a space with this many, or none.
 };
 
 dist_dict attributes_of(dist_state& state, const tr_group_params& params) {
@@ -202,7 +202,12 @@ rip_status answer_lost_transparency(dist_content& content) {
     const lost_transparency lost = std::exchange(content.state.part<lost_transparency>(), {});
     if (!lost.any)
         return ps_push(ctx, ps_value::of_bool(false));
-    RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(lost.components)));
+    // A page whose group names no space is blended in that of its colours. One that mixes inks with RGB stays in RGB,
+    // which has the brighter colours.
+    dist_content& page = *content.state.page;
+    dist_flush_marks(page);
+    const int32_t of_colours = page.seen.cmyk && !page.seen.rgb ? 4 : 3;
+    RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(lost.components > 0 ? lost.components : of_colours)));
     RETURN_IF_FAILED(ps_push(ctx, ps_value::of_bool(true)));
     return rip_status::ok;
 }
@@ -255,7 +260,8 @@ rip_status dist_group_finish(dist_content& outer, dist_content& form) {
         return rip_status::handled;
     }
     RETURN_IF_FAILED(dist_mark_begin(outer));
-    outer.transparency_seen = true;
+    outer.seen |= form.seen;
+    outer.seen.transparency = true;
     RETURN_IF_FAILED(dist_form_show(outer, *object, dist_to_stream(outer, form.to_device)));
     return rip_status::handled;
 }

@@ -169,7 +169,7 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
     if (!tr_is_plain(wanted.transparency) || !tr_is_plain(content.emitted.ext.transparency)) {
         if (!content.knocks_out || !mtx_is_identity(mask_place))
             dist_flush_marks(content);
-        content.transparency_seen = true;
+        content.seen.transparency = true;
     }
 
     dict["Type"] = dist_name{"ExtGState"};

@@ -81,7 +81,7 @@ rip_status dist_page_dict_fill(dist_state& state) {
         page["UserUnit"] = state.user_unit;
     if (const int32_t rotation = dist_page_rotation(state, device))
         page["Rotate"] = rotation;
-    if (content.transparency_seen || state.params.force_emit_page_group)
+    if (content.seen.transparency || state.params.force_emit_page_group)
         RETURN_IF_FAILED(dist_page_group(content, page));
     page["Resources"] = dist_resources_build(content);
     dist_page_obj(state, state.current_page()).dict().merge(page);

@@ -39,7 +39,8 @@ rip_status copy_source(dist_state& state, const dist_encoded_source& source, dis
     return stream.data->status();
 }
 
-rip_status describe_samples(dist_state& state, const dist_encoded_image& encoded, dist_dict& entries) {
+rip_status describe_samples(dist_content& content, const dist_encoded_image& encoded, dist_dict& entries) {
+    dist_state& state = content.state;
     const image_record& image = encoded.image;
     const auto n = static_cast<size_t>(image.ncomps);
     entries = dist_image_entries(image.width, image.height, image.interpolate);
@@ -48,6 +49,7 @@ rip_status describe_samples(dist_state& state, const dist_encoded_image& encoded
         RETURN_IF_FAILED(dist_cspace_capture(state, *image.colour, space));
         if (space->to_base) // the samples would have to be converted
             return rip_status::handled;
+        dist_see_colours(content, *space);
         entries["ColorSpace"] = dist_cspace_value(state, *space);
     }
     if (image.bits != 0)
@@ -85,7 +87,7 @@ rip_status dist_image_write_encoded(dist_content& content, const dist_encoded_im
     }
     if (image.kind == image_kind::stencil)
         return dist_image_write(content, image, std::move(mask), {});
-    if (const rip_status status = describe_samples(content.state, encoded, samples.entries); status != rip_status::ok)
+    if (const rip_status status = describe_samples(content, encoded, samples.entries); status != rip_status::ok)
         return status;
     RETURN_IF_FAILED(copy_source(content.state, encoded.samples, samples));
     if (content.part<dist_image_requests>().is_soft_mask)

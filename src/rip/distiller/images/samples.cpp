@@ -39,13 +39,16 @@ std::string preferred_filter_of(rip_context* ctx, const image_record& image) {
 } // namespace
 
 rip_status dist_image_space(dist_content& content, const image_record& image, const dist_space*& space) {
-    if (const ps_value given = dist_image_colour_space(content))
-        return dist_without_waiting(content.ctx, dist_cspace_resource(content.state, given, space));
-    if (image.colour) {
+    if (const ps_value given = dist_image_colour_space(content)) {
+        RETURN_IF_FAILED(dist_without_waiting(content.ctx, dist_cspace_resource(content.state, given, space)));
+    } else if (image.colour) {
         RETURN_IF_FAILED(dist_cspace_capture(content.state, *image.colour, space));
-        return dist_without_waiting(content.ctx, dist_duotone_samples(content.state, image.colour->space, space));
+        RETURN_IF_FAILED(
+            dist_without_waiting(content.ctx, dist_duotone_samples(content.state, image.colour->space, space)));
+    } else {
+        space = &dist_device_space(content.state, 1);
     }
-    space = &dist_device_space(content.state, 1);
+    dist_see_colours(content, *space);
     return rip_status::ok;
 }
 

@@ -68,7 +68,7 @@ rip_status begin_painting(dist_content& content, const image_record& placed, boo
 }
 
 rip_status paint(dist_content& content, const image_record& placed, dist_object& object, bool has_soft_mask) {
-    content.transparency_seen |= has_soft_mask;
+    content.seen.transparency |= has_soft_mask;
     RETURN_IF_FAILED(begin_painting(content, placed, has_soft_mask));
     dist_emit_resource(content, dist_resource::xobject, object, "Im");
     dist_emit(content, " Do\n");

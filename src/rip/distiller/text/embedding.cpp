@@ -117,7 +117,12 @@ bool dist_glyph_is_embedded(dist_state& state, const text_code& shown) {
 std::string dist_font_base_name(dist_state& state, std::string_view name, const dist_face& face) {
     // With a tag and a CMap's name it must still be a name that every reader takes.
     constexpr size_t longest = 100;
-    std::string result(name.substr(font_name_has_subset_tag(name) ? subset_tag_length : 0, longest));
+    name.remove_prefix(font_name_has_subset_tag(name) ? subset_tag_length : 0);
+    size_t length = std::min(name.size(), longest);
+    // A character of UTF-8, which has up to four bytes, stays whole.
+    while (length < name.size() && length > longest - 3 && (name[length] & 0xC0) == 0x80)
+        --length;
+    std::string result(name.substr(0, length));
     std::erase(result, '\0');
     // A reader looks for a missing font under the name that the source has given it.
     const char* edits_always = std::getenv("VEXA_DONT_USE_RAW_REQUESTED_FONT_NAME");

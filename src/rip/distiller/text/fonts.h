@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/distiller/areas.h"
+#include "rip/distiller/device/content.h"
 #include "rip/fonts/textrun.h"
 #include "rip/fonts/truetype/writer.h"
 
@@ -63,7 +64,7 @@ struct dist_glyph {
     device_point advance; // It is measured in glyph space.
     glyph_box box;
     bool strokes = false;
-    bool transparency_seen = false;
+    dist_seen seen{};
 };
 
 // A PDF font: up to 256 glyphs of a face, or its CIDs as one CMap reads them.

@@ -187,7 +187,7 @@ bool takes_procedures(dist_content& content, const text_code& shown) {
 void show_drawn(dist_content& content, const dist_glyph& glyph, const rip_matrix& m) {
     const auto scale = static_cast<float>(1 / glyph.font->face.unit);
     content.state.part<glyphs_in_place>().count_text(1);
-    content.transparency_seen |= glyph.transparency_seen;
+    content.seen |= glyph.seen;
     dist_text_show(content, {glyph.font, &glyph}, {m.a * scale, m.b * scale, m.c * scale, m.d * scale, m.tx, m.ty},
                    wanted_mode(content));
     count_direction(content.state, dist_to_stream(content, {m.a, m.b, m.c, m.d, 0, 0}), glyph.advance);

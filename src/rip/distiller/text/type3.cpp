@@ -17,14 +17,15 @@ struct captured_glyph {
     const glyph_bracket* bracket = nullptr; // It is null when no glyph is being captured.
     dist_content* content = nullptr;        // It is null once the device has given its content up.
     glyph_box box;                          // The glyph's origin is the current point of the show.
-    bool strokes = false, transparency_seen = false;
+    bool strokes = false;
+    dist_seen seen{};
     int64_t first_mark = 0; // The marks begin here in the content's data.
     std::unique_ptr<dist_spool> data;
     decltype(dist_content::resources) resources;
 
     void take_marks() {
         static_cast<void>(dist_content_end(*content)); // The job keeps the error.
-        transparency_seen = content->transparency_seen;
+        seen = content->seen;
         data = std::exchange(content->data, std::make_unique<dist_spool>(content->state));
         resources = std::exchange(content, nullptr)->resources;
     }
@@ -213,7 +214,7 @@ rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& brac
     dist_glyph& glyph = face.glyphs[key_of(code)];
     glyph.box = box;
     glyph.strokes = captured.strokes;
-    glyph.transparency_seen = captured.transparency_seen;
+    glyph.seen = captured.seen;
     define_glyph(state, bracket, procedure, glyph);
     return rip_status::handled;
 }

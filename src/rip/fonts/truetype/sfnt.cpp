@@ -89,6 +89,33 @@ void sfnt_metrics::open(const sfnt_file& file) {
 
 // ----- names
 
+static void append_utf8(std::string& text, uint32_t character) {
+    if (character < 0x80) {
+        text += static_cast<char>(character);
+        return;
+    }
+    const int more = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+    text += static_cast<char>((0xFF00U >> (more + 1) & 0xFF) | character >> (6 * more));
+    for (int i = more - 1; i >= 0; --i)
+        text += static_cast<char>(0x80 | (character >> (6 * i) & 0x3F));
+}
+
+// Blanks and control characters are left out.
+static std::string name_of_utf16(font_bytes text) {
+    std::string name;
+    for (size_t k = 0; k + 1 < text.size(); k += 2) {
+        uint32_t character = be16_at(text, k);
+        if (const uint32_t low = be16_at(text, k + 2); character >> 10 == 0x36 && low >> 10 == 0x37) {
+            character = 0x10000 + ((character & 0x3FF) << 10 | (low & 0x3FF));
+            k += 2;
+        }
+        const bool is_half = character >> 11 == 0x1B;
+        if (character > 32 && (character < 127 || character > 160) && !is_half)
+            append_utf8(name, character);
+    }
+    return name;
+}
+
 std::string sfnt_name(const sfnt_file& file) {
     constexpr uint32_t postscript_name = 6;
     const font_bytes t = file.table(sfnt_tag("name"));
@@ -98,12 +125,12 @@ std::string sfnt_name(const sfnt_file& file) {
         if (be16_at(t, at + 6) != postscript_name || (platform != 1 && platform != 3))
             continue;
         const font_bytes text = part_of(t, size_t{be16_at(t, 4)} + be16_at(t, at + 10), be16_at(t, at + 8));
-        found.clear();
-        for (size_t k = platform == 3; k < text.size(); k += platform == 3 ? 2 : 1)
-            if (text[k] > 32 && text[k] < 127)
-                found += static_cast<char>(text[k]);
         if (platform == 3)
-            break;
+            return name_of_utf16(text);
+        found.clear();
+        for (const uint8_t c : text)
+            if (c > 32 && c < 127)
+                found += static_cast<char>(c);
     }
     return found;
 }

@@ -81,7 +81,7 @@ struct sfnt_metrics {
     }
 };
 
-// Returns the font's PostScript name from `name`, which is empty if it has none.
+// Returns the font's PostScript name from `name` in UTF-8, which is empty if it has none.
 std::string sfnt_name(const sfnt_file& file);
 // sfnt_text returns another text of `name`, reduced to Latin-1, or an empty one. It prefers the English Macintosh
 // record, then the English Windows one, and then, with `any_language`, the first Windows one.

@@ -211,6 +211,31 @@ byte_buffer system_metrics(const tt_codes& codes, font_bytes source, size_t em) 
     return out;
 }
 
+// Takes the next character of a name in UTF-8. Documents may have names in other encodings, whose bytes stay as they
+// are.
+uint32_t next_character(std::string_view text, size_t& at) {
+    const auto lead = static_cast<uint8_t>(text[at++]);
+    const size_t more = lead < 0xC0 || lead > 0xF4 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
+    uint32_t character = more ? lead & (0x3FU >> more) : lead;
+    for (size_t i = 0; i < more; ++i) {
+        if (at + i >= text.size() || (text[at + i] & 0xC0) != 0x80)
+            return lead;
+        character = character << 6 | (text[at + i] & 0x3FU);
+    }
+    at += more;
+    return character;
+}
+
+void put_utf16(byte_buffer& out, std::string_view text) {
+    for (size_t at = 0; at < text.size();) {
+        const uint32_t character = next_character(text, at);
+        if (character > 0xFFFF)
+            put_words(out, {0xD7C0 + (character >> 10), 0xDC00 + (character & 0x3FF)});
+        else
+            put_words(out, {character});
+    }
+}
+
 byte_buffer naming_table(const std::string& name) {
     std::string family = name, style = "Regular";
     if (const size_t hyphen = name.rfind('-'); hyphen != name.npos && hyphen > 0)
@@ -230,11 +255,10 @@ byte_buffer naming_table(const std::string& name) {
     for (const auto& record : records) {
         const bool wide = record.platform == windows;
         const size_t start = strings.size();
-        for (char c : record.text) {
-            if (wide)
-                strings.push_back(0);
-            strings.push_back(static_cast<uint8_t>(c));
-        }
+        if (wide)
+            put_utf16(strings, record.text);
+        else
+            strings.insert(strings.end(), record.text.begin(), record.text.end());
         put_words(out, {record.platform, 0, wide ? american_english : 0, record.id, strings.size() - start, start});
     }
     out.insert(out.end(), strings.begin(), strings.end());
