@@ -68,7 +68,7 @@ CIndicesGlyph readGlyph(const char*& next) {
     auto readLength = [&](std::optional<float>& length) {
         char* end;
         double value = dizStrtod(at, &end);
-        if (end != at)
+        if (end != at && std::isfinite(float(value)))
             length = float(value);
         at = end;
         return endField();

@@ -44,7 +44,7 @@ bool hasSoundIndices(const IDOMGlyphs::Data& data) {
     if (data.indices.find('(') == data.indices.npos && std::ranges::count(data.indices, ';') < characters)
         return true;
     try {
-        const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create(data.unicodeString, data.indices);
+        const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create(data.unicodeString, data.indices, true);
         for (uint32_t i = 0; i < clusters->getCount(); ++i) {
             const CGlyphsCluster& cluster = clusters->getCluster(i);
             const bool isOneCharacter = cluster.codePoints.size() == 1 && cluster.glyphs.size() == 1;

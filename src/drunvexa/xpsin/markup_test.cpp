@@ -109,10 +109,12 @@ TEST_F(XPSMarkup, aFaultyElementIsLeftOutAndTold) {
                                                     "<Canvas Clip='{StaticResource none}'><Path/></Canvas>"
                                                     "<Glyphs OriginX='0' OriginY='0' FontRenderingEmSize='9' "
                                                     "FontUri='/a.ttf' UnicodeString='a' Indices='1;,50'/>"
+                                                    "<Glyphs OriginX='0' OriginY='0' FontRenderingEmSize='9' "
+                                                    "FontUri='/a.ttf' UnicodeString='a' Indices='(0)1'/>"
                                                     "<Path Data='m 1,2 h 3 v 4' Fill='Red'/>"));
     ASSERT_EQ(page->firstChild(), page->lastChild());
     EXPECT_EQ(boundsOf(page->firstChild()), (Rect{1, 2, 3, 4}));
-    EXPECT_EQ(losses.describe(), (std::vector<std::string>{"4 elements are faulty and were left out",
+    EXPECT_EQ(losses.describe(), (std::vector<std::string>{"5 elements are faulty and were left out",
                                                            "1 colour is unknown and was drawn black (Red)"}));
 }
 

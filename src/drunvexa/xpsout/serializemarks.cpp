@@ -78,7 +78,7 @@ void setUpright(IEDLClassFactory* factory, IDOMGlyphs& run) {
     const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
     const double size = run.getFontRenderingEmSize();
     if (glyphs.size() != 1 || size == 0)
-        return;
+        return run.setSideways(false); // It shows nothing, whichever way it stands.
     const Matrix fromOutline =
         getGlyphMatrix(glyphs[0], {run.getOriginX(), run.getOriginY()}, size, true, IDOMGlyphs::eStyleNone);
     prependRunTransform(factory, run, concat(Matrix{1 / size, 0, 0, -1 / size, 0, 0}, fromOutline));

@@ -482,7 +482,11 @@ TEST_F(XPSOutput, nothingFillsStrokedText) {
 
 // Readers don't agree on where the glyphs of a sideways run hang when the font doesn't tell.
 TEST_F(XPSOutput, placedSidewaysGlyphsAreWrittenUpright) {
-    for (const char* indices : {"1,100,3,5;2,90,8", "1,100,3,5"}) {
+    const struct {
+        const char* indices;
+        bool hasSize;
+    } cases[] = {{"1,100,3,5;2,90,8", true}, {"1,100,3,5", true}, {"1,100,3,5", false}};
+    for (const auto& [indices, hasSize] : cases) {
         const Assembly source = openPDF(
             {{3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>"
@@ -493,6 +497,8 @@ TEST_F(XPSOutput, placedSidewaysGlyphsAreWrittenUpright) {
                 if (const auto run = dynamicCast<IDOMGlyphs>(node)) {
                     run->setIndices(indices);
                     run->setSideways(true);
+                    if (!hasSize)
+                        run->setFontRenderingEmSize(0);
                 }
                 return true;
             },
