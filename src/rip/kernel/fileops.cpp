@@ -723,8 +723,8 @@ struct filenameforall_frame {
     }
 };
 
-// The same for a path from the root. The part without wildcards may begin with the directory that the device shows, which
-// has no name below it.
+// The same for a path from the root. The part without wildcards may begin with the directory that the device shows,
+// which has no name below it.
 void find_from_root(rip_context* ctx, fs_volume& volume, std::string_view pattern, const std::string& shown_before,
                     std::vector<std::string>& found) {
     const size_t slash = pattern.rfind('/', pattern.find_first_of("*?\\"));
