@@ -514,10 +514,11 @@ struct flush_operation : file_operation {
         file_body* f = file->body;
         if (f->closed)
             return rip_status::ok;
+        const bool has_written = f->dirty;
         if (file->writable())
             if (rip_status status = ps_file_flush(ctx, file); failed(status))
                 return status;
-        if (!file->readable())
+        if (!file->readable() || has_written) // In a file for both, the next output follows the last one.
             return rip_status::ok;
         if (f->can_seek) {
             int64_t rest = ps_file_length(ctx, file);
