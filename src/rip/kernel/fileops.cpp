@@ -514,10 +514,11 @@ struct flush_operation : file_operation {
         file_body* f = file->body;
         if (f->closed)
             return rip_status::ok;
+        const bool has_written = f->dirty;
         if (file->writable())
             if (rip_status status = ps_file_flush(ctx, file); failed(status))
                 return status;
-        if (!file->readable())
+        if (!file->readable() || has_written) // In a file for both, the next output follows the last one.
             return rip_status::ok;
         if (f->can_seek) {
             int64_t rest = ps_file_length(ctx, file);
@@ -723,8 +724,8 @@ struct filenameforall_frame {
     }
 };
 
-// The same for a path from the root. The part without wildcards may begin with the directory that the device shows, which
-// has no name below it.
+// The same for a path from the root. The part without wildcards may begin with the directory that the device shows,
+// which has no name below it.
 void find_from_root(rip_context* ctx, fs_volume& volume, std::string_view pattern, const std::string& shown_before,
                     std::vector<std::string>& found) {
     const size_t slash = pattern.rfind('/', pattern.find_first_of("*?\\"));

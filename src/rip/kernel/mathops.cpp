@@ -184,11 +184,14 @@ static rip_status op_exp(rip_context* ctx, ps_object*) {
         }
         return replace(ctx, 2, n < 0 ? 1 / power : power);
     }
-    if (base < 0)
-        return rip_status::undefinedresult;
+    const float exponent = ps_number_to_float(*ctx->op);
+    if (base < 0) // Only whole powers exist, such as 2.0.
+        return exponent == std::trunc(exponent)
+                   ? replace(ctx, 2, static_cast<float>(std::pow(double{base}, double{exponent})))
+                   : rip_status::undefinedresult;
     if (base == 0)
         return replace(ctx, 2, ps_value::of_int(0));
-    return replace(ctx, 2, static_cast<float>(std::exp(std::log(double{base}) * ps_number_to_float(*ctx->op))));
+    return replace(ctx, 2, static_cast<float>(std::exp(std::log(double{base}) * exponent)));
 }
 
 // The c-th root.
