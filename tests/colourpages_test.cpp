@@ -268,6 +268,14 @@ TEST_F(ColourPages, TransferFunctions) {
         for (size_t i = 0; i < found.size(); ++i)
             EXPECT_NEAR(255 - found[i], c.inks[i], 1) << c.program << "on plate " << i;
     }
+    // Plates that an image's colorants don't name are white through their functions, too.
+    const std::string colorants = "/Cyan /Magenta /Yellow /Black /Gold",
+                      image = "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1] /ImageMatrix "
+                              "[1 0 0 1 0 0] /DataSource <9966> >> image";
+    const auto plates = planes(instance, colorants, "{0.5 mul} settransfer " + both + image);
+    const std::vector<int> filled = corner(instance, colorants, "{0.5 mul} settransfer " + both);
+    for (size_t i = 0; i < filled.size(); ++i)
+        EXPECT_NEAR(plates[i][0], filled[i], 1) << "image on plate " << i;
 }
 
 // A job can write to the arrays of the current space, and its procedures can change the state that they are called for.
