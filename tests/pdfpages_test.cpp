@@ -121,6 +121,21 @@ protected:
         return render(*open(PdfText(objects).withTable())->getPage(0));
     }
 
+    // Cyan, magenta, yellow and black, with a pixel for each cell.
+    std::array<std::array<uint8_t, 8>, 4> renderInks(const Objects& objects) {
+        CRenderParameters parameters;
+        parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+        parameters.width = 8;
+        parameters.height = 1;
+        std::array<std::array<uint8_t, 8>, 4> inks{};
+        std::vector<CFrameBufferInfo> planes;
+        for (auto& ink : inks)
+            planes.push_back({ink.data(), 0, 8, 0});
+        renderer->renderToFrameBuffers(open(PdfText(objects).withTable())->getPage(0)->getContent(), parameters,
+                                       planes);
+        return inks;
+    }
+
     static constexpr size_t header = 48; // of a raw file
 
     static std::string renderToFile(const Objects& objects, const std::string& setup, const std::string& type,
@@ -903,20 +918,25 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
 }
 
 TEST_F(PdfPages, drawnLettersOverprintAsTheirTextDoes) {
-    const auto page = open(PdfText(onePage("1 0 0 0 k" + cells(0, 8) +
-                                               "0 1 0 0 k BT /A 10 Tf /C gs (a) Tj /D gs (a) Tj " + "/C gs (a) Tj ET",
-                                           {drawnFont(7), square, "<< /op true /OPM 1 >>", "<< /op false >>"}))
-                               .withTable())
-                          ->getPage(0);
-    CRenderParameters parameters;
-    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
-    parameters.width = 8;
-    parameters.height = 1;
-    std::array<std::array<uint8_t, 8>, 4> inks{};
-    std::vector<CFrameBufferInfo> planes;
-    for (auto& ink : inks)
-        planes.push_back({ink.data(), 0, 8, 0});
-    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    const auto inks = renderInks(
+        onePage("1 0 0 0 k" + cells(0, 8) + "0 1 0 0 k BT /A 10 Tf /C gs (a) Tj /D gs (a) Tj " + "/C gs (a) Tj ET",
+                {drawnFont(7), square, "<< /op true /OPM 1 >>", "<< /op false >>"}));
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255, 0, 255, 255, 255, 255, 255, 255}));
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
+}
+
+// What the mark before them did doesn't matter.
+TEST_F(PdfPages, cellsInTheColourOfTheirMarkOverprintAsItDoes) {
+    Objects objects = onePage("1 0 0 0 k" + cells(0, 8) + "/Ink cs 1 /A scn /B gs" + cells(0) + "/C gs" + cells(1) +
+                                  "/B gs" + cells(2),
+                              {stream("/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 5 5] /XStep 5 /YStep 5 "
+                                      "/Resources << >>",
+                                      "0 0 5 5 re f"),
+                               "<< /op true >>", "<< /op false >>"});
+    std::string& resources = objects[4];
+    resources.insert(resources.find("/Index "), "/Ink [/Pattern [/Separation /Magenta /DeviceCMYK << /FunctionType 2 "
+                                                "/Domain [0 1] /N 1 /C0 [0 0 0 0] /C1 [0 1 0 0] >>]] ");
+    const auto inks = renderInks(objects);
     EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255, 0, 255, 255, 255, 255, 255, 255}));
     EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
 }
