@@ -143,7 +143,12 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
             return;
         }
     } else if (c.flags & cspace_separation && colour_colorant_renderable(ctx, c.colorant)) {
-        if (is_managed_colorant(c.colorant))
+        // Unless the page has a plate of that name, a tint of Red is red ink, which takes away the other light. No
+        // profile knows such inks.
+        const int index = colorant_process_index(c.colorant);
+        const bool is_mixed =
+            index >= colorant_red && index <= colorant_blue && !colour_colorant_is_listed(ctx, c.colorant);
+        if (!is_mixed && is_managed_colorant(c.colorant))
             map_colorants(ctx, {&c.colorant, 1}, found);
         return;
     }
