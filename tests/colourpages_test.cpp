@@ -292,6 +292,14 @@ TEST_F(ColourPages, TransferFunctions) {
     const std::vector<int> filled = corner(instance, colorants, "{0.5 mul} settransfer " + both);
     for (size_t i = 0; i < filled.size(); ++i)
         EXPECT_NEAR(plates[i][0], filled[i], 1) << "image on plate " << i;
+    // The current colour is another than the shading's.
+    const auto shaded = planes(
+        instance, colorants,
+        "<< /HalftoneType 5 /Default << /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction {pop} >> /Gold << "
+        "/HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction {pop} /TransferFunction {dup mul} >> >> sethalftone "
+        "<< /ShadingType 2 /ColorSpace [/Separation /Gold /DeviceCMYK {0 exch 0 0}] /Coords [0 0 1 0] /Extend "
+        "[true true] /Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.4] /C1 [0.4] >> >> shfill");
+    EXPECT_NEAR(shaded[4][0], 255 - 163, 1);
 }
 
 // A job can write to the arrays of the current space, and its procedures can change the state that they are called for.
@@ -468,6 +476,13 @@ TEST_F(ColourPages, ImagesInNamedColorantsOnManagedPages) {
             EXPECT_NEAR(value, c.pixel[i % c.pixel.size()], 1) << c.space << " " << i;
         }
     }
+    const auto plates = planes(files, "/Cyan /Magenta /Yellow /Black /Gold",
+                               "{dup mul} settransfer [/DeviceN [/Gold /Cyan] /DeviceCMYK {0 exch 0}] setcolorspace "
+                               "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1] /ImageMatrix "
+                               "[1 0 0 1 0 0] /DataSource <66cc> >> image",
+                               "InputCMYK=%os%cmyk.icc;OutputCMYK=%os%cmyk.icc");
+    EXPECT_NEAR(plates[0][0], 255 - 245, 1);
+    EXPECT_NEAR(plates[4][0], 255 - 163, 1);
     for (const char* name : {"srgb.icc", "cmyk.icc"})
         std::filesystem::remove(name);
 }
