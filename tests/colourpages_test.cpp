@@ -139,6 +139,19 @@ TEST_F(ColourPages, AnotherWhiteThroughTheRenderingDictionary) {
                {102, 51, 102}, "image");
 }
 
+// A data source may set colours and change dictionaries that the image's own colours come from.
+TEST_F(ColourPages, ImagesKeepTheirColoursWhenADataSourceSetsOthers) {
+    const std::string begin = "/scaled {5 1 roll pop pop pop 0 get mul} def /rendering << /ColorRenderingType 1 "
+                              "/WhitePoint [1 1 1] /TransformPQR [/scaled load dup dup] >> def rendering "
+                              "setcolorrendering /space << /WhitePoint [0.5 1 1] >> def [/CIEBasedABC space] "
+                              "setcolorspace 8 2 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode "
+                              "[0 1 0 1 0 1] /ImageMatrix [1 0 0 1 0 0] /DataSource { ";
+    for (const std::string meddling :
+         {"", "[/CIEBasedABC << /WhitePoint [0.25 1 1] >>] setcolorspace", "[/CIEBasedA space] setcolorspace",
+          "rendering /WhitePoint [0.5 1 1] put rendering setcolorrendering"})
+        expectNear(row(begin + meddling + " <FF8000> } >> image")[0], {128, 64, 0}, meddling);
+}
+
 // An image's pixels look like marks in the same colours.
 TEST_F(ColourPages, ImagesOfEverySpace) {
     const std::string unit = "[0 1]", tint = "{dup 0.5 mul 1 exch sub exch 1 exch sub 0}";
@@ -255,6 +268,14 @@ TEST_F(ColourPages, TransferFunctions) {
         for (size_t i = 0; i < found.size(); ++i)
             EXPECT_NEAR(255 - found[i], c.inks[i], 1) << c.program << "on plate " << i;
     }
+    // Plates that an image's colorants don't name are white through their functions, too.
+    const std::string colorants = "/Cyan /Magenta /Yellow /Black /Gold",
+                      image = "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1] /ImageMatrix "
+                              "[1 0 0 1 0 0] /DataSource <9966> >> image";
+    const auto plates = planes(instance, colorants, "{0.5 mul} settransfer " + both + image);
+    const std::vector<int> filled = corner(instance, colorants, "{0.5 mul} settransfer " + both);
+    for (size_t i = 0; i < filled.size(); ++i)
+        EXPECT_NEAR(plates[i][0], filled[i], 1) << "image on plate " << i;
 }
 
 // A job can write to the arrays of the current space, and its procedures can change the state that they are called for.

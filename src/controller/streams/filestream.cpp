@@ -49,11 +49,13 @@ public:
             throwError(errOpenForRead, "Stream is already open");
         if (!m_file.open(m_name->path, platform::open_read)) {
             CEDLString reason = platform::system_error_text(errno);
-            throwError(errOpenForRead, "open() failed attempting to open \"" + m_name->path + "\": " + reason);
+            throwError(errOpenForRead,
+                       repairUtf8("open() failed attempting to open \"" + m_name->path + "\": " + reason));
         }
         if (!m_file.seek(0)) {
             m_file.close();
-            throwError(errOpenForRead, "\"" + m_name->path + "\" is a pipe, but only a file can be read in any order");
+            throwError(errOpenForRead,
+                       repairUtf8("\"" + m_name->path + "\" is a pipe, but only a file can be read in any order"));
         }
         m_length = m_file.size();
         if (m_length < 0) {
@@ -179,7 +181,7 @@ public:
     void open() override {
         const CEDLString& path = m_params.path;
         if (DrunVexa::isOpenSourceFile(path))
-            throwError(errFileInUse, path);
+            throwError(errFileInUse, repairUtf8(path));
         if (m_file.is_open())
             throwError(errOpenForWrite, "Stream is already open");
         using namespace platform;
@@ -188,7 +190,7 @@ public:
             flags |= open_truncate;
         if (!m_file.open(path, flags)) {
             CEDLString reason = system_error_text(errno);
-            throwError(errOpenForWrite, "open() failed on file \"" + path + "\": " + reason);
+            throwError(errOpenForWrite, repairUtf8("open() failed on file \"" + path + "\": " + reason));
         }
         m_position = m_params.append ? std::max<int64_t>(m_file.size(), 0) : 0;
         if (m_position > 0)

@@ -153,6 +153,10 @@ TEST_F(Files, mayBePipes) {
 TEST_F(Files, reportWhatFails) {
     EXPECT_NE(errorTextOf([&] { IInputStream::createFromFile(factory, path + ".no")->open(); }).find(path + ".no"),
               CEDLString::npos);
+    // Names of files may be in another encoding.
+    EXPECT_NE(
+        errorTextOf([&] { IInputStream::createFromFile(factory, "/no/such\xe4")->open(); }).find("/no/such\ufffd\""),
+        CEDLString::npos);
     auto out = IOutputStream::createToFile(factory, "/no/such/folder", false);
     EXPECT_NE(errorTextOf([&] { out->open(); }).find("/no/such/folder"), CEDLString::npos);
 

@@ -84,7 +84,7 @@ rip_status add_behaviour(dist_state& state, ps_value space, md5_ctx& md5) {
     if (code < 0 || code & (cspace_indexed | cspace_pattern) || !ps_is_array(space))
         return rip_status::ok;
     std::shared_ptr<const function> tint;
-    const cie_space_data* cie = nullptr;
+    std::shared_ptr<const cie_space_data> cie;
     if (code & (cspace_separation | cspace_devicen)) {
         RETURN_UNLESS_OK(dist_tint_transform(state, *space.as<ps_array>(), tint));
     } else if (code & cspace_cie) {
