@@ -752,6 +752,7 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
     const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
     const std::string oneString = "/A gs BT /B 30 Tf -12.84 Tc 0 -5 Td (nn) Tj ET",
                       twoStrings = "/A gs BT /B 30 Tf 0 -5 Td (n) Tj 10 0 Td (n) Tj ET" + cells(7),
+                      huge = "/A gs BT /B 100000 Tf -76100 Tc -30000 -30000 Td (nn) Tj ET",
                       drawn = "/A gs BT /B 20 Tf -10 Tc (aa) Tj ET";
     // The pen covers the square, and a cell on either side of it.
     const std::string wide = "/A gs BT 20 w /B 30 Tf -2.84 Tc 0 -5 Td ", stroked = wide + "1 Tr (nn) Tj ET",
@@ -759,6 +760,12 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
     checkBothRoads({
         {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
         {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
+        {"too large to be kept as pixels", huge, {"<< /ca .5 >>", font}, "kkkkkkkk"},
+        {"too large to be kept as pixels, composited", huge, {"<< /ca .5 /TK false >>", font}, "????????"},
+        {"filled with a pattern, composited",
+         "/Pattern cs /C scn " + oneString,
+         {"<< /ca .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
+         "r?r....."},
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
         {"in a string whose opacity is shape", oneString, {"<< /ca .5 /AIS true >>", font}, "kkk....."},
         {"in two strings whose opacity is shape", twoStrings, {"<< /ca .5 /AIS true >>", font}, "kkk....k"},

@@ -237,7 +237,7 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
         if (glyph.glyphIndex != 0 || !hidesNotDef)
             glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
-    co_await engine(text_fill(m_ctx, glyphs));
+    co_await engine(text_fill(m_ctx, glyphs, !m_page.transparency.text_knockout));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;
     const ps_holder outline(m_ctx, outlineOf(run));
