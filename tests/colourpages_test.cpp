@@ -139,6 +139,12 @@ TEST_F(ColourPages, AnotherWhiteThroughTheRenderingDictionary) {
                {102, 51, 102}, "image");
 }
 
+TEST_F(ColourPages, FormsMayUseTheirDictionaryForAColourSpace) {
+    expectNear(row("<< /FormType 1 /BBox [0 0 8 2] /Matrix matrix /WhitePoint [0.9505 1 1.0890] /PaintProc { "
+                   "[/CIEBasedABC 3 -1 roll] setcolorspace 0 0 8 2 rectfill } >> execform")[0],
+               {0, 0, 0}, "form");
+}
+
 // The key is one of tints, not of the colours that these become.
 TEST_F(ColourPages, ColourKeysHideConvertedSamples) {
     const auto pixels =
