@@ -271,6 +271,8 @@ TEST(Library, resources) {
             "Korea1"},
            {"/X /90ms-RKSJ-H [ /Ryumin-Light ] composefont 10 scalefont setfont <82a0> stringwidth pop =",
             "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 10"},
+           {"/X /90ms-RKSJ-H [ /Times-Roman ] composefont 10 scalefont setfont <82a0> stringwidth pop =",
+            "%%[ Times-Roman CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 10"},
            {"/NimbusSansFallback-GB1--GBK-EUC-H findfont /FMapType get =", "9"},
            // Drivers ask for such fonts by name. Other names that end like a CMap's are those of Latin fonts.
            {"/Ryumin-Light-90ms-RKSJ-V findfont dup /FontName get = /CMap get /CMapName get =",
