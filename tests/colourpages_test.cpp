@@ -139,6 +139,22 @@ TEST_F(ColourPages, AnotherWhiteThroughTheRenderingDictionary) {
                {102, 51, 102}, "image");
 }
 
+TEST_F(ColourPages, FormsMayUseTheirDictionaryForAColourSpace) {
+    expectNear(row("<< /FormType 1 /BBox [0 0 8 2] /Matrix matrix /WhitePoint [0.9505 1 1.0890] /PaintProc { "
+                   "[/CIEBasedABC 3 -1 roll] setcolorspace 0 0 8 2 rectfill } >> execform")[0],
+               {0, 0, 0}, "form");
+}
+
+// The key is one of tints, not of the colours that these become.
+TEST_F(ColourPages, ColourKeysHideConvertedSamples) {
+    const auto pixels =
+        row("[/Separation (Gold) /DeviceRGB {dup 1 exch sub exch 1 exch sub 0}] setcolorspace 8 2 scale "
+            "<< /ImageType 4 /Width 2 /Height 1 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix "
+            "[2 0 0 1 0 0] /MaskColor [51] /DataSource <33FF> >> image");
+    expectNear(pixels[0], {255, 255, 255}, "hidden");
+    expectNear(pixels[7], {0, 0, 0}, "shown");
+}
+
 // A data source may set colours and change dictionaries that the image's own colours come from.
 TEST_F(ColourPages, ImagesKeepTheirColoursWhenADataSourceSetsOthers) {
     const std::string begin = "/scaled {5 1 roll pop pop pop 0 get mul} def /rendering << /ColorRenderingType 1 "

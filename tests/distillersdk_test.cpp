@@ -389,6 +389,30 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "corrupt", convert(job + " oops").messages);
 }
 
+// The CMap tells the character collection. The same font shows other text by its name alone.
+TEST_F(DistillerSDK, addedFontsShowEastAsianText) {
+    const std::string fontFile = folder + "/own.ttf";
+    runCommand(R"(LC_ALL=C sed 's/N\(.\?\)i\(.\?\)m\(.\?\)b\(.\?\)u\(.\?\)s/Q\1i\2m\3b\4u\5s/g' )" FONTS
+               "/fallback.ttf > " +
+               fontFile);
+    const std::string job = "/QimbusSansFallback-90ms-RKSJ-H 9 selectfont 9 50 moveto <93fa967b41> show "
+                            "/QimbusSansFallback 9 selectfont 9 9 moveto (Abc) show showpage";
+    distiller->setEmbedDiskBasedCIDFonts(true);
+    distiller->addFont(fontFile);
+    const PDFFile file = convert(job);
+    EXPECT_EQ(file.messages, "");
+    EXPECT_EQ(file.run("pdftotext $F - | head -3 | tr -s '\\n' ' '"), "日本A Abc ");
+    EXPECT_EQ(file.run("pdffonts $F | grep -c QimbusSans"), "2\n");
+
+    // Such fonts are installed among the CIDFonts.
+    const std::string composite = job.substr(0, job.find("/QimbusSansFallback 9")) + "showpage";
+    distiller->setResourceDevice(folder);
+    distiller->addFont(fontFile);
+    distiller = IDistiller::create(root);
+    distiller->setResourceDevice(folder);
+    EXPECT_EQ(convert(composite).run("pdftotext $F - | head -1"), "日本A\n");
+}
+
 TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {
     const std::string certificate =
         runCommand("cd " + folder +

@@ -278,6 +278,9 @@ TEST(Library, resources) {
             "Ryumin-Light-90ms-RKSJ-V 90ms-RKSJ-V"},
            {"/GothicBBB-Medium--90ms-RKSJ-H findfont /CMap get /CMapName get =",
             "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 90ms-RKSJ-H"},
+           // A CIDFont can't show text without a CMap, so another font stands for its name alone.
+           {"/GothicBBB-Medium-H findfont pop /GothicBBB-Medium 10 selectfont (i) stringwidth pop =",
+            "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 2.22"},
            {"[ /Nobodys-Roman /Nobodys-H /No-Body-Identity-H /Nobodys-- ] { findfont /FontType get = } forall",
             "2 2 2 2"},
            {"true setglobal 1 dict /F /NobodysFont findfont put false setglobal", ""},
