@@ -392,6 +392,13 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "corrupt", convert(job + " oops").messages);
 }
 
+// One font stands in for both, but a reader may have them.
+TEST_F(DistillerSDK, missingFontsKeepTheirNames) {
+    EXPECT_EQ(convert("9 9 moveto [/Ryumin-Light-H /GothicBBB-Medium-H] { 9 selectfont <467c> show } forall showpage")
+                  .run("pdffonts $F | grep -o '^[RG][^ ]*'"),
+              "Ryumin-Light\nGothicBBB-Medium\n");
+}
+
 // The CMap tells the character collection. The same font shows other text by its name alone.
 TEST_F(DistillerSDK, addedFontsShowEastAsianText) {
     const std::string fontFile = folder + "/own.ttf";
