@@ -297,6 +297,9 @@ TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     EXPECT_EQ(file.complaints() + file.run("qpdf --show-npages $F"), "2\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "no pages", convert("% nothing").messages);
     EXPECT_PRED_FORMAT2(IsSubstring, "stackoverflow", convert("6000000 { 1 } repeat").messages);
+    const PDFFile endless = convert("showpage errordict /undefined undef foo");
+    EXPECT_PRED_FORMAT2(IsSubstring, "Error occurred before errordict set up", endless.messages);
+    EXPECT_EQ(endless.bytes, "");
     for (const char* name : {"/etc/passwd", "%os%/etc/passwd", "%font%../../etc/passwd"})
         EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: file",
                             convert(std::string("(") + name + ") (r) file").messages);
