@@ -117,6 +117,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     if (!m_page.blendingSpace)
         m_page.blendingSpace = m_page.defaultBlendingSpace;
     tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
+    if (!m_page.pageHasTransparency && !m_page.output)
+        params.flags |= tr_group_opaque;
     if (m_page.blendingSpace) {
         co_await setColorSpace(m_page.blendingSpace);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
