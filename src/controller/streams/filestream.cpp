@@ -185,16 +185,12 @@ public:
         if (m_file.is_open())
             throwError(errOpenForWrite, "Stream is already open");
         using namespace platform;
-        unsigned flags = open_write | open_create;
-        if (!m_params.append)
-            flags |= open_truncate;
+        const unsigned flags = open_write | open_create | (m_params.append ? open_append : open_truncate);
         if (!m_file.open(path, flags)) {
             CEDLString reason = system_error_text(errno);
             throwError(errOpenForWrite, repairUtf8("open() failed on file \"" + path + "\": " + reason));
         }
         m_position = m_params.append ? std::max<int64_t>(m_file.size(), 0) : 0;
-        if (m_position > 0)
-            m_file.seek(m_position);
         m_buffered = 0;
         m_failed = false;
     }
@@ -247,6 +243,8 @@ private:
         if (!m_file.write(bytes, size_t(count)))
             m_failed = true;
         m_position += count;
+        if (m_params.append) // The data went to the end, where others may have added some, too.
+            m_position = std::max(m_position, m_file.size());
         return !m_failed;
     }
 
