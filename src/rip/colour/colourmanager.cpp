@@ -22,6 +22,11 @@ constexpr ps_value space_of(int32_t family) {
         return "DeviceGray"_n;
     return family == cspace_rgb ? "DeviceRGB"_n : "DeviceCMYK"_n;
 }
+constexpr int model_of(int32_t family) {
+    if (family == cspace_gray)
+        return model_gray;
+    return family == cspace_rgb ? model_rgb : model_cmyk;
+}
 bool contains(std::span<const ps_value> names, ps_value name) {
     return std::find(names.begin(), names.end(), name) != names.end();
 }
@@ -235,9 +240,12 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
         const bool transfers = map.place.empty() && has_transfer_tables(*gs);
         if (map.place.empty())
             std::copy_n(transfers ? c.levels : c.derived + first_colorant_of(map.family), map.family, in);
+        // A group may have an ink that the page lacks. The page's functions follow when the group is converted.
+        const bool has_ink = !blend.family || gs->process_models & model_of(map.family);
+        const uint16_t tint = has_ink ? c.sep_level : c.tint_level;
         for (size_t i = 0; i < map.place.size(); ++i)
             if (const int at = map.place[i]; at >= 0 && at != colorant_map::nowhere)
-                in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : c.sep_level;
+                in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : tint;
         cms_convert_request request{};
         request.source_family = map.family;
         request.source_profile = source_profile(c, map.family);
