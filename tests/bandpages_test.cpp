@@ -845,6 +845,20 @@ TEST_F(BandPages, Shadings) {
     }
 }
 
+// The points within a patch are rounded, so triangles along its edge end a little before or behind it.
+TEST_F(BandPages, PatchesWithEdgesBetweenPixelsHaveStraightEdges) {
+    const Pixels found = page("filepage", "",
+                              "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 6 /ColorSpace "
+                              "/DeviceGray /DataSource [0 10 21 10 51 10 81 10 101 40 101 70 101 90 101 90 81 90 51 "
+                              "90 21 70 21 40 21 0.2 0.8 0.1 0.5] >> >> matrix makepattern setcolor clippath fill");
+    Pixels expected = found;
+    for (size_t i = 0; i < found.size(); ++i) {
+        const size_t x = i % width, y = height - i / width;
+        expected[i] = x >= 10 && x < 90 && y > 21 && y <= 101 ? std::min<uint8_t>(found[i], 254) : 255;
+    }
+    EXPECT_EQ(std::ranges::mismatch(found, expected).in1 - found.begin(), std::ssize(found));
+}
+
 // On an anti-aliased page a smooth gradient needs one colour for each output pixel, but the edge between two colours
 // needs all its samples.
 TEST_F(BandPages, RadialShadingsOnAntiAliasedPages) {

@@ -139,6 +139,35 @@ TEST_F(ColourPages, AnotherWhiteThroughTheRenderingDictionary) {
                {102, 51, 102}, "image");
 }
 
+TEST_F(ColourPages, FormsMayUseTheirDictionaryForAColourSpace) {
+    expectNear(row("<< /FormType 1 /BBox [0 0 8 2] /Matrix matrix /WhitePoint [0.9505 1 1.0890] /PaintProc { "
+                   "[/CIEBasedABC 3 -1 roll] setcolorspace 0 0 8 2 rectfill } >> execform")[0],
+               {0, 0, 0}, "form");
+}
+
+// The key is one of tints, not of the colours that these become.
+TEST_F(ColourPages, ColourKeysHideConvertedSamples) {
+    const auto pixels =
+        row("[/Separation (Gold) /DeviceRGB {dup 1 exch sub exch 1 exch sub 0}] setcolorspace 8 2 scale "
+            "<< /ImageType 4 /Width 2 /Height 1 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix "
+            "[2 0 0 1 0 0] /MaskColor [51] /DataSource <33FF> >> image");
+    expectNear(pixels[0], {255, 255, 255}, "hidden");
+    expectNear(pixels[7], {0, 0, 0}, "shown");
+}
+
+// A data source may set colours and change dictionaries that the image's own colours come from.
+TEST_F(ColourPages, ImagesKeepTheirColoursWhenADataSourceSetsOthers) {
+    const std::string begin = "/scaled {5 1 roll pop pop pop 0 get mul} def /rendering << /ColorRenderingType 1 "
+                              "/WhitePoint [1 1 1] /TransformPQR [/scaled load dup dup] >> def rendering "
+                              "setcolorrendering /space << /WhitePoint [0.5 1 1] >> def [/CIEBasedABC space] "
+                              "setcolorspace 8 2 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode "
+                              "[0 1 0 1 0 1] /ImageMatrix [1 0 0 1 0 0] /DataSource { ";
+    for (const std::string meddling :
+         {"", "[/CIEBasedABC << /WhitePoint [0.25 1 1] >>] setcolorspace", "[/CIEBasedA space] setcolorspace",
+          "rendering /WhitePoint [0.5 1 1] put rendering setcolorrendering"})
+        expectNear(row(begin + meddling + " <FF8000> } >> image")[0], {128, 64, 0}, meddling);
+}
+
 // An image's pixels look like marks in the same colours.
 TEST_F(ColourPages, ImagesOfEverySpace) {
     const std::string unit = "[0 1]", tint = "{dup 0.5 mul 1 exch sub exch 1 exch sub 0}";
@@ -255,6 +284,22 @@ TEST_F(ColourPages, TransferFunctions) {
         for (size_t i = 0; i < found.size(); ++i)
             EXPECT_NEAR(255 - found[i], c.inks[i], 1) << c.program << "on plate " << i;
     }
+    // Plates that an image's colorants don't name are white through their functions, too.
+    const std::string colorants = "/Cyan /Magenta /Yellow /Black /Gold",
+                      image = "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1] /ImageMatrix "
+                              "[1 0 0 1 0 0] /DataSource <9966> >> image";
+    const auto plates = planes(instance, colorants, "{0.5 mul} settransfer " + both + image);
+    const std::vector<int> filled = corner(instance, colorants, "{0.5 mul} settransfer " + both);
+    for (size_t i = 0; i < filled.size(); ++i)
+        EXPECT_NEAR(plates[i][0], filled[i], 1) << "image on plate " << i;
+    // The current colour is another than the shading's.
+    const auto shaded = planes(
+        instance, colorants,
+        "<< /HalftoneType 5 /Default << /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction {pop} >> /Gold << "
+        "/HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction {pop} /TransferFunction {dup mul} >> >> sethalftone "
+        "<< /ShadingType 2 /ColorSpace [/Separation /Gold /DeviceCMYK {0 exch 0 0}] /Coords [0 0 1 0] /Extend "
+        "[true true] /Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.4] /C1 [0.4] >> >> shfill");
+    EXPECT_NEAR(shaded[4][0], 255 - 163, 1);
 }
 
 // A job can write to the arrays of the current space, and its procedures can change the state that they are called for.
@@ -397,6 +442,48 @@ TEST_F(ColourPages, ImagesHaveTheColoursOfFillsWhereFullValuesAreNotWhite) {
     for (const std::vector<uint8_t>& plane : found)
         EXPECT_NEAR(plane[0], plane[1], 2);
     for (const char* name : {"srgb.icc", "differences.icc"})
+        std::filesystem::remove(name);
+}
+
+// Pixels that hold all colorants are converted from the samples of an image, which name only some of them.
+TEST_F(ColourPages, ImagesInNamedColorantsOnManagedPages) {
+    PsInstance files{PS_LIBRARY};
+    for (const char* name : {"srgb.icc", "cmyk.icc"})
+        std::filesystem::copy_file(std::string(PS_LIBRARY) + "/../../../data/profiles/" + name, name,
+                                   std::filesystem::copy_options::overwrite_existing);
+    const struct {
+        std::string bits, space;
+        std::vector<int> pixel;
+    } cases[] = {
+        {"32", "[/Separation /Cyan /DeviceCMYK {0 0 0}]", {0, 163, 0, 0}}, // black comes first
+        {"32", "[/DeviceN [/Yellow] /DeviceCMYK {0 0 3 -1 roll 0}]", {0, 0, 0, 163}},
+        {"24", "[/Separation /Red /DeviceRGB {1 exch sub dup 1 3 1 roll}]", {255, 92, 92}},
+    };
+    for (const auto& c : cases) {
+        files.runJob(
+            "<< /OutputDevice (fileband;cc;dpi=72;width=2p;height=1p;format=vexaraw;filename=%%ram%%page;bits=" +
+            c.bits +
+            ") /ProfileSetup (InputRGB=%os%srgb.icc;OutputRGB=%os%srgb.icc;InputCMYK=%os%cmyk.icc;"
+            "OutputCMYK=%os%cmyk.icc) >> setpagedevice {dup mul} settransfer " +
+            c.space +
+            " setcolorspace 0.4 setcolor 0 0 1 1 rectfill << /ImageType 1 /Width 1 /Height 1 "
+            "/BitsPerComponent 8 /Decode [0 1] /ImageMatrix [1 0 0 1 -1 0] /DataSource <66> >> image showpage "
+            "(%ram%page) (r) file dup 48 string readstring pop pop 8 string readstring pop {=} forall");
+        std::istringstream found(files.takeOutput());
+        for (size_t i = 0; i < 2 * c.pixel.size(); ++i) {
+            int value = -1;
+            found >> value;
+            EXPECT_NEAR(value, c.pixel[i % c.pixel.size()], 1) << c.space << " " << i;
+        }
+    }
+    const auto plates = planes(files, "/Cyan /Magenta /Yellow /Black /Gold",
+                               "{dup mul} settransfer [/DeviceN [/Gold /Cyan] /DeviceCMYK {0 exch 0}] setcolorspace "
+                               "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1] /ImageMatrix "
+                               "[1 0 0 1 0 0] /DataSource <66cc> >> image",
+                               "InputCMYK=%os%cmyk.icc;OutputCMYK=%os%cmyk.icc");
+    EXPECT_NEAR(plates[0][0], 255 - 245, 1);
+    EXPECT_NEAR(plates[4][0], 255 - 163, 1);
+    for (const char* name : {"srgb.icc", "cmyk.icc"})
         std::filesystem::remove(name);
 }
 

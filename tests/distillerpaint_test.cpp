@@ -130,6 +130,16 @@ TEST(DistillerPaint, coloursKeepTheirSpaces) {
          "/DefaultRGB sRGB /ColorSpace defineresource pop << /UseCIEColor true >> setpagedevice 0 0 1 setrgbcolor box",
          "BBBB",
          {"/ICCBased"}},
+        {"",
+         "/DefaultRGB sRGB /ColorSpace defineresource pop << /UseCIEColor true >> setpagedevice "
+         "[/Separation /Sea /DeviceRGB { 0 exch 0 exch }] setcolorspace 1 setcolor box",
+         "BBBB",
+         {"/Separation", "/ICCBased"}},
+        {"",
+         "/DefaultRGB sRGB /ColorSpace defineresource pop << /UseCIEColor true >> setpagedevice "
+         "[/Indexed /DeviceRGB 1 <FF00000000FF>] setcolorspace 1 setcolor box",
+         "BBBB",
+         {"/Indexed", "/ICCBased"}},
         {"/ColorConversionStrategy /UseDeviceDependentColor", "sRGB setcolorspace 0 0 0 setcolor box", "####"},
         // This is the most saturated red that the device has.
         {"/ColorConversionStrategy /UseDeviceDependentColor",

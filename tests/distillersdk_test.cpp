@@ -125,7 +125,7 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "pdfinfo $F",
          "612 x 792"},
         {{},
-         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 tabloid showpage\n\x04\x1b%-12345X",
+         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 tabloid showpage\x1b%-12345X\n\x04\x1b%-12345X",
          "pdfinfo $F",
          "792 x 1224"},
         {{}, "showpage quit oops", "qpdf --show-npages $F", "1"},
@@ -297,6 +297,9 @@ TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     EXPECT_EQ(file.complaints() + file.run("qpdf --show-npages $F"), "2\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "no pages", convert("% nothing").messages);
     EXPECT_PRED_FORMAT2(IsSubstring, "stackoverflow", convert("6000000 { 1 } repeat").messages);
+    const PDFFile endless = convert("showpage errordict /undefined undef foo");
+    EXPECT_PRED_FORMAT2(IsSubstring, "Error occurred before errordict set up", endless.messages);
+    EXPECT_EQ(endless.bytes, "");
     for (const char* name : {"/etc/passwd", "%os%/etc/passwd", "%font%../../etc/passwd"})
         EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: file",
                             convert(std::string("(") + name + ") (r) file").messages);
@@ -387,6 +390,37 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_EQ(convert(job).messages, "");
     // An error is told with all that was printed before it, such as a complaint about the font file.
     EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "corrupt", convert(job + " oops").messages);
+}
+
+// One font stands in for both, but a reader may have them.
+TEST_F(DistillerSDK, missingFontsKeepTheirNames) {
+    EXPECT_EQ(convert("9 9 moveto [/Ryumin-Light-H /GothicBBB-Medium-H] { 9 selectfont <467c> show } forall showpage")
+                  .run("pdffonts $F | grep -o '^[RG][^ ]*'"),
+              "Ryumin-Light\nGothicBBB-Medium\n");
+}
+
+// The CMap tells the character collection. The same font shows other text by its name alone.
+TEST_F(DistillerSDK, addedFontsShowEastAsianText) {
+    const std::string fontFile = folder + "/own.ttf";
+    runCommand(R"(LC_ALL=C sed 's/N\(.\?\)i\(.\?\)m\(.\?\)b\(.\?\)u\(.\?\)s/Q\1i\2m\3b\4u\5s/g' )" FONTS
+               "/fallback.ttf > " +
+               fontFile);
+    const std::string job = "/QimbusSansFallback-90ms-RKSJ-H 9 selectfont 9 50 moveto <93fa967b41> show "
+                            "/QimbusSansFallback 9 selectfont 9 9 moveto (Abc) show showpage";
+    distiller->setEmbedDiskBasedCIDFonts(true);
+    distiller->addFont(fontFile);
+    const PDFFile file = convert(job);
+    EXPECT_EQ(file.messages, "");
+    EXPECT_EQ(file.run("pdftotext $F - | head -3 | tr -s '\\n' ' '"), "日本A Abc ");
+    EXPECT_EQ(file.run("pdffonts $F | grep -c QimbusSans"), "2\n");
+
+    // Such fonts are installed among the CIDFonts.
+    const std::string composite = job.substr(0, job.find("/QimbusSansFallback 9")) + "showpage";
+    distiller->setResourceDevice(folder);
+    distiller->addFont(fontFile);
+    distiller = IDistiller::create(root);
+    distiller->setResourceDevice(folder);
+    EXPECT_EQ(convert(composite).run("pdftotext $F - | head -1"), "日本A\n");
 }
 
 TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {

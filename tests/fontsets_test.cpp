@@ -361,6 +361,15 @@ TEST(SfntSets, theFallbackFontHasSignsForEastAsia) {
           tools);
 }
 
+// These CMaps lead to letters and spaces of half the width, for which Unicode has no codes of their own.
+TEST(SfntSets, theFallbackFontShowsLatinTextInAllCodes) {
+    check({{"[ /NimbusSansFallback-Japan1-90ms-RKSJ-H /NimbusSansFallback-GB1-GBK-EUC-H "
+            "/NimbusSansFallback-CNS1-ETen-B5-H /NimbusSansFallback-Korea1-KSCms-UHC-HW-H ] "
+            "{ findfont 1000 scalefont setfont <20> width <41> width } forall",
+            "262 652 262 652 262 652 262 652"}},
+          tools);
+}
+
 // A name that stands in the languages of several collections speaks for none.
 TEST(SfntSets, languagesOfNamesTellTheCollection) {
     const auto job = [](const std::vector<size_t>& languages) {

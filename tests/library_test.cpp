@@ -271,6 +271,8 @@ TEST(Library, resources) {
             "Korea1"},
            {"/X /90ms-RKSJ-H [ /Ryumin-Light ] composefont 10 scalefont setfont <82a0> stringwidth pop =",
             "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 10"},
+           {"/X /90ms-RKSJ-H [ /Times-Roman ] composefont 10 scalefont setfont <82a0> stringwidth pop =",
+            "%%[ Times-Roman CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 10"},
            {"/NimbusSansFallback-GB1--GBK-EUC-H findfont /FMapType get =", "9"},
            // Drivers ask for such fonts by name. Other names that end like a CMap's are those of Latin fonts.
            {"/Ryumin-Light-90ms-RKSJ-V findfont dup /FontName get = /CMap get /CMapName get =",
@@ -278,6 +280,10 @@ TEST(Library, resources) {
             "Ryumin-Light-90ms-RKSJ-V 90ms-RKSJ-V"},
            {"/GothicBBB-Medium--90ms-RKSJ-H findfont /CMap get /CMapName get =",
             "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 90ms-RKSJ-H"},
+           // A CIDFont can't show text without a CMap, so another font stands for its name alone.
+           {"/GothicBBB-Medium-H findfont pop /GothicBBB-Medium 10 selectfont (i) stringwidth pop = "
+            "/NimbusSansFallback /CIDFont findresource pop (NimbusSansFallback) { = } 99 string /Font resourceforall",
+            "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 2.22"},
            {"[ /Nobodys-Roman /Nobodys-H /No-Body-Identity-H /Nobodys-- ] { findfont /FontType get = } forall",
             "2 2 2 2"},
            {"true setglobal 1 dict /F /NobodysFont findfont put false setglobal", ""},

@@ -121,6 +121,21 @@ protected:
         return render(*open(PdfText(objects).withTable())->getPage(0));
     }
 
+    // Cyan, magenta, yellow and black, with a pixel for each cell.
+    std::array<std::array<uint8_t, 8>, 4> renderInks(const Objects& objects) {
+        CRenderParameters parameters;
+        parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+        parameters.width = 8;
+        parameters.height = 1;
+        std::array<std::array<uint8_t, 8>, 4> inks{};
+        std::vector<CFrameBufferInfo> planes;
+        for (auto& ink : inks)
+            planes.push_back({ink.data(), 0, 8, 0});
+        renderer->renderToFrameBuffers(open(PdfText(objects).withTable())->getPage(0)->getContent(), parameters,
+                                       planes);
+        return inks;
+    }
+
     static constexpr size_t header = 48; // of a raw file
 
     static std::string renderToFile(const Objects& objects, const std::string& setup, const std::string& type,
@@ -737,6 +752,7 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
     const std::string font = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
     const std::string oneString = "/A gs BT /B 30 Tf -12.84 Tc 0 -5 Td (nn) Tj ET",
                       twoStrings = "/A gs BT /B 30 Tf 0 -5 Td (n) Tj 10 0 Td (n) Tj ET" + cells(7),
+                      huge = "/A gs BT /B 100000 Tf -76100 Tc -30000 -30000 Td (nn) Tj ET",
                       drawn = "/A gs BT /B 20 Tf -10 Tc (aa) Tj ET";
     // The pen covers the square, and a cell on either side of it.
     const std::string wide = "/A gs BT 20 w /B 30 Tf -2.84 Tc 0 -5 Td ", stroked = wide + "1 Tr (nn) Tj ET",
@@ -744,6 +760,12 @@ TEST_F(PdfPages, glyphsThatOverlapAreOneMarkUnlessToldOtherwise) {
     checkBothRoads({
         {"in a string", oneString, {"<< /ca .5 >>", font}, "kkk....."},
         {"in a string, composited", oneString, {"<< /ca .5 /TK false >>", font}, "k?k....."},
+        {"too large to be kept as pixels", huge, {"<< /ca .5 >>", font}, "kkkkkkkk"},
+        {"too large to be kept as pixels, composited", huge, {"<< /ca .5 /TK false >>", font}, "????????"},
+        {"filled with a pattern, composited",
+         "/Pattern cs /C scn " + oneString,
+         {"<< /ca .5 /TK false >>", font, tiles("1 0 0 rg" + cells(0, 2))},
+         "r?r....."},
         {"in two strings", twoStrings, {"<< /ca .5 >>", font}, "kkk....k"},
         {"in a string whose opacity is shape", oneString, {"<< /ca .5 /AIS true >>", font}, "kkk....."},
         {"in two strings whose opacity is shape", twoStrings, {"<< /ca .5 /AIS true >>", font}, "kkk....k"},
@@ -896,22 +918,42 @@ TEST_F(PdfPages, preservedBlackInkStillOverprints) {
 }
 
 TEST_F(PdfPages, drawnLettersOverprintAsTheirTextDoes) {
-    const auto page = open(PdfText(onePage("1 0 0 0 k" + cells(0, 8) +
-                                               "0 1 0 0 k BT /A 10 Tf /C gs (a) Tj /D gs (a) Tj " + "/C gs (a) Tj ET",
-                                           {drawnFont(7), square, "<< /op true /OPM 1 >>", "<< /op false >>"}))
-                               .withTable())
-                          ->getPage(0);
-    CRenderParameters parameters;
-    parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
-    parameters.width = 8;
-    parameters.height = 1;
-    std::array<std::array<uint8_t, 8>, 4> inks{};
-    std::vector<CFrameBufferInfo> planes;
-    for (auto& ink : inks)
-        planes.push_back({ink.data(), 0, 8, 0});
-    renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+    const auto inks = renderInks(
+        onePage("1 0 0 0 k" + cells(0, 8) + "0 1 0 0 k BT /A 10 Tf /C gs (a) Tj /D gs (a) Tj " + "/C gs (a) Tj ET",
+                {drawnFont(7), square, "<< /op true /OPM 1 >>", "<< /op false >>"}));
     EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255, 0, 255, 255, 255, 255, 255, 255}));
     EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
+}
+
+// What the mark before them did doesn't matter.
+TEST_F(PdfPages, cellsInTheColourOfTheirMarkOverprintAsItDoes) {
+    Objects objects = onePage("1 0 0 0 k" + cells(0, 8) + "/Ink cs 1 /A scn /B gs" + cells(0) + "/C gs" + cells(1) +
+                                  "/B gs" + cells(2),
+                              {stream("/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 5 5] /XStep 5 /YStep 5 "
+                                      "/Resources << >>",
+                                      "0 0 5 5 re f"),
+                               "<< /op true >>", "<< /op false >>"});
+    std::string& resources = objects[4];
+    resources.insert(resources.find("/Index "), "/Ink [/Pattern [/Separation /Magenta /DeviceCMYK << /FunctionType 2 "
+                                                "/Domain [0 1] /N 1 /C0 [0 0 0 0] /C1 [0 1 0 0] >>]] ");
+    const auto inks = renderInks(objects);
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255, 0, 255, 255, 255, 255, 255, 255}));
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
+}
+
+// The page has red, green and blue light, the group has inks. The functions are for the light.
+TEST_F(PdfPages, transferFunctionsComeAfterTheInksOfGroups) {
+    const std::string cyan = "/Spot cs 1 scn";
+    Objects objects =
+        onePage("/A gs " + cyan + cells(0) + "/B Do",
+                {inverting, form(cyan + cells(1), "/Group << /S /Transparency /CS /DeviceCMYK /I true >>")});
+    std::string& resources = objects[4];
+    resources.replace(resources.find("/Sky"), 4, "/Cyan");
+    const std::vector<uint8_t> pixels = render(objects);
+    const size_t first = height / 2 * width + 20, inGroup = first + 40;
+    EXPECT_GT(pixels[first], 200); // cyan is inverted
+    for (size_t plane = 0; plane < 3; ++plane)
+        EXPECT_NEAR(pixels[plane * planeSize + inGroup], pixels[plane * planeSize + first], 2);
 }
 
 TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {

@@ -498,6 +498,10 @@ TEST_F(PdfReader, numbersMayHaveExponents) {
     EXPECT_EQ(draw(PdfText(onePage("/A Do", "/XObject << /A 5 0 R >>", "", {form})).withTable()), squarePicture);
 }
 
+TEST_F(PdfReader, lineStylesMayHaveDecimals) {
+    EXPECT_EQ(draw(PdfText(onePage("2.0 J 2 w 3 2 m 4 2 l S")).withTable()), squarePicture);
+}
+
 TEST_F(PdfReader, findsTheResourcesOfAKindThatIsGivenTwice) {
     EXPECT_EQ(draw(PdfText(onePage("/A Do", "/XObject << /B 4 0 R >> /XObject << /A 5 0 R /B 5 0 R >>", "",
                                    {stream("/Subtype /Form /BBox [0 0 8 4]", square)}))

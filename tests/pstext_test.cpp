@@ -197,6 +197,9 @@ TEST(ProcedureGlyphs, areCachedCutAndColourless) {
            {"{ 8 0 0 0 0 0 setcachedevice /DeviceRGB setcolorspace 1 0 0 setcolor 0 0 2 1 rectfill } type3 (a) show "
             "picture",
             "................ ................ ................ ##.............."},
+           {"{ 8 0 0 0 0 0 setcachedevice [ /Lab << /WhitePoint [ 1 1 1 ] >> ] setcolorspace 50 0 0 setcolor } type3 "
+            "(a) show count =",
+            "0"},
            {"{ 4 0 setcharwidth 0.5 setgray 0 0 2 1 rectfill } type3 (aa) show 9 0 1 1 rectfill runs 0 get = picture",
             "2 ................ ................ ................ ++..++...#......"},
            // Strokes of a bitmap that is shown smaller than it was made don't get lost.

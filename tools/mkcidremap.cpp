@@ -23,7 +23,24 @@ static std::string cmap_folder;
     std::exit(1);
 }
 
-// Codes of all lengths; where a CMap builds on another, its own entries win.
+// Returns the character that a CMap to Unicode gives in UTF-16, as in <d840dccc>, or 0 if it is none or several.
+// Variation selectors, which may follow, are left out.
+static uint32_t read_character(const std::string& token) {
+    std::vector<uint32_t> characters;
+    for (size_t at = 1; at + 4 < token.size(); at += 4) {
+        const auto unit = static_cast<uint32_t>(std::strtoul(token.substr(at, 4).c_str(), nullptr, 16));
+        const bool is_second_half = unit >= 0xdc00 && unit <= 0xdfff && !characters.empty();
+        if (is_second_half)
+            characters.back() = 0x10000 + ((characters.back() & 0x3ff) << 10) + (unit & 0x3ff);
+        else
+            characters.push_back(unit);
+    }
+    std::erase_if(characters, [](uint32_t c) { return (c & 0xfffffff0) == 0xfe00 || c >= 0xe0100; });
+    return characters.size() == 1 && characters[0] != 0xfffd ? characters[0] : 0;
+}
+
+// Codes of all lengths; where a CMap builds on another, its own entries win. A CMap to Unicode leads from CIDs to
+// characters, where 0 stands for none.
 static code_map read_cmap(const std::string& name) {
     std::ifstream in(cmap_folder + '/' + name, std::ios::binary);
     if (!in)
@@ -47,18 +64,19 @@ static code_map read_cmap(const std::string& name) {
         auto number = [](const std::string& t) {
             return static_cast<uint32_t>(std::strtoul(t.c_str() + (t[0] == '<'), nullptr, t[0] == '<' ? 16 : 10));
         };
+        auto target = [&](const std::string& t) { return t[0] == '<' ? read_character(t) : number(t); };
         if (token == "usecmap") {
             codes = read_cmap(operands.back().substr(1));
-        } else if (token == "begincidrange" || token == "begincidchar") {
+        } else if (token.starts_with("begin")) {
             operands.clear();
-        } else if (token == "endcidrange") {
+        } else if (token == "endcidrange" || token == "endbfrange") {
             for (size_t i = 0; i + 2 < operands.size(); i += 3)
-                for (uint32_t code = number(operands[i]), last = number(operands[i + 1]), cid = number(operands[i + 2]);
-                     code <= last; ++code, ++cid)
-                    codes[code] = cid;
-        } else if (token == "endcidchar") {
+                for (uint32_t code = number(operands[i]), last = number(operands[i + 1]), to = target(operands[i + 2]);
+                     code <= last; ++code, ++to)
+                    codes[code] = to;
+        } else if (token == "endcidchar" || token == "endbfchar") {
             for (size_t i = 0; i + 1 < operands.size(); i += 2)
-                codes[number(operands[i])] = number(operands[i + 1]);
+                codes[number(operands[i])] = target(operands[i + 1]);
         } else {
             operands.push_back(token);
         }
@@ -142,23 +160,13 @@ int main(int argc, char** argv) {
     const std::string folder = argv[2];
     std::filesystem::create_directories(folder);
     const struct {
-        const char *collection, *resource, *script, *unicode, *half_width;
+        const char *collection, *resource, *script, *unicode;
         std::vector<const char*> legacy;
     } collections[] = {
-        {"Adobe-CNS1", "Adobe-CNS1-0--", "hani", "UniCNS-UTF32-", nullptr, {"B5pc-H"}},
-        {"Adobe-GB1", "Adobe-GB1-1--", "hani", "UniGB-UTF32-", nullptr, {"GBpc-EUC-H"}},
-        {"Adobe-Japan1",
-         "Adobe-Japan1-2--",
-         "kana",
-         "UniJIS-UTF32-",
-         "UniJIS-UCS2-HW-H",
-         {"83pv-RKSJ-H", "90ms-RKSJ-H", "90pv-RKSJ-H"}},
-        {"Adobe-Korea1",
-         "Adobe-Korea1-1--",
-         "hang",
-         "UniKS-UTF32-",
-         nullptr,
-         {"KSC-Johab-H", "KSCms-UHC-H", "KSCpc-EUC-H"}},
+        {"Adobe-CNS1", "Adobe-CNS1-0--", "hani", "UniCNS-UTF32-", {"B5pc-H"}},
+        {"Adobe-GB1", "Adobe-GB1-1--", "hani", "UniGB-UTF32-", {"GBpc-EUC-H"}},
+        {"Adobe-Japan1", "Adobe-Japan1-2--", "kana", "UniJIS-UTF32-", {"83pv-RKSJ-H", "90ms-RKSJ-H", "90pv-RKSJ-H"}},
+        {"Adobe-Korea1", "Adobe-Korea1-1--", "hang", "UniKS-UTF32-", {"KSC-Johab-H", "KSCms-UHC-H", "KSCpc-EUC-H"}},
     };
     for (const auto& c : collections) {
         cmap_folder = std::string(argv[1]) + '/' + c.collection;
@@ -177,22 +185,25 @@ int main(int argc, char** argv) {
         for (int bytes : {2, 4}) {
             const uint32_t most = bytes == 2 ? 0xffff : 0x10ffff;
             code_lists across = invert_unicode(read_cmap(c.unicode + std::string("H")), most);
-            if (c.half_width) {
-                const code_lists half = invert_unicode(read_cmap(c.half_width), most);
-                across.resize(std::max(across.size(), half.size()));
-                for (size_t cid = 0; cid < half.size(); ++cid)
-                    if (across[cid].empty())
-                        across[cid] = half[cid];
-            }
             // Forms for vertical text: the font tells which glyph takes the place of the ordinary one.
             code_map turned = read_cmap(c.unicode + std::string("V"));
             for (const auto& [code, cid] : read_cmap(c.unicode + std::string("H")))
                 if (turned[code] == cid)
                     turned.erase(code);
             code_lists down = invert_unicode(turned, most);
-            const size_t count = std::max(across.size(), down.size());
+            // Unicode has no codes of their own for half-width Latin letters and other variants of characters.
+            const code_map characters = read_cmap(c.collection + std::string("-UCS2"));
+            const size_t count = std::max({across.size(), down.size(), size_t{characters.rbegin()->first} + 1});
             across.resize(count);
             down.resize(count);
+            for (const auto& [cid, character] : characters)
+                if (character != 0 && character <= most && across[cid].empty() && down[cid].empty())
+                    across[cid].push_back(character);
+            // Many fonts have only the ordinary space.
+            constexpr uint32_t en_space = 0x2002;
+            for (std::vector<uint32_t>& all : across)
+                if (std::ranges::find(all, en_space) != all.end())
+                    all.push_back(' ');
 
             // Where a CID has several codes, the font's first glyph counts: few fonts have them all.
             const int kind = bytes == 2 ? 1 : 3, several = 6;

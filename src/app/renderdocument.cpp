@@ -10,6 +10,7 @@
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
+#include "controller/text/textencoding.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/geometry/domgeometry.h"
@@ -129,7 +130,7 @@ private:
 shared_ptr<IInputStream> copyPipe(IEDLTempStore& store, const std::string& path) {
     platform::file pipe;
     if (!pipe.open(path, platform::open_read))
-        throwError(errOpenForRead, path + ": " + platform::system_error_text(errno));
+        throwError(errOpenForRead, repairUtf8(path + ": " + platform::system_error_text(errno)));
     shared_ptr<IRAInputStream> copy;
     shared_ptr<IRAOutputStream> writer;
     store.createReaderAndWriter(copy, writer);

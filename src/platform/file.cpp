@@ -68,6 +68,8 @@ bool file::open(const std::string& path, unsigned flags) {
         mode |= O_EXCL;
     if (flags & open_truncate)
         mode |= O_TRUNC;
+    if (flags & open_append)
+        mode |= O_APPEND;
     int handle = retry([&] { return ::open(path.c_str(), mode | O_CLOEXEC, 0666); });
     if (handle < 0)
         return false;

@@ -19,6 +19,7 @@ enum open_flags : unsigned {
     open_truncate = 16, // The file is emptied.
     // The name is gone at once: nothing stays behind, however the process ends. Only this object reaches the content.
     open_delete_on_close = 32,
+    open_append = 64, // write() adds to the end, wherever the position is and whoever else adds to the file.
 };
 
 class file {

@@ -3,7 +3,6 @@
 
 #include "common/zip/zipmember.h"
 
-#include "controller/losses.h"
 #include "controller/streams/compositestream.h"
 #include "controller/hostservices.h"
 #include "controller/streams/sourcestream.h"
@@ -445,7 +444,6 @@ shared_ptr<IZip> IZip::open(const shared_ptr<ISession>& session, const shared_pt
 
 shared_ptr<IZip> IZip::openOrRepair(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,
                                     std::exception_ptr* damage) {
-    constexpr CLossKind lossDirectory{"The file is damaged; it was repaired, but parts of it may be missing", nullptr};
     try {
         return open(session, source);
     } catch (const IEDLError& error) {
@@ -456,7 +454,7 @@ shared_ptr<IZip> IZip::openOrRepair(const shared_ptr<ISession>& session, const s
     }
     shared_ptr<CZip> zip = new CRCObjectSingle<CZip>(session, nullptr);
     zip->searchEntries(source);
-    reportLoss(lossDirectory);
+    reportLoss(lossZipCutOff);
     return zip;
 }
 

@@ -1,6 +1,7 @@
 // IZip: a ZIP archive that is read by its central directory, written, or both.
 #pragma once
 
+#include "controller/losses.h"
 #include "controller/streams/streamclasses.h"
 
 #include <exception>
@@ -8,6 +9,10 @@
 namespace DIZ {
 
 class ISession;
+
+// This is reported where an archive's end is missing, with its directory.
+inline constexpr CLossKind lossZipCutOff{"The file is damaged; it was repaired, but parts of it may be missing",
+                                         nullptr};
 
 // Names are UTF-8 and match without regard to ASCII case or a leading "/". A part is one entry, or the entries
 // "name/[0].piece" to "name/[n].last.piece". One thread at a time may call an archive; the streams that it hands out

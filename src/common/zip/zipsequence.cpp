@@ -23,7 +23,7 @@ std::string_view CZipSequence::peek(size_t count) {
         char block[4096];
         const int32_t arrived = m_source->read(block, sizeof block);
         if (arrived <= 0)
-            throwError(errInvalidZip);
+            throwError(arrived < 0 ? errRead : errInvalidZip);
         m_ahead.append(block, size_t(arrived));
     }
     return std::string_view(m_ahead).substr(m_next);

@@ -26,7 +26,7 @@ public:
     ~CZipSequence();
 
     // Returns the next member, and nothing at the first record that is no local header. Throws errInvalidZip if the
-    // source ends before that.
+    // source ends before that, and errRead if it fails.
     std::optional<ZipSpooledMember> next();
 
 private:

@@ -99,9 +99,11 @@ protected:
     // Takes the source to its end, past the previews: it may be a connection whose sender waits for that.
     virtual bool finishSource() {
         uint8_t rest[4096];
-        while (m_source->read(rest, sizeof rest) > 0) {
-        }
-        return m_source->isAtEnd();
+        int32_t n;
+        do
+            n = m_source->read(rest, sizeof rest);
+        while (n > 0);
+        return n == 0; // Some sources end without ever saying that they are at their end.
     }
     // Returns the length of a file without a header.
     virtual int64_t remainingLength() { return unknownLength; }

@@ -49,11 +49,13 @@ public:
             throwError(errOpenForRead, "Stream is already open");
         if (!m_file.open(m_name->path, platform::open_read)) {
             CEDLString reason = platform::system_error_text(errno);
-            throwError(errOpenForRead, "open() failed attempting to open \"" + m_name->path + "\": " + reason);
+            throwError(errOpenForRead,
+                       repairUtf8("open() failed attempting to open \"" + m_name->path + "\": " + reason));
         }
         if (!m_file.seek(0)) {
             m_file.close();
-            throwError(errOpenForRead, "\"" + m_name->path + "\" is a pipe, but only a file can be read in any order");
+            throwError(errOpenForRead,
+                       repairUtf8("\"" + m_name->path + "\" is a pipe, but only a file can be read in any order"));
         }
         m_length = m_file.size();
         if (m_length < 0) {
@@ -179,20 +181,16 @@ public:
     void open() override {
         const CEDLString& path = m_params.path;
         if (DrunVexa::isOpenSourceFile(path))
-            throwError(errFileInUse, path);
+            throwError(errFileInUse, repairUtf8(path));
         if (m_file.is_open())
             throwError(errOpenForWrite, "Stream is already open");
         using namespace platform;
-        unsigned flags = open_write | open_create;
-        if (!m_params.append)
-            flags |= open_truncate;
+        const unsigned flags = open_write | open_create | (m_params.append ? open_append : open_truncate);
         if (!m_file.open(path, flags)) {
             CEDLString reason = system_error_text(errno);
-            throwError(errOpenForWrite, "open() failed on file \"" + path + "\": " + reason);
+            throwError(errOpenForWrite, repairUtf8("open() failed on file \"" + path + "\": " + reason));
         }
         m_position = m_params.append ? std::max<int64_t>(m_file.size(), 0) : 0;
-        if (m_position > 0)
-            m_file.seek(m_position);
         m_buffered = 0;
         m_failed = false;
     }
@@ -245,6 +243,8 @@ private:
         if (!m_file.write(bytes, size_t(count)))
             m_failed = true;
         m_position += count;
+        if (m_params.append) // The data went to the end, where others may have added some, too.
+            m_position = std::max(m_position, m_file.size());
         return !m_failed;
     }
 

@@ -126,12 +126,22 @@ TEST_F(Files, areWrittenWithSeeksAndAppended) {
         ASSERT_EQ(out->tell(), int64_t(twin.size()));
     }
     out->close();
-    auto more = IOutputStream::createToFile(factory, path, true);
-    more->open();
-    more->writeString("!");
-    more.reset(); // closes it
+    // Two streams may add to one file, such as a log.
+    shared_ptr<IRAOutputStream> more[] = {IOutputStream::createToFile(factory, path, true),
+                                          IOutputStream::createToFile(factory, path, true)};
+    for (const auto& stream : more)
+        stream->open();
+    for (const char* text : {"one ", "two "})
+        for (const auto& stream : more) {
+            EXPECT_TRUE(stream->seek(0));
+            stream->writeString(text);
+            EXPECT_TRUE(stream->flush());
+        }
+    EXPECT_EQ(more[1]->tell(), int64_t(twin.size() + 16));
+    more[0]->writeString("!");
+    more[0].reset(); // closes it
     ASSERT_TRUE(IInputStream::readAllToString(IInputStream::createFromFile(factory, path), text));
-    EXPECT_EQ(text, twin + "!");
+    EXPECT_EQ(text, twin + "one one two two !");
 }
 
 TEST_F(Files, mayBePipes) {
@@ -153,6 +163,10 @@ TEST_F(Files, mayBePipes) {
 TEST_F(Files, reportWhatFails) {
     EXPECT_NE(errorTextOf([&] { IInputStream::createFromFile(factory, path + ".no")->open(); }).find(path + ".no"),
               CEDLString::npos);
+    // Names of files may be in another encoding.
+    EXPECT_NE(
+        errorTextOf([&] { IInputStream::createFromFile(factory, "/no/such\xe4")->open(); }).find("/no/such\ufffd\""),
+        CEDLString::npos);
     auto out = IOutputStream::createToFile(factory, "/no/such/folder", false);
     EXPECT_NE(errorTextOf([&] { out->open(); }).find("/no/such/folder"), CEDLString::npos);
 

@@ -122,7 +122,7 @@ public:
         return cloneFromRecord(copy, factory, params);
     }
 
-    bool isOpen() override { return true; }
+    bool isOpen() override { return m_wasOpened; }
     void open() override { seek(0); }
     void close() override {}
     int64_t tell() override { return int64_t(m_position); }

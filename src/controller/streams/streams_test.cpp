@@ -728,6 +728,12 @@ TEST_F(Streams, previewsOfEPSFilesAreLeftOut) {
             }
         }
     }
+    // This window never says that it is at its end, because its source is shorter.
+    auto window = IInputStream::createSubfile(factory, sequential(cases[0].file), 0, 99999);
+    auto stream = IInputStream::createEpsPreviewStream(factory, window, true);
+    stream->open();
+    EXPECT_EQ(readOn(*stream), cases[0].postScript);
+
     auto bad = IInputStream::createEpsPreviewStream(factory, memory(header(11, 5)), true);
     EXPECT_EQ(errorOf([&] { bad->open(); }), errIO);
 }

@@ -57,6 +57,18 @@ bool removeLanguageTags(CEDLWString& text) {
 
 constexpr char16_t replacementCharacter = 0xfffd;
 
+void repairSurrogates(CEDLWString& text) {
+    const auto isHalf = [&](size_t i, char16_t first) { return i < text.size() && (text[i] & 0xfc00) == first; };
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (isHalf(i, 0xd800) && isHalf(i + 1, 0xdc00))
+            ++i;
+        else if (isHalf(i, 0xd800) || isHalf(i, 0xdc00))
+            text[i] = replacementCharacter;
+    }
+}
+
+} // namespace
+
 CEDLWString repairUtf8(std::string_view bytes) {
     CEDLWString text;
     const auto isContinuation = [](char byte) { return (byte & 0xc0) == 0x80; };
@@ -74,18 +86,6 @@ CEDLWString repairUtf8(std::string_view bytes) {
     }
     return text;
 }
-
-void repairSurrogates(CEDLWString& text) {
-    const auto isHalf = [&](size_t i, char16_t first) { return i < text.size() && (text[i] & 0xfc00) == first; };
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (isHalf(i, 0xd800) && isHalf(i + 1, 0xdc00))
-            ++i;
-        else if (isHalf(i, 0xd800) || isHalf(i, 0xdc00))
-            text[i] = replacementCharacter;
-    }
-}
-
-} // namespace
 
 bool dizUtf8ToWide(const char* text, size_t bytes, CEDLWString& wide) {
     wide.clear();

@@ -1,6 +1,6 @@
-// Text in UTF-8, UTF-16 and UTF-32, and in the strings of PDF files. Only repairPDFTextString repairs text: elsewhere
-// one ill-formed sequence makes a conversion return false with an empty result. Null pointers fail; zeros inside a text
-// of known length are characters like others.
+// Text in UTF-8, UTF-16 and UTF-32, and in the strings of PDF files. Only repairUtf8 and repairPDFTextString repair
+// text: elsewhere one ill-formed sequence makes a conversion return false with an empty result. Null pointers fail;
+// zeros inside a text of known length are characters like others.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -39,6 +39,10 @@ bool dizUtf16BytesToWide(const void* bytes, size_t count, CEDLWString& wide);
 // These return an empty string for ill-formed text.
 CEDLString dizWideToUtf8String(const CEDLWString& text);
 CEDLWString dizUtf8ToWideString(const CEDLString& text);
+
+// Converts any bytes. U+FFFD stands for what is ill-formed. Messages show file names by it, because those may have been
+// written in another encoding.
+CEDLWString repairUtf8(std::string_view bytes);
 
 // Tells whether the text is well-formed up to its first zero byte.
 bool dizIsValidUtf8(const CEDLString& text);

@@ -165,10 +165,12 @@ bool IEDLTime::fromISOString(const CEDLString& text) {
         if (time.ends_with('Z')) {
             time.pop_back();
             needed = 1;
-        } else if (time.size() >= 6 && (time[time.size() - 6] == '+' || time[time.size() - 6] == '-')) {
-            if (std::sscanf(time.c_str() + time.size() - 6, "%c%2d:%2d", &sign, &zoneHours, &zoneMinutes) != 3)
+        } else if (const size_t zone = time.find_last_of("+-"); zone != time.npos) {
+            // The standard also has zones such as +0200 and +02.
+            const char* const format = time.find(':', zone) == time.npos ? "%c%2d%2d" : "%c%2d:%2d";
+            if (std::sscanf(time.c_str() + zone, format, &sign, &zoneHours, &zoneMinutes) < 2)
                 return false;
-            time.resize(time.size() - 6);
+            time.resize(zone);
         }
         if (std::sscanf(time.c_str(), "%2d:%2d:%2d.%3d", &hour, &minute, &second, &fraction) < needed)
             return false;

@@ -63,6 +63,8 @@ TEST(EDLTime, isoDatesComeBackAsTheyWere) {
                              "2024-03-05T00:00:00+01:00"})
         EXPECT_EQ(timeFromISO(text)->toISOString(), text);
     EXPECT_EQ(timeFromISO("2024-03-05T10:20")->toISOString(), "2024-03-05T10:20:00Z");
+    EXPECT_EQ(timeFromISO("2024-03-05T10:20:30-0430")->toISOString(), "2024-03-05T10:20:30-04:30");
+    EXPECT_EQ(timeFromISO("2024-03-05T10:20:30+02")->toISOString(), "2024-03-05T10:20:30+02:00");
     EXPECT_EQ(timeFromISO("2024-03-05T10:20:30.123456789Z")->toISOString(), "2024-03-05T10:20:30.123Z");
     shared_ptr<IEDLTime> time = new CRCObjectSingle<IEDLTime>;
     for (const char* text : {"", "20x4-03-05", "2024-03-05 10:20:30", "2024-03-05T", "2024-03-05T10+01:00"})

@@ -194,6 +194,13 @@ TEST_F(Xmp, thePacketWinsUnlessItIsOlder) {
     }
 }
 
+TEST_F(Xmp, thePacketHasTheDateThatTheInformationFailsToTell) {
+    const shared_ptr<IDOMMetadata> info = createInfo();
+    set(info, "CreationDate", PValue(u"Monday, May 6"));
+    read(packetOf("", " xap:CreateDate='2024-05-06'"))->syncToInfo(info);
+    EXPECT_EQ(get(info, "CreationDate").kind(), PValue::object);
+}
+
 TEST_F(Xmp, aValueIsReadWithoutItsQualifiers) {
     const shared_ptr<IDOMMetadata> info = createInfo();
     set(info, "Title", PValue(u"Old"));

@@ -207,7 +207,9 @@ void CXmp::syncToInfo(const shared_ptr<IDOMMetadata>& info) {
     for (const CInfoRule& rule : sharedEntries) {
         PValue value;
         const CXMPNode* const property = m_root.findNode(rule.property);
-        if (!property || (!newer && info->getValue(IDOMMetadata::ePDFInformation, rule.key, value)))
+        const bool isKnown = info->getValue(IDOMMetadata::ePDFInformation, rule.key, value) &&
+                             !(rule.isDate && value.kind() == PValue::text); // That was no date.
+        if (!property || (!newer && isKnown))
             continue;
         value = toInfoValue(*property, rule.isDate);
         if (value.kind() != PValue::empty && !info->setValue(IDOMMetadata::ePDFInformation, rule.key, value))

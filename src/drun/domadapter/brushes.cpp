@@ -207,7 +207,8 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
 }
 
 CPaintTask CPainter::setOverprint(bool on, bool mode) {
-    if (m_keepsColor) // The marks of a shared glyph tell how the text overprinted that used it first.
+    // The marks of a shared glyph tell how the text overprinted that used it first.
+    if (m_keepsColor || m_page.keepsOverprint)
         co_return;
     const gstate& gs = state();
     if (gs.overprint() != on || (on && gs.overprint_mode() != mode))

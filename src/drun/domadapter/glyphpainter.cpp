@@ -199,9 +199,9 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         brush = fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
+        co_await setOverprint(run.getOverprint(), run.getOverprintMode()); // Patterns and shadings are made with it.
         co_await setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
-            co_await setOverprint(run.getOverprint(), run.getOverprintMode());
             sendTransparency();
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
             const bool drawn = run.getFont()->getFontType() == eFontType3;
@@ -237,7 +237,7 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
         if (glyph.glyphIndex != 0 || !hidesNotDef)
             glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
-    co_await engine(text_fill(m_ctx, glyphs));
+    co_await engine(text_fill(m_ctx, glyphs, !m_page.transparency.text_knockout));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;
     const ps_holder outline(m_ctx, outlineOf(run));

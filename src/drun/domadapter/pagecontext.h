@@ -90,6 +90,8 @@ struct CPageContext : rip::dom_globals {
     bool hardEdges = false;
     // True while a pattern's cell is recorded, which may serve knockout groups, too.
     bool isInCell = false;
+    // True while the cell of an uncoloured pattern is recorded: it overprints as the mark does that it fills.
+    bool keepsOverprint = false;
     // True where wholly transparent marks change nothing and are left out.
     bool dropsClearMarks() const { return !knockout && !isInCell; }
     // The devices were last told this setting; eBPCNone means that it is unknown.

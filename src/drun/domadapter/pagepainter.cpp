@@ -106,7 +106,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
     m_page.blendingSpace = group ? getBlendingSpace(*group) : nullptr;
-    m_page.isInCell = false;
+    m_page.isInCell = m_page.keepsOverprint = false;
     m_page.hardEdges = false;
     m_page.softMaskDepth = 0;
     m_page.blackPointCompensation = eBPCNone;
@@ -117,6 +117,8 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     if (!m_page.blendingSpace)
         m_page.blendingSpace = m_page.defaultBlendingSpace;
     tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
+    if (!m_page.pageHasTransparency && !m_page.output)
+        params.flags |= tr_group_opaque;
     if (m_page.blendingSpace) {
         co_await setColorSpace(m_page.blendingSpace);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
@@ -159,7 +161,8 @@ struct CPainter::CNodeState {
     tr_params transparency;
     IDOMColorSpace* blendingSpace; // The page keeps it. Threads that count references to one object hold each other up.
     int32_t softMaskDepth;
-    bool knockout, hardEdges, isInCell, preservesBlackText, preservesBlackGraphics, keepsColor, isInTranslucentGroup;
+    bool knockout, hardEdges, isInCell, keepsOverprint, preservesBlackText, preservesBlackGraphics, keepsColor,
+        isInTranslucentGroup;
 };
 
 // Closes what the node left open, the innermost first.
@@ -182,6 +185,7 @@ CPaintTask CPainter::abandonNode(const CNodeState& before) {
     m_page.softMaskDepth = before.softMaskDepth;
     m_page.knockout = before.knockout;
     m_page.isInCell = before.isInCell;
+    m_page.keepsOverprint = before.keepsOverprint;
     m_page.preserveBlackText = before.preservesBlackText;
     m_page.preserveBlackGraphics = before.preservesBlackGraphics;
     m_keepsColor = before.keepsColor;
@@ -239,11 +243,21 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
         }
         // A faulty node costs only itself. What lies in a group has its own turn here, so a group fails only if it
         // can't be set up or composited.
-        const CNodeState before{state().saved,        ps_operand_count(m_ctx),  m_openGroups.size(),
-                                state().user_ctm,     m_page.transparency,      m_page.blendingSpace.get(),
-                                m_page.softMaskDepth, m_page.knockout,          m_page.hardEdges,
-                                m_page.isInCell,      m_page.preserveBlackText, m_page.preserveBlackGraphics,
-                                m_keepsColor,         m_isInTranslucentGroup};
+        const CNodeState before{state().saved,
+                                ps_operand_count(m_ctx),
+                                m_openGroups.size(),
+                                state().user_ctm,
+                                m_page.transparency,
+                                m_page.blendingSpace.get(),
+                                m_page.softMaskDepth,
+                                m_page.knockout,
+                                m_page.hardEdges,
+                                m_page.isInCell,
+                                m_page.keepsOverprint,
+                                m_page.preserveBlackText,
+                                m_page.preserveBlackGraphics,
+                                m_keepsColor,
+                                m_isInTranslucentGroup};
         bool isFaulty = false;
         try {
             co_await paintNode(*node);

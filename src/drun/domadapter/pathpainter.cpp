@@ -185,11 +185,11 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
             co_await engine(gs_pop(m_ctx));
         co_return;
     }
+    co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
     sendTransparency();
     const bool grouped = isWrittenAsGroup(brush, true);
     if (grouped)
@@ -253,11 +253,11 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
         co_await strokeOutline(path, brush, outline);
         co_return;
     }
+    co_await setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    co_await setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     sendTransparency();
     const bool grouped = isWrittenAsGroup(brush, false);
     if (grouped)
@@ -269,11 +269,11 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
 
 CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
     setStrokeParameters(m_ctx, pen);
+    co_await setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(pen), use);
     if (use == eBrushUse::nothing)
         co_return;
-    co_await setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     sendTransparency();
     const bool grouped = isWrittenAsGroup(brush, false);
     if (grouped)

@@ -477,6 +477,9 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     }
     // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
     const bool dropsFunctions = !uncolored && !(state().state_flags & state_default_transfer);
+    const bool keepsOverprint = takesColor && !m_page.output;
+    if (keepsOverprint)
+        key.add(std::array{state().overprint(), state().overprint_mode()});
     if (uncolored) {
         key.add(state().transfer);
         key.add(colorSpace.profile); // The pattern's dictionary has it.
@@ -512,11 +515,13 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const tr_params sent = std::exchange(m_page.sentTransparency, {});
         const bool knockout = std::exchange(m_page.knockout, false);
         const bool wasInCell = std::exchange(m_page.isInCell, !m_page.output);
-        // Overprint that is in force for the mark doesn't hold for the marks of the cell, either.
-        const bool isolates = dropsFunctions || state().overprint();
+        // Overprint that is in force for the mark holds for the marks of the cell if they take its colour.
+        const bool isolates = dropsFunctions || (state().overprint() && !keepsOverprint);
         if (isolates)
             check(gs_push(m_ctx));
-        co_await setOverprint(false, false);
+        const bool keptOverprint = std::exchange(m_page.keepsOverprint, keepsOverprint);
+        if (!keepsOverprint)
+            co_await setOverprint(false, false);
         if (dropsFunctions)
             co_await dropDeviceFunctions();
         {
@@ -531,6 +536,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         m_page.sentTransparency = sent;
         m_page.knockout = knockout;
         m_page.isInCell = wasInCell;
+        m_page.keepsOverprint = keptOverprint;
         // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only
         // be made again.
         m_page.patterns.emplace(key.bytes, made);

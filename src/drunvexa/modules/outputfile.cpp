@@ -2,6 +2,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/streams/opensourcefiles.h"
+#include "controller/text/textencoding.h"
 #include "platform/file.h"
 
 #include <cerrno>
@@ -13,7 +14,7 @@ namespace DrunVexa {
 namespace {
 
 [[noreturn]] void throwCannotWrite(const CEDLString& path) {
-    throwError(errOpenForWrite, path + " (" + platform::system_error_text(errno) + ")");
+    throwError(errOpenForWrite, repairUtf8(path + " (" + platform::system_error_text(errno) + ")"));
 }
 
 } // namespace
@@ -21,7 +22,7 @@ namespace {
 COutputFile::COutputFile(const shared_ptr<IDrunVexa>& root, const CEDLString& path)
     : m_tempStore(root->getTempStore()), m_refusedWrites(m_tempStore->countRefusedWrites()), m_path(path) {
     if (isOpenSourceFile(path))
-        throwError(errFileInUse, path);
+        throwError(errFileInUse, repairUtf8(path));
     if (!platform::is_special_file(path) && !m_pending.create(path))
         throwCannotWrite(path);
     m_stream = IOutputStream::createToFile(root.get(), getTemporaryPath(), false);

@@ -316,6 +316,41 @@ TEST_F(Renderer, processInksByNameShowInGroupsOfOtherSpaces) {
     }
 }
 
+// The group has a channel for the ink, but it holds the alternate colour, too.
+TEST_F(Renderer, processInksByNameAreNotMixedWithTheirAlternateColours) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    page->setPageGroup(
+        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, cmyk, true, false));
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
+    inks[0].name = "Cyan";
+    for (const float ink : {0.0F, 1.0F, 1.0F, 0.0F})
+        inks[0].components.push_back(ink);
+    fill({0, 0, 12, 6}, cmyk, {0, 0, 0, 0}, 0.5F);
+    fill({0, 0, 6, 6}, cmyk, {0, 1, 1, 0});
+    fill({6, 0, 6, 6}, IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, cmyk), {1});
+    const std::vector<uint8_t> planes = renderPixels(IDOMColorSpaceDeviceRGB::create(factory), {0, 0, 12, 6}, 2, 1);
+    EXPECT_GT(planes[0], 200);
+    for (size_t plane = 0; plane < planes.size(); plane += 2)
+        EXPECT_EQ(planes[plane], planes[plane + 1]) << plane / 2;
+}
+
+// Nothing passes through the group's space there.
+TEST_F(Renderer, processInksByNameKeepTheirPlatesOnOpaquePages) {
+    IEDLClassFactory* const factory = root.get();
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    page->setPageGroup(IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                                     IDOMColorSpaceDeviceRGB::create(factory), true, false));
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(1);
+    inks[0].name = "Black";
+    for (const float ink : {0.0F, 1.0F, 0.0F, 0.0F})
+        inks[0].components.push_back(ink);
+    const auto black = IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, cmyk);
+    fill({0, 0, 6, 6}, black, {1});
+    fillWithImage({6, 0, 6, 6}, black, {255});
+    EXPECT_EQ(renderPixels(cmyk, {0, 0, 12, 6}, 2, 1), (std::vector<uint8_t>{0, 0, 0, 0, 0, 0, 255, 255}));
+}
+
 // A scanner's profile leads out of its space, but no colour can be converted to it.
 TEST_F(Renderer, groupsWithAOneWayProfileBlendInTheDeviceSpace) {
     IEDLClassFactory* const factory = root.get();

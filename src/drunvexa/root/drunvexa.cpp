@@ -14,6 +14,7 @@
 #include "controller/messages/litemessage.h"
 #include "controller/messages/messagehandler.h"
 #include "controller/streams/opensourcefiles.h"
+#include "controller/text/textencoding.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/domhooks.h"
 #include "dom/nodes/domnode.h"
@@ -140,7 +141,7 @@ const CEDLString& CDrunVexa::makePrivateDirectory(const CEDLString& base) {
 void CDrunVexa::chooseTempDirectory(const CEDLString& given) {
     const CEDLString base = given.empty() ? platform::temp_folder() : given;
     if (!platform::is_directory(base))
-        throwError(errDirectoryNotFound, base);
+        throwError(errDirectoryNotFound, repairUtf8(base));
     m_tempDirectory = base;
     m_sharesTempDirectory = given.empty();
     if (platform::file probe; m_sharesTempDirectory && !probe.open_temporary(base))
@@ -178,7 +179,7 @@ void CDrunVexa::chooseCacheDirectory(const CEDLString& given) {
         if (m_cacheDirectory.empty())
             m_cacheDirectory = makePrivateDirectory(m_tempDirectory);
     } else if (!platform::is_directory(given)) {
-        throwError(errDirectoryNotFound, given);
+        throwError(errDirectoryNotFound, repairUtf8(given));
     }
     if (m_cacheDirectory.back() != '/')
         m_cacheDirectory += '/';

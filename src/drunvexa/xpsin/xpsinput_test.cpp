@@ -185,12 +185,31 @@ TEST_F(XPSInput, aFileThatWasCutOffShowsThePagesThatHaveArrived) {
     Members members(package.parts.begin(), package.parts.end());
     std::ranges::stable_partition(members, [](const auto& member) { return member.first != xpsContentTypesPartName; });
     const CEDLString whole = pack(members), bytes = whole.substr(0, whole.find(xpsContentTypesPartName + 1));
-    CLossReport losses;
-    const CLossScope scope(&losses);
-    EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(bytes)))), "12||34|");
-    EXPECT_EQ(losses.describe(),
-              std::vector<std::string>{"The file is damaged; it was repaired, but parts of it may be missing"});
-    EXPECT_EQ(pagesOf(input()->open(sequential(bytes))), "12||34|");
+    for (const shared_ptr<IInputStream>& stream : {shared_ptr<IInputStream>(memory(bytes)), sequential(bytes)}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(pagesOf(input()->open(stream)), "12||34|");
+        EXPECT_EQ(losses.describe(),
+                  std::vector<std::string>{"The file is damaged; it was repaired, but parts of it may be missing"});
+    }
+}
+
+// A host whose connection breaks must not take the pages until there for the whole document.
+TEST_F(XPSInput, aStreamThatFailsIsNoDamagedFile) {
+    const CEDLString whole = pack(Members(package.parts.begin(), package.parts.end()));
+    std::string_view rest = std::string_view(whole).substr(0, whole.size() / 2);
+    const ReadCallback read = [](void* context, void* buffer, uint32_t count, uint32_t* bytesRead, int32_t*) {
+        auto& left = *static_cast<std::string_view*>(context);
+        *bytesRead = uint32_t(left.copy(static_cast<char*>(buffer), count));
+        left.remove_prefix(*bytesRead);
+        return *bytesRead ? 0 : 1;
+    };
+    EXPECT_EQ(errorOf([&] {
+                  const auto assembly = input()->open(IInputStream::createFromCallback(root.get(), read, &rest));
+                  pagesOf(assembly);
+                  assembly->throwInputError();
+              }),
+              errRead);
 }
 
 TEST_F(XPSInput, aFileThatEndsWithinAListShowsWhatTheListNamesUntilThere) {

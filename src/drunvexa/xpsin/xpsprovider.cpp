@@ -164,13 +164,19 @@ private:
         bool last;
     };
 
-    // Returns false at the end of the input. The parts that came before a fault in it can still be used.
+    // Returns false at the end of the input. The parts that came before a fault in it can still be used. But if the
+    // stream or the temporary store has failed, the package may be sound, and every call throws that error.
     bool spoolMember() {
+        if (m_input && m_inputError)
+            std::rethrow_exception(m_inputError);
         std::optional<ZipSpooledMember> member;
         try {
             member = m_input ? m_input->next() : std::nullopt;
-        } catch (const IEDLError&) {
+        } catch (const IEDLError& error) {
             m_inputError = std::current_exception();
+            if (error.getErrorCode() != errInvalidZip)
+                throw;
+            reportLoss(lossZipCutOff);
         }
         if (!member) {
             m_input.reset();

@@ -65,7 +65,7 @@ public:
             to[i] = {v[2 * i], v[2 * i + 1]};
         }
     }
-    // Empty ones are left out.
+    // Empty ones are left out. A required array has the wrong type when its length is wrong.
     void procedures(ps_value key, std::span<ps_value> to, bool required = false) {
         const ps_value given = find(key);
         if (given == ps_no_value && !required)
@@ -75,7 +75,7 @@ public:
         if (!ps_is_array(given))
             return fail(rip_status::typecheck);
         if (given.as<ps_array>()->length != to.size())
-            return fail(rip_status::rangecheck);
+            return fail(required ? rip_status::typecheck : rip_status::rangecheck);
         for (size_t i = 0; i < to.size(); ++i)
             procedure(given.as<ps_array>()->items[i], to[i]);
     }
@@ -177,8 +177,8 @@ rip_status cie_stage::prepare(rip_context* ctx, std::span<const ps_value> operan
 }
 
 void cie_stage::release(rip_context* ctx) {
-    for (const ps_value procedure : procedures)
-        ps_unref(ctx, procedure);
+    for (ps_value& procedure : procedures)
+        ps_unref(ctx, std::exchange(procedure, ps_no_value));
 }
 
 void cie_table::operator()(const float* in, float* out) const {
@@ -219,19 +219,21 @@ struct cie_rendering_data {
     // Tables for other devices may be set, but not used.
     bool is_usable() const { return !table.dimensions || table.outputs == 3 || table.outputs == 4; }
     int32_t components() const { return table.outputs == 4 ? 4 : 3; }
-    void to_device(triple xyz, bool same_points, float* out) const;
+    // `adapting` leads between other white and black points. Null means that those of the colour's space are the same.
+    void to_device(triple xyz, const cie_stage* adapting, float* out) const;
     bool leads_to_srgb() const;
 };
 
 namespace {
 
-struct cie_space : ps_object { // type_cie_space, behind the space's dictionary
-    int code;
-    cie_space_data* data;
+// What stands behind a dictionary, of type_cie_space or type_crd. Converters keep the data when a program gives the
+// dictionary another meaning.
+template<class T> struct compiled_dictionary : ps_object {
+    int code; // the family of a space, which may be used in several
+    std::shared_ptr<T> data;
 };
-struct cie_rendering : ps_object { // type_crd
-    cie_rendering_data* data;
-};
+using cie_space = compiled_dictionary<cie_space_data>;
+using cie_rendering = compiled_dictionary<cie_rendering_data>;
 
 rip_status read_space(const ps_dict* dict, int code, cie_space_data& s) {
     cie_reader reader(dict);
@@ -278,17 +280,40 @@ rip_status read_space(const ps_dict* dict, int code, cie_space_data& s) {
     return reader.status;
 }
 
-void release(rip_context* ctx, cie_space_data* s) {
-    for (cie_stage* stage : {&s->def, &s->abc, &s->lmn})
+void release_procedures(rip_context* ctx, cie_space_data& s) {
+    for (cie_stage* stage : {&s.def, &s.abc, &s.lmn})
         stage->release(ctx);
-    delete s;
 }
-void release(rip_context* ctx, cie_rendering_data* r) {
-    for (cie_stage* stage : {&r->lmn, &r->abc, &r->pqr})
+void release_procedures(rip_context* ctx, cie_rendering_data& r) {
+    for (cie_stage* stage : {&r.lmn, &r.abc, &r.pqr})
         stage->release(ctx);
-    for (cie_stage& stage : r->outputs)
+    for (cie_stage& stage : r.outputs)
         stage.release(ctx);
-    delete r;
+}
+
+// Puts what was read from the dictionary behind it, unless reading has failed.
+template<class T>
+rip_status attach(rip_context* ctx, ps_dict* dict, ps_type type, int code, const std::shared_ptr<T>& data,
+                  rip_status status) {
+    using record = compiled_dictionary<T>;
+    auto* object = failed(status)
+                       ? nullptr
+                       : static_cast<record*>(vm_alloc(ctx, type, sizeof(record), dict->attributes & attr_global));
+    if (!object) {
+        release_procedures(ctx, *data);
+        return failed(status) ? status : rip_status::VMerror;
+    }
+    object->code = code;
+    std::construct_at(&object->data, data);
+    ps_unref(ctx, std::exchange(dict->represents, object));
+    return rip_status::ok;
+}
+
+template<class T> bool release_compiled(rip_context* ctx, ps_object* object) {
+    auto* compiled = static_cast<compiled_dictionary<T>*>(object);
+    release_procedures(ctx, *compiled->data);
+    std::destroy_at(&compiled->data);
+    return true;
 }
 
 // The box around the image of a box under a matrix.
@@ -353,7 +378,7 @@ rip_status read_rendering(const ps_dict* dict, cie_rendering_data& r) {
 }
 
 // The dictionary's compiled form, made when it is first needed.
-rip_status compiled_space(rip_context* ctx, ps_value space, int code, cie_space_data*& data) {
+rip_status compiled_space(rip_context* ctx, ps_value space, int code, std::shared_ptr<cie_space_data>& data) {
     const ps_value found = cie_find_space(space);
     if (found == ps_no_value || found.as<ps_array>()->length < 2 || !ps_is_dict(found.as<ps_array>()->items[1]))
         return rip_status::typecheck;
@@ -364,30 +389,17 @@ rip_status compiled_space(rip_context* ctx, ps_value space, int code, cie_space_
         if (known->code == code)
             return rip_status::ok;
     }
-    auto* fresh = new cie_space_data;
-    const rip_status status = read_space(dict, code, *fresh);
-    auto* object = failed(status) ? nullptr : vm_new<cie_space>(ctx, type_cie_space, dict->attributes & attr_global);
-    if (!object) {
-        release(ctx, fresh);
-        return failed(status) ? status : rip_status::VMerror;
-    }
-    object->code = code;
-    object->data = data = fresh;
-    ps_unref(ctx, std::exchange(dict->represents, object));
-    return rip_status::ok;
+    data = std::make_shared<cie_space_data>();
+    return attach(ctx, dict, type_cie_space, code, data, read_space(dict, code, *data));
 }
 
 int code_of(ps_value cie_array) { return cspace_classify(nullptr, cie_array); }
 
 } // namespace
 
-bool cie_space_release(rip_context* ctx, ps_object* object) {
-    release(ctx, static_cast<cie_space*>(object)->data);
-    return true;
-}
+bool cie_space_release(rip_context* ctx, ps_object* object) { return release_compiled<cie_space_data>(ctx, object); }
 bool cie_rendering_release(rip_context* ctx, ps_object* object) {
-    release(ctx, static_cast<cie_rendering*>(object)->data);
-    return true;
+    return release_compiled<cie_rendering_data>(ctx, object);
 }
 
 ps_value cie_find_space(ps_value space) {
@@ -406,21 +418,13 @@ ps_value cie_find_space(ps_value space) {
 }
 
 rip_status cie_check_space(rip_context* ctx, ps_value space, int code) {
-    cie_space_data* data;
+    std::shared_ptr<cie_space_data> data;
     return compiled_space(ctx, space, code, data);
 }
 
 rip_status cie_check_rendering(rip_context* ctx, ps_dict* dict) {
-    auto* fresh = new cie_rendering_data;
-    const rip_status status = read_rendering(dict, *fresh);
-    auto* object = failed(status) ? nullptr : vm_new<cie_rendering>(ctx, type_crd, dict->attributes & attr_global);
-    if (!object) {
-        release(ctx, fresh);
-        return failed(status) ? status : rip_status::VMerror;
-    }
-    object->data = fresh;
-    ps_unref(ctx, std::exchange(dict->represents, object));
-    return rip_status::ok;
+    const auto data = std::make_shared<cie_rendering_data>();
+    return attach(ctx, dict, type_crd, 0, data, read_rendering(dict, *data));
 }
 
 void colour_component_ranges(rip_context* ctx, const colour_record& colour, std::span<float> ranges) {
@@ -431,7 +435,7 @@ void colour_component_ranges(rip_context* ctx, const colour_record& colour, std:
     // In PostScript, the bytes of an Indexed space's lookup stand for 0 to 1 in every space.
     if (colour.flags & cspace_indexed && !(ctx->gs->state_flags & state_document_content))
         return;
-    cie_space_data* data;
+    std::shared_ptr<cie_space_data> data;
     if (failed(compiled_space(ctx, colour.space, static_cast<int>(colour.flags & 0xFF), data)))
         return;
     for (size_t i = 0; i < std::min(data->inputs, ranges.size() / 2); ++i) {
@@ -460,10 +464,10 @@ triple cie_space_data::to_xyz(const float* values) const {
     return cie_through(lmn_values, lmn_matrix);
 }
 
-void cie_rendering_data::to_device(triple xyz, bool same_points, float* out) const {
-    if (!same_points) {
+void cie_rendering_data::to_device(triple xyz, const cie_stage* adapting, float* out) const {
+    if (adapting) {
         triple cone = cie_through(xyz, pqr_matrix);
-        pqr.run(cone.data(), 3);
+        adapting->run(cone.data(), 3);
         xyz = cie_through(cone, pqr_inverse);
     }
     triple v = cie_through(xyz, lmn_matrix);
@@ -491,7 +495,7 @@ bool cie_rendering_data::leads_to_srgb() const {
     constexpr triple linear[] = {{1, 1, 1}, {0.2140F, 0.0513F, 0.6038F}}, encoded[] = {{1, 1, 1}, {0.5F, 0.25F, 0.8F}};
     for (size_t i = 0; i < std::size(linear); ++i) {
         float out[4];
-        to_device(cie_through(linear[i], to_xyz), true, out);
+        to_device(cie_through(linear[i], to_xyz), nullptr, out);
         if (!std::equal(out, out + 3, encoded[i].begin(), [](float a, float b) { return std::fabs(a - b) < 0.01F; }))
             return false;
     }
@@ -547,8 +551,8 @@ rip_status prepare_rendering(rip_context* ctx, cie_rendering_data& r, const cie_
 
 } // namespace
 
-rip_status cie_prepare_space(rip_context* ctx, ps_value space, int code, const cie_space_data*& data) {
-    cie_space_data* s;
+rip_status cie_prepare_space(rip_context* ctx, ps_value space, int code, std::shared_ptr<const cie_space_data>& data) {
+    std::shared_ptr<cie_space_data> s;
     if (const rip_status status = compiled_space(ctx, space, code, s); failed(status))
         return status;
     data = s;
@@ -580,13 +584,15 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
     if (const ps_object* known = dict.as<ps_dict>()->represents; !known || known->type != type_crd)
         if (const rip_status status = cie_check_rendering(ctx, dict.as<ps_dict>()); failed(status))
             return status;
-    auto* r = static_cast<cie_rendering*>(dict.as<ps_dict>()->represents)->data;
+    const std::shared_ptr<cie_rendering_data> r = static_cast<cie_rendering*>(dict.as<ps_dict>()->represents)->data;
     if (!r->is_usable())
         return rip_status::rangecheck;
     rendering = r;
     components = r->components();
     if (const rip_status status = prepare_rendering(ctx, *r, *space); status != rip_status::ok)
         return status;
+    // The next colour may have another white point.
+    adapting = space->white == r->white && space->black == r->black ? nullptr : std::make_shared<cie_stage>(r->pqr);
     // A page with profiles converts sRGB. Any other rendering dictionary is taken to know the page's own colours.
     if (xyz.family && r->leads_to_srgb()) {
         const std::span<const uint8_t> data = cms_srgb_data();
@@ -604,21 +610,10 @@ void cie_converter::clamp(std::span<const float> values, float* clamped) const {
     }
 }
 
-void cie_converter::keep_data() {
-    const auto copied_space = std::make_shared<const cie_space_data>(*space);
-    space = copied_space.get();
-    own_space = copied_space;
-    if (!rendering)
-        return;
-    const auto copied_rendering = std::make_shared<const cie_rendering_data>(*rendering);
-    rendering = copied_rendering.get();
-    own_rendering = copied_rendering;
-}
-
 void cie_converter::operator()(const float* values, float* out) const {
     const triple xyz = space->to_xyz(values);
     if (rendering) {
-        rendering->to_device(xyz, space->white == rendering->white && space->black == rendering->black, out);
+        rendering->to_device(xyz, adapting.get(), out);
         return;
     }
     const triple adapted = cie_through(xyz, adaptation);
@@ -671,7 +666,7 @@ std::vector<uint8_t> profile_of_calibrated(const cie_space_data& space, const ci
 } // namespace
 
 rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int32_t& profile) {
-    const cie_space_data* space;
+    std::shared_ptr<const cie_space_data> space;
     if (const rip_status status = cie_prepare_space(ctx, given, code, space); status != rip_status::ok)
         return status;
     const bool is_gray = space->inputs == 1;

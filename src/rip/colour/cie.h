@@ -35,13 +35,11 @@ rip_status cie_register_profile(rip_context* ctx, ps_value space, int code, int3
 // Converts many colours of one CIE-based space for the devices of the current graphics state.
 class cie_converter {
 public:
-    // It returns `again` when procedures have to run first, and is then called once more. The space must outlive the
-    // converter.
+    // It returns `again` when procedures have to run first, and is then called once more. From then on the space and
+    // the colour rendering dictionary may change or be freed.
     rip_status prepare(rip_context* ctx, ps_value space, int code);
     // Writes `components` results between 0 and 1. They are halved XYZ values, RGB light, or CMYK inks.
     void operator()(const float* values, float* out) const;
-    // From then on the space and the colour rendering dictionary may be freed.
-    void keep_data();
     // Writes the space's components within their ranges. Those that `values` lacks count as 0.
     void clamp(std::span<const float> values, float* clamped) const;
     int32_t components = 3;
@@ -49,10 +47,10 @@ public:
     int32_t profile = -1;
 
 private:
-    const struct cie_space_data* space = nullptr;
-    const struct cie_rendering_data* rendering = nullptr;
+    std::shared_ptr<const struct cie_space_data> space;
+    std::shared_ptr<const struct cie_rendering_data> rendering; // null when the results are XYZ values
+    std::shared_ptr<const struct cie_stage> adapting;           // between white points, or null when they are the same
     std::array<float, 9> adaptation;
-    std::shared_ptr<const void> own_space, own_rendering; // what keep_data has copied
 };
 
 // Checks a colour rendering dictionary and attaches its compiled form to it.

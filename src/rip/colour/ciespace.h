@@ -58,8 +58,8 @@ struct cie_space_data {
     cie_triple to_xyz(const float* values) const;
 };
 
-// Gives the data of a space with all its functions made. They live as long as the space's dictionary stays unchanged.
-// It returns `again` when procedures have to run first, and is then called once more.
-rip_status cie_prepare_space(rip_context* ctx, ps_value space, int code, const cie_space_data*& data);
+// Gives the data of a space with all its functions made. It returns `again` when procedures have to run first, and is
+// then called once more.
+rip_status cie_prepare_space(rip_context* ctx, ps_value space, int code, std::shared_ptr<const cie_space_data>& data);
 
 } // namespace rip

@@ -29,8 +29,9 @@ int operands_in_space(ps_value space, bool underlying = false) {
     };
     const ps_value family = (space.is_name() ? space : element(0)).literal(), first = element(1);
     int32_t n = 1;
-    if (family == "DeviceRGB"_n || family == "CIEBasedABC"_n || family == "CIEBasedDEF"_n)
-        return 3;
+    for (const ps_value known : {"DeviceRGB"_n, "CIEBasedABC"_n, "CIEBasedDEF"_n, "CalRGB"_n, "Lab"_n})
+        if (family == known)
+            return 3;
     if (family == "DeviceCMYK"_n || family == "CIEBasedDEFG"_n)
         return 4;
     if (family == "DeviceN"_n && ps_is_array(first))

@@ -313,6 +313,7 @@ rip_status converter_image_begin(rip_context* ctx, image_record* image, dev_node
             state.next.bits = state.converter.bits;
             state.next.ncomps = state.converter.ncomps;
             state.next.decode = nullptr;
+            state.next.key_low = state.next.key_range = nullptr; // The mask tells what they hide.
             state.next.colour_converted = true;
         }
     }

@@ -60,6 +60,9 @@ int most_accurate(double xres, double yres, double angle, double frequency, int 
     return best;
 }
 
+// How many thresholds all screens together may have.
+int32_t screen_storage(const rip_context* ctx) { return std::max(ctx->system->max_screen_storage, 1 << 20); }
+
 } // namespace
 
 void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
@@ -81,7 +84,8 @@ void screen_fit_cell(const rip_context* ctx, halftone_entry& e) {
     const double turns = quarter_turns < 0 ? quarter_turns + 4 : quarter_turns;
     const double rest = std::fmod(double{e.requested_angle}, 90);
     const double angle = (rest < 0 ? rest + 90 : rest) * std::numbers::pi / 180;
-    const double limit = double(params.max_screen_item > 0 ? params.max_screen_item : 1 << 20) / columns / rows;
+    const int32_t storage = screen_storage(ctx), most = params.max_screen_item;
+    const double limit = double(most > 0 ? std::min(most, storage) : storage) / columns / rows;
 
     // The sides of a tile must fit into 32 bits, and those of a cell must have pixels for more than one level.
     const double coarsest = std::max(xres, yres) / (1 << 20);
@@ -321,7 +325,7 @@ halftone_tile* find(colour_globals& globals, int32_t id) {
 void keep(rip_context* ctx, std::unique_ptr<halftone_tile> tile) {
     auto& tiles = ctx->colour->tiles;
     tiles.push_back(std::move(tile));
-    const auto limit = static_cast<size_t>(std::max(ctx->system->max_screen_storage, 1 << 20));
+    const auto limit = static_cast<size_t>(screen_storage(ctx));
     const auto in_use = [ctx](const halftone_tile& t) {
         for (const gstate* gs = ctx->gs; gs; gs = gs->saved)
             if (gs->kind != saved_kind::clipsave && gs->halftone)

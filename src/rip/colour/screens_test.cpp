@@ -55,6 +55,13 @@ TEST_F(ScreensTest, CellsAreDoubledWithinTheLimit) {
     EXPECT_EQ(fit(60, 45, 600).cells, 1);
 }
 
+// A job that asks for huge cells would take gigabytes and minutes.
+TEST_F(ScreensTest, OneScreenTakesNoMoreThanAllTogetherMay) {
+    ctx->params.max_screen_item = INT32_MAX;
+    const halftone_entry coarse = fit(0.1F, 45, 2400);
+    EXPECT_LE(coarse.px * coarse.qy - coarse.qx * coarse.py, 1 << 20);
+}
+
 // The page is covered without gaps, and the pattern repeats by both vectors.
 TEST_F(ScreensTest, BricksFollowTheLattice) {
     for (const auto& [px, py, qx, qy] : {std::array{10, 3, -3, 10}, {7, 7, -7, 7}, {10, 0, 0, 8}, {14, 6, -6, 14}}) {

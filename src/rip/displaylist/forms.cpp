@@ -86,7 +86,7 @@ rip_status draw_list(rip_context* ctx, const form_record* form, display_list* li
 
 struct form_frame {
     enum class step : uint8_t { start, recorded, drawn, finished };
-    form_record* form;
+    form_record* form;   // counted, as the procedure may use the dictionary for something else
     ps_dict* dictionary; // counted
     display_list* list;  // counted
     step at;
@@ -169,6 +169,7 @@ bool form_frame::cleanup(cont_frame& frame, cleanup_reason reason) {
         static_cast<void>(records ? gs_restore_to(ctx, nullptr, saved_kind::recording) : gs_pop(ctx));
     }
     ps_unref(ctx, list);
+    ps_unref(ctx, form);
     ps_unref(ctx, dictionary);
     return true;
 }
@@ -207,6 +208,7 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
     if (!frame)
         return rip_status::execstackoverflow;
     frame->form = form;
+    ps_ref(form);
     frame->dictionary = form->dictionary;
     ps_ref(frame->dictionary);
     frame->cacheable = cacheable;

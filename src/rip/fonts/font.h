@@ -205,8 +205,9 @@ struct shown_glyph {
     device_point at; // The glyph's origin lies here.
 };
 
-// Paints glyphs in the current colour, without touching the current path.
-rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs);
+// Paints glyphs in the current colour, without touching the current path. Where translucent glyphs overlap, they count
+// as one mark, or with `apart` are composited with each other.
+rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs, bool apart = false);
 // Appends the outline to a path.
 rip_status text_outline(rip_context* ctx, const shown_glyph& glyph, rip_path* path);
 // Returns a new path around what stroking the glyph of a font with PaintType 2 would paint, or null when memory is

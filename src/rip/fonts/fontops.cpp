@@ -15,13 +15,16 @@ namespace rip {
 
 namespace {
 
-// Looks the font up in the directories, and gives ps_no_value if it is in none.
+// Looks the font up in the directories, and gives ps_no_value if it is in none. A CIDFont, which can't show text by
+// itself, doesn't count: the font of that name may still have to be loaded.
 ps_value find_font(const rip_context* ctx, ps_value key) {
-    if (!ctx->vm_mode)
-        if (const ps_value found = ps_dict_get(ctx->font_directory, key); found != ps_no_value)
-            return found;
-    const ps_value all = ps_dict_get(ctx->systemdict, "GlobalFontDirectory"_n);
-    return ps_dict_get(all, key);
+    const ps_value global = ps_dict_get(ctx->systemdict, "GlobalFontDirectory"_n);
+    for (const ps_value directory : {ctx->vm_mode ? global : ps_value(ctx->font_directory), global}) {
+        const ps_value font = ps_dict_get(directory, key);
+        if (ps_is_dict(font) && ps_dict_get(font.as<ps_dict>(), "CIDFontType"_n) == ps_no_value)
+            return font;
+    }
+    return ps_no_value;
 }
 
 rip_status op_definefont(rip_context* ctx, ps_object*) {

@@ -479,21 +479,25 @@ rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph) {
     return stroke_to_path(ctx, path);
 }
 
-rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs) {
+rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs, bool apart) {
     if (glyphs.empty())
         return rip_status::ok;
-    if (!text_takes_masks(ctx))
+    const bool takes_masks = text_takes_masks(ctx);
+    if (!takes_masks && !apart)
         return fill_outlines(ctx, glyphs);
     rip_status result = rip_status::ok; // It is `again` if an outline's colour has something to run, as a shading does.
     std::vector<placed_glyph> run;
     run.reserve(glyphs.size());
     for (const shown_glyph& g : glyphs) {
         glyph_entry* entry = nullptr;
-        if (rip_status status = font_glyph(ctx, g.font, g.glyph, entry); failed(status))
-            return status;
-        if (!entry)
+        if (takes_masks)
+            RETURN_IF_FAILED(font_glyph(ctx, g.font, g.glyph, entry));
+        if (takes_masks && !entry)
             continue;
-        if (entry->as_path) {
+        if (!entry || entry->as_path) {
+            // A mask and an outline can't be one mark.
+            if (!apart)
+                return fill_outlines(ctx, glyphs);
             const rip_status status = fill_outlines(ctx, {&g, 1});
             if (failed(status))
                 return status;
@@ -503,8 +507,16 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs) {
             run.push_back({pixel(g.at.x) + entry->x0, pixel(g.at.y) + entry->y0 + entry->height, entry});
         }
     }
-    const rip_status status = run.empty() ? rip_status::ok : dev_fwd_slot9_current(ctx, run);
-    return accepted(status) == rip_status::ok ? result : status;
+    // Patterns show through all glyphs of a run at once.
+    const size_t together = apart && ctx->gs->colour.is_pattern() ? 1 : run.size();
+    for (glyph_run rest = run; !rest.empty(); rest = rest.subspan(together)) {
+        const rip_status status = dev_fwd_slot9_current(ctx, rest.first(together));
+        if (failed(status))
+            return status;
+        if (status == rip_status::again)
+            result = status;
+    }
+    return result;
 }
 
 // ----- the folder's record

@@ -1,5 +1,6 @@
 // definesfntfontset and readhexsfnt: the fonts of a TrueType or OpenType file become Type 42 fonts or CIDFonts, and
 // those with CFF outlines are handed to the CFF font sets.
+#include "rip/fonts/cff/reader.h"
 #include "rip/fonts/fontsets.h"
 #include "rip/fonts/sfntfonts.h"
 #include "rip/kernel/file.h"
@@ -202,8 +203,16 @@ private:
             return then(&sfnt_set_job::make_identity_map);
         if (const ps_value own = font_entry(info, "CIDMap"_n); own != ps_no_value)
             return use_map(own);
+        if (has_cff() && is_of_collection(ordering))
+            return define_cff(true);
         return find_remap(cid_remap_name(font_text_entry(ctx, info, "Registry"_n),
                                          {ordering, font_int_entry(info, "Supplement"_n, 0)}, view.choice.cls));
+    }
+
+    // Such a CFF font finds all of its characters by their CIDs. Unicode leads only to some of them.
+    bool is_of_collection(std::string_view ordering) const {
+        const std::unique_ptr<cff_font> cff = cff_font::open(view.file.table(sfnt_tag("CFF ")));
+        return cff && cff->top().cid_keyed && cff->text(cff->top().ordering) == ordering;
     }
 
     ps_value map_for_own_collection() {
@@ -320,13 +329,20 @@ private:
 
     ps_value define_cff(bool as_cid_font) {
         const font_bytes table = view.file.table(sfnt_tag("CFF "));
+        ps_value cff_name = given_name().is_name() ? given_name().literal() : ps_null;
+        // The fonts of a collection often share one program, which can have the name of only one of them.
+        if (const std::string own = sfnt_text(view.file, sfnt_text_id::postscript_name);
+            cff_name.is_null() && is_collection() && !own.empty())
+            cff_name = ps_name_intern(ctx, own);
+        if (cff_name.is_error())
+            return cff_name.status();
         cff_set_request request{std::make_shared<const std::vector<uint8_t>>(table.begin(), table.end()),
                                 from_job,
                                 as_cid_font,
                                 cid_is_index,
                                 std::move(map.glyphs),
                                 map.width,
-                                given_name().is_name() ? given_name().literal() : ps_null};
+                                cff_name};
         return then(&sfnt_set_job::take_cff_font,
                     cff_set_define(ctx, options ? ps_value(options) : ps_null, std::move(request)));
     }

@@ -263,6 +263,15 @@ rip_status op_set_line_style(rip_context* ctx, ps_object* self) {
     return rip_status::ok;
 }
 
+// Some producers write all numbers with decimals, as in 1.0 J.
+rip_status op_pdf_line_style(rip_context* ctx, ps_object* self) {
+    int32_t whole;
+    if (ctx->params.repair_broken_pdf && ps_has_operands(ctx, 1) && ctx->op->is_real() &&
+        ps_get_int_exact(*ctx->op, &whole))
+        *ctx->op = ps_value::of_int(whole);
+    return op_set_line_style(ctx, self);
+}
+
 rip_status op_current_line_style(rip_context* ctx, ps_object* self) {
     return ps_push(ctx, ps_value::of_int(ctx->gs->paint_flags >> operator_variant(self) & 3));
 }
@@ -655,8 +664,8 @@ const operator_row gstate_operators[] = {
 const operator_row gstate_pdf_operators[] = {
     {"w", op_set_number, number_width},
     {"M", op_set_number, number_miter},
-    {"J", op_set_line_style, 4},
-    {"j", op_set_line_style, 6},
+    {"J", op_pdf_line_style, 4},
+    {"j", op_pdf_line_style, 6},
     {"d", op_setdash},
     {},
 };

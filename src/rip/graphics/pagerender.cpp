@@ -561,7 +561,11 @@ plate_use use_of(const rip_context* ctx, const colour_record& colour, const band
     if (colour.flags & cspace_devicen) {
         const bool paints = std::any_of(colour.dn_names, colour.dn_names + colour.dn_count,
                                         [](ps_value name) { return !(name == "None"_n); });
-        return paints ? native : plate_use::leave;
+        if (!paints)
+            return plate_use::leave;
+        const bool is_named = std::find(colour.dn_names, colour.dn_names + colour.dn_count, w->colorant) !=
+                              colour.dn_names + colour.dn_count;
+        return native == plate_use::pack || is_named ? native : other;
     }
     if (colour.flags & cspace_separation) {
         if (colour.colorant == "None"_n)

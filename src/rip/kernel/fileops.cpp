@@ -514,10 +514,11 @@ struct flush_operation : file_operation {
         file_body* f = file->body;
         if (f->closed)
             return rip_status::ok;
+        const bool has_written = f->dirty;
         if (file->writable())
             if (rip_status status = ps_file_flush(ctx, file); failed(status))
                 return status;
-        if (!file->readable())
+        if (!file->readable() || has_written) // In a file for both, the next output follows the last one.
             return rip_status::ok;
         if (f->can_seek) {
             int64_t rest = ps_file_length(ctx, file);
@@ -723,24 +724,36 @@ struct filenameforall_frame {
     }
 };
 
+// The same for a path from the root. The part without wildcards may begin with the directory that the device shows,
+// which has no name below it.
+void find_from_root(rip_context* ctx, fs_volume& volume, std::string_view pattern, const std::string& shown_before,
+                    std::vector<std::string>& found) {
+    const size_t slash = pattern.rfind('/', pattern.find_first_of("*?\\"));
+    find_files(ctx, volume, std::string(pattern.substr(0, std::max<size_t>(slash, 1))), pattern.substr(slash + 1),
+               shown_before, found);
+}
+
 // "%r*%a*" asks several devices.
 void names_for_pattern(rip_context* ctx, std::string_view pattern, std::vector<std::string>& names) {
     if (pattern.starts_with('%')) {
         size_t end = pattern.find('%', 1);
         if (end == std::string_view::npos || pattern.find('%', end + 1) != std::string_view::npos)
             return;
-        for (const mounted_device& device : ctx->files->devices)
-            if (fs_match_name(pattern.substr(0, end + 1), device.name))
-                find_files(ctx, *device.volume, "", pattern.substr(end + 1), device.name, names);
+        const std::string_view path = pattern.substr(end + 1);
+        for (const mounted_device& device : ctx->files->devices) {
+            if (!fs_match_name(pattern.substr(0, end + 1), device.name))
+                continue;
+            if (path.starts_with('/'))
+                find_from_root(ctx, *device.volume, path, device.name, names);
+            else
+                find_files(ctx, *device.volume, "", path, device.name, names);
+        }
         return;
     }
     if (pattern.find('%') != std::string_view::npos)
         return;
     if (fs_volume* os = fs_device_find(ctx, "%os%"); os && os->is_absolute(pattern)) {
-        // The part without wildcards may begin with the directory that the device shows, which has no name below it.
-        const size_t slash = pattern.rfind('/', pattern.find_first_of("*?\\"));
-        find_files(ctx, *os, std::string(pattern.substr(0, std::max<size_t>(slash, 1))), pattern.substr(slash + 1), "",
-                   names);
+        find_from_root(ctx, *os, pattern, "", names);
         return;
     }
     size_t slash = pattern.find('/');

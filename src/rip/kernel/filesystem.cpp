@@ -177,8 +177,9 @@ rip_status ps_file_rename(rip_context* ctx, std::string_view from, std::string_v
         const fs_place* source = find_place(ctx, old_places, false, &error);
         if (!source)
             return error;
-        bool same_device = !to.starts_with('%') && !source->volume->is_absolute(to);
-        fs_place moved{source->volume, source->device, std::string(to)};
+        const std::string new_name = normal_name(ctx, to);
+        bool same_device = !new_name.starts_with('%') && !source->volume->is_absolute(new_name);
+        fs_place moved{source->volume, source->device, new_name};
         const fs_place* target = same_device ? &moved : find_place(ctx, new_places, true, &error);
         if (!target)
             return error;

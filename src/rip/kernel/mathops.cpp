@@ -65,11 +65,9 @@ static rip_status op_mul(rip_context* ctx, ps_object*) {
     if (rip_status error = two_numbers(ctx); failed(error))
         return error;
     ps_value a = ctx->op[-1], b = ctx->op[0];
-    if (a.is_int() && b.is_int()) { // no product of two small integers overflows 64 bits
-        int64_t result = integer_of(a) * integer_of(b);
-        if (fits(ctx, result))
-            return replace(ctx, 2, ps_make_int(ctx, result));
-    }
+    int64_t result;
+    if (a.is_int() && b.is_int() && !__builtin_mul_overflow(a.integer(), b.integer(), &result) && fits(ctx, result))
+        return replace(ctx, 2, ps_make_int(ctx, result));
     return replace_finite(ctx, 2, ps_number_to_float(a) * ps_number_to_float(b));
 }
 
@@ -186,11 +184,14 @@ static rip_status op_exp(rip_context* ctx, ps_object*) {
         }
         return replace(ctx, 2, n < 0 ? 1 / power : power);
     }
-    if (base < 0)
-        return rip_status::undefinedresult;
+    const float exponent = ps_number_to_float(*ctx->op);
+    if (base < 0) // Only whole powers exist, such as 2.0.
+        return exponent == std::trunc(exponent)
+                   ? replace(ctx, 2, static_cast<float>(std::pow(double{base}, double{exponent})))
+                   : rip_status::undefinedresult;
     if (base == 0)
         return replace(ctx, 2, ps_value::of_int(0));
-    return replace(ctx, 2, static_cast<float>(std::exp(std::log(double{base}) * ps_number_to_float(*ctx->op))));
+    return replace(ctx, 2, static_cast<float>(std::exp(std::log(double{base}) * exponent)));
 }
 
 // The c-th root.

@@ -26,14 +26,16 @@ struct ram_data {
             mem_free(ctx, block);
     }
 
-    // What was never written reads as zeros.
+    // What was never written reads as zeros. Without the memory for all of it, the file keeps none of the new blocks.
     bool grow(int64_t new_length) {
+        const size_t before = blocks.size();
         while (static_cast<int64_t>(blocks.size()) * block_size < new_length) {
-            blocks.reserve(blocks.size() + 1);
-            uint8_t* block = static_cast<uint8_t*>(mem_calloc(ctx, block_size));
-            if (!block)
+            blocks.push_back(nullptr);
+            blocks.back() = static_cast<uint8_t*>(mem_calloc(ctx, block_size));
+            if (!blocks.back()) {
+                keep_blocks(before);
                 return false;
-            blocks.push_back(block);
+            }
         }
         length = std::max(length, new_length);
         return true;
@@ -42,14 +44,18 @@ struct ram_data {
     bool truncate(int64_t new_length) {
         if (new_length >= length)
             return grow(new_length);
-        const auto kept = static_cast<size_t>((new_length + block_size - 1) / block_size);
-        for (size_t i = kept; i < blocks.size(); ++i)
-            mem_free(ctx, blocks[i]);
-        blocks.resize(kept);
+        keep_blocks(static_cast<size_t>((new_length + block_size - 1) / block_size));
         if (const int64_t used = new_length % block_size)
             std::memset(blocks.back() + used, 0, static_cast<size_t>(block_size - used));
         length = new_length;
         return true;
+    }
+
+private:
+    void keep_blocks(size_t count) {
+        for (size_t i = count; i < blocks.size(); ++i)
+            mem_free(ctx, blocks[i]);
+        blocks.resize(count);
     }
 };
 

@@ -1219,7 +1219,10 @@ rip_status scan_push_file(rip_context* ctx, ps_object* file, ps_value marker) {
 
 rip_status scan_push_string(rip_context* ctx, ps_string* string) {
     ps_ref(string);
+    // A program may be closed to reading and still run (`executeonly`).
+    const uint32_t attributes = std::exchange(string->attributes, string->attributes | attr_read);
     ps_value file = file_from_data_source(ctx, string, false);
+    string->attributes = attributes;
     if (file.is_error()) {
         ps_unref(ctx, string);
         return file.status();

@@ -624,14 +624,15 @@ private:
     }
 
     rip_status fill_runs(rip_context* ctx, bool invisible) const {
+        const bool apart = !job->state.gs->transparency.text_knockout;
         if (!dev_text_possible(ctx))
-            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs_to_paint())));
+            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs_to_paint()), apart));
         rip_status result = rip_status::ok; // It is `again` if a device has something to run first, as for a shading.
         for (const text_job::run& r : runs_to_paint()) {
             const std::span<const shown_glyph> own = glyphs_of({&r, 1});
             rip_status status = send_run(ctx, r, invisible, own);
             if (status == rip_status::ok && !invisible)
-                status = text_fill(ctx, own);
+                status = text_fill(ctx, own, apart);
             if (failed(status))
                 return status;
             if (status == rip_status::again)

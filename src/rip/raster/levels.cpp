@@ -100,7 +100,7 @@ uint16_t colorant_value(rip_context* ctx, int k, ps_value name) {
             const bool is_light = own >= colorant_red && own <= colorant_blue;
             return renderable(ctx, c.colorant) && (!is_light || colour_colorant_is_listed(ctx, c.colorant));
         };
-        if (process_plane && (k <= colorant_blue || c.colorant != name) && !has_plate())
+        if (process_plane && !has_plate())
             return c.derived[k];
         if (c.colorant == name)
             return c.sep_level;

@@ -19,6 +19,18 @@ namespace {
 
 constexpr int max_values = 32; // of a vertex
 
+// An edge that lies on the border of two pixels may be off by this much of a pixel, as points of curves are rounded.
+constexpr float rounding = 1.0F / 64;
+
+// Finds the pixels along one axis that something from `low` to `high` touches: from `first` to before `end`.
+struct touched {
+    int32_t first, end;
+
+    touched(float low, float high)
+        : first(static_cast<int32_t>(std::floor(std::max(low, -1e8F) + rounding))),
+          end(std::max(first + 1, static_cast<int32_t>(std::ceil(std::min(high, 1e8F) - rounding)))) {}
+};
+
 struct vertex {
     float x, y;
     std::array<float, max_values> v; // components, or the function's parameter
@@ -392,8 +404,8 @@ private:
         const float top = std::max({a.y, b.y, c.y}), bottom = std::min({a.y, b.y, c.y});
         if (misses(std::min({a.x, b.x, c.x}), std::max({a.x, b.x, c.x}), bottom, top))
             return;
-        const int32_t y0 = std::max(strip_start, static_cast<int32_t>(std::floor(bottom)));
-        const int32_t y1 = std::min(strip_end, static_cast<int32_t>(std::floor(top)) + 1);
+        const touched rows(bottom, top);
+        const int32_t y0 = std::max(strip_start, rows.first), y1 = std::min(strip_end, rows.end);
         const double area = static_cast<double>(b.x - a.x) * (c.y - a.y) - static_cast<double>(c.x - a.x) * (b.y - a.y);
         const auto n = static_cast<size_t>(values);
         std::array<float, max_values> by_x, by_y, low_v, high_v, in_row;
@@ -430,8 +442,8 @@ private:
             edge(c, a);
             if (x0 > x1)
                 continue;
-            const int32_t from = std::max(visible.x0, static_cast<int32_t>(std::floor(std::max(x0, -1e8F))));
-            const int32_t to = std::min(visible.x1, static_cast<int32_t>(std::floor(std::min(x1, 1e8F))) + 1);
+            const touched columns(x0, x1);
+            const int32_t from = std::max(visible.x0, columns.first), to = std::min(visible.x1, columns.end);
             if (from >= to)
                 continue;
             const auto row = static_cast<size_t>(y - strip_start);

@@ -181,7 +181,7 @@ rip_status read_indexed(xlat_job& job, xlat_space& space) {
 }
 
 rip_status read_cie(xlat_job& job, xlat_space& space) {
-    const cie_space_data* data = nullptr;
+    std::shared_ptr<const cie_space_data> data;
     RETURN_UNLESS_OK(cie_prepare_space(job.ctx, space.array->get(), space.code, data));
     space.family = xlat_family::cie;
     space.ranges.assign(data->first().range.begin(), data->first().range.begin() + (space.code & int{cspace_ncomps}));

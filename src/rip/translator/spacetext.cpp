@@ -95,7 +95,7 @@ rip_status define_cie(xlat_job& job, const xlat_space& space) {
         text << program;
         uses.need_level(program.find("/CIEBasedDEF") != program.npos ? 3 : 2);
     } else {
-        const cie_space_data* data = nullptr;
+        std::shared_ptr<const cie_space_data> data;
         RETURN_IF_FAILED(
             dist_without_waiting(job.ctx, cie_prepare_space(job.ctx, space.array->get(), space.code, data)));
         cie_writer(job, *data, text, uses).write();

@@ -200,7 +200,6 @@ rip_status make_device_dependent(dist_state& state, ps_value array, int code, di
     }
     cie_converter converter;
     RETURN_UNLESS_OK(converter.prepare(state.ctx, array, code));
-    converter.keep_data();
     const size_t outputs = n == 1 && converter.components == 3 ? 1 : static_cast<size_t>(converter.components);
     space.base = &dist_plain_device_space(state, outputs);
     // No table could follow the edges of the device's colours, where the components stop to change.
@@ -236,7 +235,7 @@ rip_status add_alternate(dist_state& state, const ps_dict* dict, const dist_spac
 rip_status dist_cs_cie(dist_state& state, ps_value array, dist_space& space) {
     rip_context* ctx = state.ctx;
     const int code = cspace_classify(ctx, array);
-    const cie_space_data* data = nullptr;
+    std::shared_ptr<const cie_space_data> data;
     RETURN_UNLESS_OK(cie_prepare_space(ctx, array, code, data));
     space.kind = dist_space_kind::cie;
     space.source.assign(data->first().range.begin(),

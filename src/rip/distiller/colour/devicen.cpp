@@ -100,7 +100,7 @@ uint8_t light_of(const dist_value& ink) {
 rip_status capture_colorants(dist_state& state, const ps_array& array, dist_value names, dist_space& space,
                              dist_array& result) {
     space.source = space.target = std::vector<float_range>(colorant_count(array), {0, 1});
-    RETURN_UNLESS_OK(dist_cspace_resource(state, array.items[2], space.base));
+    RETURN_UNLESS_OK(dist_cspace_underlying(state, array.items[2], space.base));
     dist_value tint;
     RETURN_UNLESS_OK(capture_tint_transform(state, array, space, tint));
     if (const dist_array* inks = names.as<dist_array>())

@@ -84,7 +84,7 @@ rip_status add_behaviour(dist_state& state, ps_value space, md5_ctx& md5) {
     if (code < 0 || code & (cspace_indexed | cspace_pattern) || !ps_is_array(space))
         return rip_status::ok;
     std::shared_ptr<const function> tint;
-    const cie_space_data* cie = nullptr;
+    std::shared_ptr<const cie_space_data> cie;
     if (code & (cspace_separation | cspace_devicen)) {
         RETURN_UNLESS_OK(dist_tint_transform(state, *space.as<ps_array>(), tint));
     } else if (code & cspace_cie) {
@@ -103,10 +103,26 @@ rip_status add_behaviour(dist_state& state, ps_value space, md5_ctx& md5) {
     return rip_status::ok;
 }
 
+// The space that device colours stand for on a page with UseCIEColor, or ps_no_value.
+ps_value cie_space_of_page(const dist_state& state, size_t components) {
+    const page_params* page = state.ctx->gs->page_device;
+    return page && page->default_codes[components] & cspace_cie ? page->default_spaces[components] : ps_no_value;
+}
+
+// The space itself, or what the page has for the device space that it is.
+ps_value meant_by(const dist_state& state, ps_value space) {
+    const int code = cspace_classify(state.ctx, space);
+    const bool is_device = code > 0 && code <= int{cspace_cmyk};
+    const ps_value cie = is_device ? cie_space_of_page(state, static_cast<size_t>(code)) : ps_no_value;
+    return cie == ps_no_value ? space : cie;
+}
+
 rip_status key_of(dist_state& state, ps_value space, dist_digest& key) {
     md5_ctx md5;
     md5_init(&md5);
     md5_update_object(state.ctx, &md5, space);
+    if (cspace_classify(state.ctx, space) & (cspace_separation | cspace_devicen))
+        md5_update_object(state.ctx, &md5, meant_by(state, space.as<ps_array>()->items[2]));
     md5_update(&md5, &state.params.colour_conversion_strategy, sizeof(dist_colour_strategy));
     const rip_status status = add_behaviour(state, space, md5);
     key = dist_digest_end(md5);
@@ -171,7 +187,7 @@ rip_status capture_indexed(dist_state& state, const ps_array& array, const dist_
     dist_space space;
     space.kind = dist_space_kind::indexed;
     space.source = space.target = {{0, static_cast<float>(array.items[2].integer())}};
-    RETURN_UNLESS_OK(dist_cspace_resource(state, array.items[1], space.base));
+    RETURN_UNLESS_OK(dist_cspace_underlying(state, array.items[1], space.base));
     RETURN_UNLESS_OK(read_lookup(state, array, space));
     if (array.items[2].integer() < most_palette_entries) {
         result = &dist_indexed_space(state, space.base->written(), table_of(space));
@@ -187,12 +203,6 @@ ps_value beneath_pattern(ps_value space) {
     const bool has_base = ps_is_array(space) && space.as<ps_array>()->length == 2 &&
                           space.as<ps_array>()->items[0].literal() == "Pattern"_n;
     return has_base ? space.as<ps_array>()->items[1] : space;
-}
-
-// The space that device colours stand for on a page with UseCIEColor, or ps_no_value.
-ps_value cie_space_of_page(const dist_state& state, size_t components) {
-    const page_params* page = state.ctx->gs->page_device;
-    return page && page->default_codes[components] & cspace_cie ? page->default_spaces[components] : ps_no_value;
 }
 
 } // namespace
@@ -311,6 +321,10 @@ rip_status dist_cspace_resource(dist_state& state, ps_value value, const dist_sp
     if (status == rip_status::ok)
         result = store.by_content[key] = &store.records.emplace_back(std::move(space));
     return status;
+}
+
+rip_status dist_cspace_underlying(dist_state& state, ps_value space, const dist_space*& result) {
+    return dist_cspace_resource(state, meant_by(state, space), result);
 }
 
 rip_status dist_cspace_prepare(dist_state& state, ps_value given) {

@@ -49,6 +49,8 @@ struct dist_space {
 
 // Gives the record of a space, and builds it if the job has none like it. It may return `again`: see prepare.h.
 rip_status dist_cspace_resource(dist_state& state, ps_value space, const dist_space*& result);
+// Does the same for the base or alternate space of another. UseCIEColor holds for device spaces there, too.
+rip_status dist_cspace_underlying(dist_state& state, ps_value space, const dist_space*& result);
 // Builds the record of a space that the job is setting, so that marks in it will find it at once.
 rip_status dist_cspace_prepare(dist_state& state, ps_value space);
 // Builds the records of the spaces that device colours stand for on this page. It may return `again`.

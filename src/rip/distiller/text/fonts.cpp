@@ -47,7 +47,9 @@ dist_collection collection_of(rip_context* ctx, const text_code& shown) {
                    supplement = dist_ps_get(ctx, info, "Supplement");
     if (!ps_is_string(registry) || !ps_is_string(ordering))
         return {};
-    return {std::string(registry.as<ps_string>()->text()), std::string(ordering.as<ps_string>()->text()),
+    // A font whose own tables tell the collection says so by this name, which readers don't know.
+    const std::string_view name = registry.as<ps_string>()->text();
+    return {std::string(name == "Auto" ? "Adobe" : name), std::string(ordering.as<ps_string>()->text()),
             supplement.is_int() ? static_cast<int32_t>(supplement.integer()) : 0};
 }
 
@@ -164,16 +166,19 @@ bool has_room_for_cid(const dist_face& face, uint32_t cid, uint32_t number) {
 dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, bool by_cid, uint32_t cid) {
     const bool embedded = (by_cid && !shown.record()->by_cid()) || dist_glyph_is_embedded(state, shown);
     const dist_collection collection = collection_of(state.ctx, shown);
+    // One program may stand in for several missing fonts.
+    const std::string_view wanted = embedded ? std::string_view() : dist_font_name(state.ctx, shown.font);
     const auto [first, end] = state.part<dist_font_table>().by_program.equal_range(shown.record()->program);
     for (auto known = first; known != end; ++known)
         if (dist_face& face = *known->second; face.embedded == embedded && face.by_cid == by_cid &&
-                                              face.collection == collection &&
+                                              face.collection == collection && face.wanted == wanted &&
                                               (!by_cid || has_room_for_cid(face, cid, shown.glyph)))
             return &face;
     dist_face face;
     face.embedded = embedded;
     face.by_cid = by_cid;
     face.collection = collection;
+    face.wanted = wanted;
     return dist_font_entry_create(state, shown, std::move(face));
 }
 

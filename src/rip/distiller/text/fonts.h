@@ -121,8 +121,9 @@ struct dist_host_font {
 // What is kept of one font program, or of one font whose glyphs are procedures.
 struct dist_face {
     dist_face_kind kind = dist_face_kind::procedures;
-    std::string name; // The name has no subset tag.
-    std::string tag;  // This is the tag that the job's own name has, with its plus sign, or nothing.
+    std::string name;   // The name has no subset tag.
+    std::string tag;    // This is the tag that the job's own name has, with its plus sign, or nothing.
+    std::string wanted; // Readers look for a font that isn't embedded under this name. Embedded ones have none here.
     bool embedded = true, subset = true, by_cid = false;
     dist_collection collection;
     const dist_host_font* host = nullptr;
