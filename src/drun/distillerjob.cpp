@@ -100,8 +100,9 @@ public:
             failure = failure ? failure : std::current_exception();
         }
 
-        const bool written =
-            writer->isOpen() && writer->getLength() > 0 && m_engine.getFiles().hasStreamForFile(outputName);
+        // When an error has ended the job server too, the file has no end, and nobody could open it.
+        const bool written = rip::rip_instance_alive(m_engine.getContext()) && writer->isOpen() &&
+                             writer->getLength() > 0 && m_engine.getFiles().hasStreamForFile(outputName);
         if (written) {
             writer->close();
             if (!output->isOpen())

@@ -566,10 +566,14 @@ void CColorManager::convertColors(int32_t count, bool hasAlpha, const shared_ptr
     }
     if (!ends.destination || ends.destination->getColorSpaceType() == eColorSpacescRGB)
         return;
+    // Profiles hold tables of 16 bits, whose rounding leaves a trace of ink in white. As it isn't zero, it would knock
+    // out what black text overprints.
+    const float rounding = ends.same ? 0 : 1.5f / 65535;
     for (uint32_t c = 0; c < ends.outputs; ++c) {
         const auto [low, high] = componentRangeOf(*ends.destination, c);
+        const float trace = low + rounding * (high - low);
         for (uint32_t i = c; i < pixels * stride; i += stride)
-            destinationValues[i] = std::clamp(destinationValues[i], low, high);
+            destinationValues[i] = destinationValues[i] < trace ? low : std::min(destinationValues[i], high);
     }
 }
 
