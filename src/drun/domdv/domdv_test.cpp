@@ -219,35 +219,27 @@ TEST_F(DOMDeviceTest, tellsWhatIsWrongWithCalibratedSpaces) {
     }
 }
 
-TEST_F(DOMDeviceTest, takesCalculatorsWrittenAsProcedures) {
-    const shared_ptr<IDOMFixedPage> page =
-        draw("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 9 0] /Function << /FunctionType 4 /Domain [0 1] "
-             "/Range [0 1] /DataSource { dup 0.5 gt { pop 1 } { dup mul } ifelse } >> >> shfill");
-    ASSERT_TRUE(page) << m_messages;
-    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
-    ASSERT_TRUE(mark);
-    const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
-    ASSERT_TRUE(shading) << describe(*page);
-    for (const auto& [in, expected] : {std::pair(0.25F, 0.0625F), std::pair(0.75F, 1.0F)}) {
-        float out = -1;
-        shading->getFunction()->evaluate(&in, &out);
-        EXPECT_EQ(out, expected) << in;
+TEST_F(DOMDeviceTest, takesShadingFunctionsAsPostScriptWritesThem) {
+    const std::string calculator = "/ColorSpace /DeviceGray /Function << /FunctionType 4 /Domain [0 1] /Range [0 1] "
+                                   "/DataSource { dup 0.5 gt { pop 1 } { dup mul } ifelse } >>";
+    const std::string oneForAllComponents =
+        "/ColorSpace /DeviceRGB /Function [<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0] /C1 [0 0.5 1] >>]";
+    const struct {
+        std::string shading;
+        float in;
+        std::vector<float> expected;
+    } cases[] = {{calculator, 0.25F, {0.0625F}}, {calculator, 0.75F, {1}}, {oneForAllComponents, 1, {0, 0.5F, 1}}};
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = draw("<< /ShadingType 2 /Coords [0 0 9 0] " + c.shading + " >> shfill");
+        ASSERT_TRUE(page) << m_messages;
+        const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
+        ASSERT_TRUE(mark);
+        const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
+        ASSERT_TRUE(shading) << describe(*page);
+        std::vector<float> out(c.expected.size());
+        shading->getFunction()->evaluate(&c.in, out.data());
+        EXPECT_EQ(out, c.expected) << c.shading << c.in;
     }
-}
-
-TEST_F(DOMDeviceTest, oneFunctionInAnArrayGivesAllComponents) {
-    const shared_ptr<IDOMFixedPage> page =
-        draw("<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] /Function [<< /FunctionType 2 /Domain [0 1] "
-             "/N 1 /C0 [1 0 0] /C1 [0 0.5 1] >>] >> shfill");
-    ASSERT_TRUE(page) << m_messages;
-    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
-    ASSERT_TRUE(mark);
-    const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
-    ASSERT_TRUE(shading) << describe(*page);
-    const float in = 1;
-    float out[3] = {};
-    shading->getFunction()->evaluate(&in, out);
-    EXPECT_EQ(std::vector(out, out + 3), (std::vector<float>{0, 0.5F, 1}));
 }
 
 // A developer's callback hears what the page goes without.
