@@ -268,6 +268,10 @@ void CXPSParsedReferences::addAlternatives(CNameSpaceTbl& table) {
 }
 
 CNameSpaceTbl CXPSParsedReferences::makeElements(Kind kind, bool openXps) {
+    const auto startList = [](DizXMLParser& parser, DizName, DizName, const DizXMLAttributes&) {
+        readerOf<CXPSParsedReferences>(parser).m_isList = true;
+        return 0;
+    };
     const auto startReference = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
         const XPSNames& names = xpsNames();
         CAttributeReader attributes(name, ns, list);
@@ -300,9 +304,9 @@ CNameSpaceTbl CXPSParsedReferences::makeElements(Kind kind, bool openXps) {
     };
     const XPSNames& names = xpsNames();
     const DizName ns = xpsFlavour(openXps).documentNamespace;
-    CNameSpaceTbl table = kind == documents ? tableOf(ns, {{names.FixedDocumentSequence, acceptElement},
+    CNameSpaceTbl table = kind == documents ? tableOf(ns, {{names.FixedDocumentSequence, startList},
                                                            {names.DocumentReference, startReference, endReference}})
-                                            : tableOf(ns, {{names.FixedDocument, acceptElement},
+                                            : tableOf(ns, {{names.FixedDocument, startList},
                                                            {names.PageContent, startReference, endReference},
                                                            {names.PageContent_LinkTargets, startLinkTargets},
                                                            {names.LinkTarget, startLinkTarget}});

@@ -105,6 +105,8 @@ public:
     };
     enum Kind { documents, pages };
     CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps);
+    // False for a part that is something else, or of the other flavour. Then it has no references.
+    bool isList() const { return m_isList; }
     // Returns the references whose elements have ended so far.
     const std::vector<CReference>& getReferences() const { return m_references; }
     // Adds what a lost part, or the lost end of one, would have named.
@@ -117,6 +119,7 @@ private:
     static const CNameSpaceTbl& elements(Kind kind, bool openXps);
     static void addAlternatives(CNameSpaceTbl& table);
     const DizName m_documentNamespace;
+    bool m_isList = false; // set by its root element
     CReference m_open;
     std::vector<CReference> m_references;
     std::vector<bool> m_alternativeChosen; // for each open AlternateContent

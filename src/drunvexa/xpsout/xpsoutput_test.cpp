@@ -127,6 +127,26 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
     }
 }
 
+// A line of a tenth of a pixel is nearly white.
+TEST_F(XPSOutput, fineLinesStayFaintInPictures) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Times<</BM/Multiply>>>>>>>>"},
+        {4, stream("0.05 w 0 20.1 m 72 20.1 l S /Times gs 1 1 0 rg 0 0 72 144 re f")},
+    });
+    const std::vector<uint8_t> samples = draw(pageOf(read(write(source)))->getContent()).samples;
+    int darkest = 255;
+    for (size_t i = 0; i < samples.size(); i += 3)
+        darkest = std::min<int>(darkest, samples[i]);
+    EXPECT_GT(darkest, 150);
+    EXPECT_LT(darkest, 250) << "the line is there";
+}
+
+// Other readers leave out a point that has no line.
+TEST_F(XPSOutput, aRoundDotIsWrittenAsALine) {
+    const CEDLString page = getPart(write(openPDF({{4, stream("1 J 9 w 36 36 m h S")}})), "/Documents/1/Pages/1.fpage");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, " L ", page.substr(page.find("<Path")));
+}
+
 // PNG allows less in a profile than the source may have, and XPS has no Lab.
 TEST_F(XPSOutput, coloursStayWithUnusualProfiles) {
     const auto bytesOf = [](const shared_ptr<IDOMICCProfile>& profile) {
@@ -946,17 +966,21 @@ TEST_F(XPSOutput, aCheckedBoxStaysCheckedWhateverTheEncodingOfItsState) {
 }
 
 TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
-    const Assembly source = openPDF({
-        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[11 0 R]/DA(/Helv 12 Tf)>>>>"},
-        {3, "<</Type/Page/Parent 2 0 R/Rotate 90/UserUnit 2/Annots[10 0 R 12 0 R]>>"},
-        {10, "<</Subtype/Widget/Rect[0 0 72 18]/F 4/Parent 11 0 R/MK<</BG[1 0 0]>>>>"},
-        {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
-        {12, "<</Subtype/FreeText/Rect[0 0 72 18]/DA(1 g /Helv 4.5 Tf)>>"},
-    });
+    const auto openForm = [this](const CEDLString& flags) {
+        return openPDF({
+            {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[11 0 R]/DA(/Helv 12 Tf)>>>>"},
+            {3, "<</Type/Page/Parent 2 0 R/Rotate 90/UserUnit 2/Annots[10 0 R 12 0 R]>>"},
+            {10, "<</Subtype/Widget/Rect[0 0 72 18]/Parent 11 0 R/MK<</BG[1 0 0]>>" + flags + ">>"},
+            {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
+            {12, "<</Subtype/FreeText/Rect[0 0 72 18]/DA(1 g /Helv 4.5 Tf)>>"},
+        });
+    };
+    const Assembly source = openForm("/F 4");
     const auto hasText = [&](const shared_ptr<IDOMFixedPage>& content) {
         return containsNode(*content, [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; });
     };
     EXPECT_TRUE(hasText(pageOf(read(write(source)))->getContent()));
+    EXPECT_TRUE(hasText(pageOf(read(write(openForm(""))))->getContent())) << "although it wouldn't be printed";
 
     // The field stays one, and is drawn by whoever prints the page.
     const Assembly kept = read(write(source, {{"generateannotations", "true"}}));
