@@ -1084,6 +1084,7 @@ TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
                         "<Field name='NM' type='b64string' value='d'>w\n==</Field>"
                         "<Field name='Kids' type='array'><Field type='string' value='w'/></Field></Annotation>"),
               1u);
+    EXPECT_EQ(countWith("<Unknown/><Annotation Type='Square' PageNumber='1'><Unknown/></Annotation>"), 1u);
     package.parts["/attachment1-%E9.xml"] = "named in another encoding than UTF-8";
     EXPECT_EQ(countWith(square +
                         "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "
