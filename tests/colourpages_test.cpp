@@ -292,6 +292,14 @@ TEST_F(ColourPages, TransferFunctions) {
     const std::vector<int> filled = corner(instance, colorants, "{0.5 mul} settransfer " + both);
     for (size_t i = 0; i < filled.size(); ++i)
         EXPECT_NEAR(plates[i][0], filled[i], 1) << "image on plate " << i;
+    // The current colour is another than the shading's.
+    const auto shaded = planes(
+        instance, colorants,
+        "<< /HalftoneType 5 /Default << /HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction {pop} >> /Gold << "
+        "/HalftoneType 1 /Frequency 60 /Angle 0 /SpotFunction {pop} /TransferFunction {dup mul} >> >> sethalftone "
+        "<< /ShadingType 2 /ColorSpace [/Separation /Gold /DeviceCMYK {0 exch 0 0}] /Coords [0 0 1 0] /Extend "
+        "[true true] /Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.4] /C1 [0.4] >> >> shfill");
+    EXPECT_NEAR(shaded[4][0], 255 - 163, 1);
 }
 
 // A job can write to the arrays of the current space, and its procedures can change the state that they are called for.
@@ -434,6 +442,48 @@ TEST_F(ColourPages, ImagesHaveTheColoursOfFillsWhereFullValuesAreNotWhite) {
     for (const std::vector<uint8_t>& plane : found)
         EXPECT_NEAR(plane[0], plane[1], 2);
     for (const char* name : {"srgb.icc", "differences.icc"})
+        std::filesystem::remove(name);
+}
+
+// Pixels that hold all colorants are converted from the samples of an image, which name only some of them.
+TEST_F(ColourPages, ImagesInNamedColorantsOnManagedPages) {
+    PsInstance files{PS_LIBRARY};
+    for (const char* name : {"srgb.icc", "cmyk.icc"})
+        std::filesystem::copy_file(std::string(PS_LIBRARY) + "/../../../data/profiles/" + name, name,
+                                   std::filesystem::copy_options::overwrite_existing);
+    const struct {
+        std::string bits, space;
+        std::vector<int> pixel;
+    } cases[] = {
+        {"32", "[/Separation /Cyan /DeviceCMYK {0 0 0}]", {0, 163, 0, 0}}, // black comes first
+        {"32", "[/DeviceN [/Yellow] /DeviceCMYK {0 0 3 -1 roll 0}]", {0, 0, 0, 163}},
+        {"24", "[/Separation /Red /DeviceRGB {1 exch sub dup 1 3 1 roll}]", {255, 92, 92}},
+    };
+    for (const auto& c : cases) {
+        files.runJob(
+            "<< /OutputDevice (fileband;cc;dpi=72;width=2p;height=1p;format=vexaraw;filename=%%ram%%page;bits=" +
+            c.bits +
+            ") /ProfileSetup (InputRGB=%os%srgb.icc;OutputRGB=%os%srgb.icc;InputCMYK=%os%cmyk.icc;"
+            "OutputCMYK=%os%cmyk.icc) >> setpagedevice {dup mul} settransfer " +
+            c.space +
+            " setcolorspace 0.4 setcolor 0 0 1 1 rectfill << /ImageType 1 /Width 1 /Height 1 "
+            "/BitsPerComponent 8 /Decode [0 1] /ImageMatrix [1 0 0 1 -1 0] /DataSource <66> >> image showpage "
+            "(%ram%page) (r) file dup 48 string readstring pop pop 8 string readstring pop {=} forall");
+        std::istringstream found(files.takeOutput());
+        for (size_t i = 0; i < 2 * c.pixel.size(); ++i) {
+            int value = -1;
+            found >> value;
+            EXPECT_NEAR(value, c.pixel[i % c.pixel.size()], 1) << c.space << " " << i;
+        }
+    }
+    const auto plates = planes(files, "/Cyan /Magenta /Yellow /Black /Gold",
+                               "{dup mul} settransfer [/DeviceN [/Gold /Cyan] /DeviceCMYK {0 exch 0}] setcolorspace "
+                               "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1 0 1] /ImageMatrix "
+                               "[1 0 0 1 0 0] /DataSource <66cc> >> image",
+                               "InputCMYK=%os%cmyk.icc;OutputCMYK=%os%cmyk.icc");
+    EXPECT_NEAR(plates[0][0], 255 - 245, 1);
+    EXPECT_NEAR(plates[4][0], 255 - 163, 1);
+    for (const char* name : {"srgb.icc", "cmyk.icc"})
         std::filesystem::remove(name);
 }
 

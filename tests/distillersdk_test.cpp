@@ -125,7 +125,7 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "pdfinfo $F",
          "612 x 792"},
         {{},
-         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 tabloid showpage\n\x04\x1b%-12345X",
+         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 tabloid showpage\x1b%-12345X\n\x04\x1b%-12345X",
          "pdfinfo $F",
          "792 x 1224"},
         {{}, "showpage quit oops", "qpdf --show-npages $F", "1"},

@@ -377,14 +377,14 @@ TEST_F(PDFOutputText, theSubsetsOfAFontAreJoined) {
 }
 
 TEST_F(PDFOutputText, aSubstituteHasTheDocumentsWidths) {
-    const std::string source = documentOf({"BT /M 20 Tf 10 30 Td (abc) Tj ET"});
-    const std::string named = write(open(source)).text();
+    const std::string source = documentOf({"BT /M 20 Tf 10 30 Td (ac) Tj ET"});
+    const std::string named = write(open(source)).text(); // Readers fit their font by letters that aren't shown, too.
     for (const char* part : {"/Widths [ 450 500 650 ]", "/StemV 77", "/Flags 34"})
         EXPECT_PRED_FORMAT2(IsSubstring, part, named);
     EXPECT_PRED_FORMAT2(IsNotSubstring, "/StemH", named); // the document doesn't tell it
     const PDFFile embedded = write(open(source), {{"embedfonts", "true"}});
     EXPECT_EQ(fontsOf(embedded), "Odd-Face Type 1C yes;");
-    EXPECT_PRED_FORMAT2(IsSubstring, "/Widths [ 450 500 650 ]", embedded.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Widths [ 450 0 650 ]", embedded.text());
 }
 
 TEST_F(PDFOutputText, aMissingIdentityFontIsRemappedUnlessToldOtherwise) {

@@ -941,6 +941,21 @@ TEST_F(PdfPages, cellsInTheColourOfTheirMarkOverprintAsItDoes) {
     EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 255}));
 }
 
+// The page has red, green and blue light, the group has inks. The functions are for the light.
+TEST_F(PdfPages, transferFunctionsComeAfterTheInksOfGroups) {
+    const std::string cyan = "/Spot cs 1 scn";
+    Objects objects =
+        onePage("/A gs " + cyan + cells(0) + "/B Do",
+                {inverting, form(cyan + cells(1), "/Group << /S /Transparency /CS /DeviceCMYK /I true >>")});
+    std::string& resources = objects[4];
+    resources.replace(resources.find("/Sky"), 4, "/Cyan");
+    const std::vector<uint8_t> pixels = render(objects);
+    const size_t first = height / 2 * width + 20, inGroup = first + 40;
+    EXPECT_GT(pixels[first], 200); // cyan is inverted
+    for (size_t plane = 0; plane < 3; ++plane)
+        EXPECT_NEAR(pixels[plane * planeSize + inGroup], pixels[plane * planeSize + first], 2);
+}
+
 TEST_F(PdfPages, transferFunctionsReachEveryOpaqueMark) {
     checkBothRoads({
         {"colours, until Q",

@@ -108,6 +108,7 @@ TEST_F(ComplexColors, blackStaysBlack) {
     auto black = color(rgb, {0, 0, 0});
     EXPECT_TRUE(preserveBlack(factory, black, toCMYK));
     expectValues(black, {0, 0, 0, 1});
+    EXPECT_EQ(black->getComponentValue(2), 0); // Not even a trace of yellow is added.
     black = color(cmyk, {0, 0, 0, 1});
     EXPECT_TRUE(preserveBlack(factory, black, toRGB));
     expectValues(black, {0, 0, 0});

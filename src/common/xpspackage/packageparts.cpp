@@ -111,6 +111,26 @@ eXPSPartType xpsPartTypeOf(std::string_view contentType) {
     return contentType.starts_with("image/") ? ePartImage : ePartOther;
 }
 
+std::string_view xpsFindResourceType(const shared_ptr<IInputStream>& stream, std::string_view stated) {
+    using namespace std::literals;
+    static constexpr std::pair<std::string_view, std::string_view> signatures[] = {
+        {"\xff\xd8\xff", xpscontenttype::jpeg}, {"\x89PNG", xpscontenttype::png},
+        {"II*\0"sv, xpscontenttype::tiff},      {"MM\0*"sv, xpscontenttype::tiff},
+        {"II\xbc", xpscontenttype::hdPhoto},    {"\0\1\0\0"sv, xpscontenttype::font},
+        {"OTTO", xpscontenttype::font},         {"true", xpscontenttype::font},
+        {"ttcf", xpscontenttype::font},
+    };
+    char start[4] = {};
+    if (!stream->tryOpen())
+        return stated;
+    const std::string_view bytes(start, IInputStream::readFully(stream, start, sizeof start));
+    stream->close();
+    for (const auto& [signature, type] : signatures)
+        if (bytes.starts_with(signature))
+            return type;
+    return stated;
+}
+
 // ---- Parsing
 
 CXPSPackageParser::CXPSPackageParser(const CEDLString& partName, const CNameSpaceTbl& elements)
@@ -268,6 +288,10 @@ void CXPSParsedReferences::addAlternatives(CNameSpaceTbl& table) {
 }
 
 CNameSpaceTbl CXPSParsedReferences::makeElements(Kind kind, bool openXps) {
+    const auto startList = [](DizXMLParser& parser, DizName, DizName, const DizXMLAttributes&) {
+        readerOf<CXPSParsedReferences>(parser).m_isList = true;
+        return 0;
+    };
     const auto startReference = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
         const XPSNames& names = xpsNames();
         CAttributeReader attributes(name, ns, list);
@@ -300,9 +324,9 @@ CNameSpaceTbl CXPSParsedReferences::makeElements(Kind kind, bool openXps) {
     };
     const XPSNames& names = xpsNames();
     const DizName ns = xpsFlavour(openXps).documentNamespace;
-    CNameSpaceTbl table = kind == documents ? tableOf(ns, {{names.FixedDocumentSequence, acceptElement},
+    CNameSpaceTbl table = kind == documents ? tableOf(ns, {{names.FixedDocumentSequence, startList},
                                                            {names.DocumentReference, startReference, endReference}})
-                                            : tableOf(ns, {{names.FixedDocument, acceptElement},
+                                            : tableOf(ns, {{names.FixedDocument, startList},
                                                            {names.PageContent, startReference, endReference},
                                                            {names.PageContent_LinkTargets, startLinkTargets},
                                                            {names.LinkTarget, startLinkTarget}});

@@ -38,6 +38,9 @@ enum eXPSPartType : int32_t {
 };
 // An empty content type gives ePartUntyped.
 eXPSPartType xpsPartTypeOf(std::string_view contentType);
+// Returns the content type of a font or image by its first bytes, and the one that is stated for anything else. Many
+// writers go by the name of a file, or know no type for fonts.
+std::string_view xpsFindResourceType(const shared_ptr<IInputStream>& stream, std::string_view stated);
 
 // The base of the readers below. After an error a reader must not be given further pieces.
 class CXPSPackageParser {
@@ -105,6 +108,8 @@ public:
     };
     enum Kind { documents, pages };
     CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps);
+    // False for a part that is something else, or of the other flavour. Then it has no references.
+    bool isList() const { return m_isList; }
     // Returns the references whose elements have ended so far.
     const std::vector<CReference>& getReferences() const { return m_references; }
     // Adds what a lost part, or the lost end of one, would have named.
@@ -117,6 +122,7 @@ private:
     static const CNameSpaceTbl& elements(Kind kind, bool openXps);
     static void addAlternatives(CNameSpaceTbl& table);
     const DizName m_documentNamespace;
+    bool m_isList = false; // set by its root element
     CReference m_open;
     std::vector<CReference> m_references;
     std::vector<bool> m_alternativeChosen; // for each open AlternateContent

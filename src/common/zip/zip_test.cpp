@@ -236,7 +236,7 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
         const auto unusual = IZip::openOrRepair(session, memory(unannounced.substr(0, unannounced.find("PK\1\2"))));
         for (const auto& [name, content] : members)
             EXPECT_EQ(contentOf(unusual->getEntryStream(name)), content) << "long sizes: " << name << compress;
-        EXPECT_EQ(readInSequence(unannounced).back().second, text) << compress;
+        EXPECT_EQ(readInSequence(unannounced), readInSequence(good)) << compress;
         for (const bool zip64 : {false, true}) {
             const CEDLString bytes = describe(zip64, "");
             const auto zip = IZip::openOrRepair(session, memory(bytes.substr(0, bytes.find("PK\1\2"))));

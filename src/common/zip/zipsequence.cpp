@@ -16,17 +16,26 @@ CZipSequence::CZipSequence(const shared_ptr<ISession>& session, const shared_ptr
 
 CZipSequence::~CZipSequence() = default;
 
-// All the bytes at hand, which are at least count.
-std::string_view CZipSequence::peek(size_t count) {
+// All the bytes at hand, which are at least count unless the source ends before.
+std::string_view CZipSequence::peekToEnd(size_t count) {
     while (m_ahead.size() - m_next < count) {
         m_ahead.erase(0, std::exchange(m_next, 0));
         char block[4096];
         const int32_t arrived = m_source->read(block, sizeof block);
-        if (arrived <= 0)
-            throwError(arrived < 0 ? errRead : errInvalidZip);
+        if (arrived < 0)
+            throwError(errRead);
+        if (arrived == 0)
+            break;
         m_ahead.append(block, size_t(arrived));
     }
     return std::string_view(m_ahead).substr(m_next);
+}
+
+std::string_view CZipSequence::peek(size_t count) {
+    const std::string_view bytes = peekToEnd(count);
+    if (bytes.size() < count)
+        throwError(errInvalidZip);
+    return bytes;
 }
 
 CEDLString CZipSequence::take(size_t count) {
@@ -45,22 +54,20 @@ void CZipSequence::spool(IOutputStream& target, size_t count) {
 }
 
 // The data end at the first descriptor that states their length. Some writers leave out its signature, or give its
-// sizes in another form than the entry's header announces. Such a descriptor is found by the header that follows it.
+// sizes in another form than the entry's header announces. As the start of a long one also reads as a short one, the
+// header that follows tells the form.
 void CZipSequence::spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry, bool zip64) {
     constexpr std::string_view signature = "PK\7\b";
+    constexpr size_t longestSize = zip64DescriptorSize + sizeof(uint32_t);
     const auto sizeOf = [](bool isLong) { return size_t(isLong ? zip64DescriptorSize : zipDescriptorSize); };
     for (uint64_t length = 0;;) {
-        if (readZipDescriptor(peek(sizeOf(zip64)), zip64, length, entry)) {
-            m_next += sizeOf(zip64);
-            return;
-        }
-        const std::string_view bytes = peek(sizeOf(true) + sizeof(uint32_t));
+        const std::string_view bytes = peekToEnd(longestSize);
         size_t dataBytes = bytes.find(signature, 1);
-        for (const bool isLong : {false, true})
+        for (const bool isLong : {zip64, !zip64})
             for (const std::string_view lacking : {std::string_view(), signature}) {
                 const size_t size = sizeOf(isLong) - lacking.size();
-                const uint32_t following = ZipFieldReader(bytes.substr(size)).u32();
-                if ((following == zipLocalHeader || following == zipCentralHeader) &&
+                const std::string_view following = bytes.substr(std::min(size, bytes.size()), sizeof(uint32_t));
+                if ((following == "PK\3\4" || following == "PK\1\2") &&
                     readZipDescriptor(CEDLString(lacking).append(bytes, 0, size), isLong, length, entry)) {
                     m_next += size;
                     return;
@@ -68,6 +75,13 @@ void CZipSequence::spoolToDescriptor(IOutputStream& target, ZipEntryInfo& entry,
                 const size_t record = std::min(bytes.find("PK", size + 1), bytes.size() - 1);
                 dataBytes = std::min(dataBytes, record - size);
             }
+        // What follows may be damaged or lost.
+        if (bytes.size() >= sizeOf(zip64) && readZipDescriptor(bytes, zip64, length, entry)) {
+            m_next += sizeOf(zip64);
+            return;
+        }
+        if (bytes.size() < longestSize)
+            throwError(errInvalidZip);
         spool(target, dataBytes);
         length += dataBytes;
     }

@@ -30,6 +30,7 @@ public:
     std::optional<ZipSpooledMember> next();
 
 private:
+    std::string_view peekToEnd(size_t count);
     std::string_view peek(size_t count);
     CEDLString take(size_t count);
     void spool(IOutputStream& target, size_t count);

@@ -256,18 +256,47 @@ bool IEDLTime::fromPDFString(const CEDLString& string) {
            setTime(read.hour, read.minute, read.second, 0, read.zoneSign, read.zoneHours, read.zoneMinutes);
 }
 
-bool IEDLTime::fromPDFFile(const CEDLString& text) {
-    const size_t zone = std::min(text.find_first_of("+-Z"), text.size());
-    CEDLString complete = text.substr(0, zone + 1);
-    size_t digits = 0;
-    for (const char c : std::string_view(text).substr(complete.size())) {
-        if (c == '\'')
-            continue;
-        complete += c;
-        if (++digits % 2 == 0)
-            complete += '\'';
+// Returns the zone that follows a date's digits in the form of fromPDFString. Its separators vary: +0530, -5'00,
+// +05:30.
+static CEDLString readZone(std::string_view text) {
+    const size_t sign = text.find_first_of("+-");
+    if (sign == text.npos)
+        return {};
+    CEDLString zone(1, text[sign]);
+    text.remove_prefix(sign + 1);
+    for (int part = 0; part < 2; ++part) { // hours and minutes
+        const size_t digits = std::min({text.find_first_not_of("0123456789"), text.size(), size_t(2)});
+        zone += CEDLString(2 - digits, '0') + CEDLString(text.substr(0, digits)) + '\'';
+        text.remove_prefix(digits);
+        if (!text.empty() && !std::isdigit(uint8_t(text[0])))
+            text.remove_prefix(1);
     }
-    return fromPDFString(complete);
+    return zone;
+}
+
+bool IEDLTime::fromPDFFile(const CEDLString& text) {
+    // Some writers use the form of XML, with a blank for the T.
+    constexpr size_t dateSize = std::size("2000-01-01") - 1;
+    if (text.size() > dateSize) {
+        CEDLString iso = text;
+        if (iso[dateSize] == ' ')
+            iso[dateSize] = 'T';
+        if (fromISOString(iso))
+            return fromPDFString(toPDFString(true)); // This checks the ranges.
+    }
+    const size_t start = text.starts_with("D:") ? text.find_first_not_of(' ', 2) : 0;
+    if (start == text.npos)
+        return false;
+    const size_t end = std::min(text.find_first_not_of("0123456789", start), text.size());
+    const CEDLString digits = text.substr(start, end - start), zone = readZone(std::string_view(text).substr(end));
+    // A time that is wrong, such as 24:00, doesn't cost the date.
+    constexpr size_t daySize = 8, secondSize = 14;
+    size_t size = std::min(digits.size() & ~size_t(1), secondSize);
+    for (; !fromPDFString(digits.substr(0, size) + zone); size -= 2) {
+        if (size <= daySize)
+            return fromPDFString(digits.substr(0, size));
+    }
+    return true;
 }
 
 int32_t IEDLTime::compare(const IEDLTime& other) const {

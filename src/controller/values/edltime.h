@@ -42,7 +42,7 @@ public:
     CEDLString toPDFString(bool full) const;
     // Earlier fields may have changed when this fails.
     bool fromPDFString(const CEDLString& text);
-    // Reads the date of a file, whose writer may have left out apostrophes of the zone: PDF 2.0 has none at the end.
+    // Reads the date of a file as far as it can be understood. Writers have many forms of their own.
     bool fromPDFFile(const CEDLString& text);
 
     // Returns -1, 0 or 1 when this time is earlier, equal or later, taking the zones into account.

@@ -44,18 +44,34 @@ TEST(EDLTime, pdfDates) {
     }
 }
 
-TEST(EDLTime, datesOfFilesMayLackApostrophes) {
-    for (const char* text : {"D:20240229123000+05'30'", "D:20240229123000+05'30", "20240229123000+0530"}) {
+TEST(EDLTime, datesOfFilesAreReadAsFarAsTheyGo) {
+    const struct {
+        const char *text, *full; // null: refused
+    } cases[] = {
+        {"D:20240229123000+05'30'", "D:20240229123000+05'30'"},
+        {"D:20240229123000+05'30", "D:20240229123000+05'30'"},
+        {"20240229123000+0530", "D:20240229123000+05'30'"},
+        {"D:20240229123000.5 +05:30", "D:20240229123000+05'30'"},
+        {"D:20240229123000-5'00'", "D:20240229123000-05'00'"},
+        {"D:20240229123000-08", "D:20240229123000-08'00'"},
+        {"D: 20240229123000z", "D:20240229123000+00'00'"},
+        {"D:20240229240000Z", "D:20240229000000+00'00'"},
+        {"D:2024", "D:20240101000000+00'00'"},
+        {"2024-02-29 12:30:00", "D:20240229123000+00'00'"},
+        {"2024-02-29T12:30:00-08:00", "D:20240229123000-08'00'"},
+        {"2024-13-29T12:30:00Z", nullptr},
+        {"D:20241329123000", nullptr},
+        {"2/29/2024 12:30", nullptr},
+        {"today", nullptr},
+        {"D:", nullptr},
+        {"", nullptr},
+    };
+    for (const auto& c : cases) {
         shared_ptr<IEDLTime> time = new CRCObjectSingle<IEDLTime>;
-        EXPECT_TRUE(time->fromPDFFile(text)) << text;
-        EXPECT_EQ(time->toPDFString(true), "D:20240229123000+05'30'");
+        ASSERT_EQ(time->fromPDFFile(c.text), c.full != nullptr) << c.text;
+        if (c.full)
+            EXPECT_EQ(time->toPDFString(true), c.full) << c.text;
     }
-    shared_ptr<IEDLTime> time = new CRCObjectSingle<IEDLTime>;
-    EXPECT_TRUE(time->fromPDFFile("D:20240229123000-08"));
-    EXPECT_EQ(time->toPDFString(true), "D:20240229123000-08'00'");
-    EXPECT_TRUE(time->fromPDFFile("D:2024"));
-    for (const char* text : {"D:20240229123000+053", "D:20240229123000+05300", "D:20240229123000+05:30", "today", ""})
-        EXPECT_FALSE(time->fromPDFFile(text)) << text;
 }
 
 TEST(EDLTime, isoDatesComeBackAsTheyWere) {

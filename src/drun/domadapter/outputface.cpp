@@ -114,6 +114,12 @@ void COutputFace::describe(CDictBuilder& font) const {
         for (const auto& [key, number] : m_source->getDescription().numbers)
             descriptor.put(key, ps_value::of_real(number));
         font.put("FontDescriptor", descriptor.release());
+        if (!m_source->getDescription().widths.empty()) {
+            CDictBuilder widths(m_ctx);
+            for (const auto& [name, ems] : m_source->getDescription().widths)
+                widths.put(name, ps_value::of_real(ems));
+            font.put("DocumentWidths", widths.release());
+        }
     }
 }
 

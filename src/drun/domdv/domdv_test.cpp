@@ -219,35 +219,27 @@ TEST_F(DOMDeviceTest, tellsWhatIsWrongWithCalibratedSpaces) {
     }
 }
 
-TEST_F(DOMDeviceTest, takesCalculatorsWrittenAsProcedures) {
-    const shared_ptr<IDOMFixedPage> page =
-        draw("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 9 0] /Function << /FunctionType 4 /Domain [0 1] "
-             "/Range [0 1] /DataSource { dup 0.5 gt { pop 1 } { dup mul } ifelse } >> >> shfill");
-    ASSERT_TRUE(page) << m_messages;
-    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
-    ASSERT_TRUE(mark);
-    const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
-    ASSERT_TRUE(shading) << describe(*page);
-    for (const auto& [in, expected] : {std::pair(0.25F, 0.0625F), std::pair(0.75F, 1.0F)}) {
-        float out = -1;
-        shading->getFunction()->evaluate(&in, &out);
-        EXPECT_EQ(out, expected) << in;
+TEST_F(DOMDeviceTest, takesShadingFunctionsAsPostScriptWritesThem) {
+    const std::string calculator = "/ColorSpace /DeviceGray /Function << /FunctionType 4 /Domain [0 1] /Range [0 1] "
+                                   "/DataSource { dup 0.5 gt { pop 1 } { dup mul } ifelse } >>";
+    const std::string oneForAllComponents =
+        "/ColorSpace /DeviceRGB /Function [<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0] /C1 [0 0.5 1] >>]";
+    const struct {
+        std::string shading;
+        float in;
+        std::vector<float> expected;
+    } cases[] = {{calculator, 0.25F, {0.0625F}}, {calculator, 0.75F, {1}}, {oneForAllComponents, 1, {0, 0.5F, 1}}};
+    for (const auto& c : cases) {
+        const shared_ptr<IDOMFixedPage> page = draw("<< /ShadingType 2 /Coords [0 0 9 0] " + c.shading + " >> shfill");
+        ASSERT_TRUE(page) << m_messages;
+        const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
+        ASSERT_TRUE(mark);
+        const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
+        ASSERT_TRUE(shading) << describe(*page);
+        std::vector<float> out(c.expected.size());
+        shading->getFunction()->evaluate(&c.in, out.data());
+        EXPECT_EQ(out, c.expected) << c.shading << c.in;
     }
-}
-
-TEST_F(DOMDeviceTest, oneFunctionInAnArrayGivesAllComponents) {
-    const shared_ptr<IDOMFixedPage> page =
-        draw("<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] /Function [<< /FunctionType 2 /Domain [0 1] "
-             "/N 1 /C0 [1 0 0] /C1 [0 0.5 1] >>] >> shfill");
-    ASSERT_TRUE(page) << m_messages;
-    const auto mark = dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild());
-    ASSERT_TRUE(mark);
-    const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
-    ASSERT_TRUE(shading) << describe(*page);
-    const float in = 1;
-    float out[3] = {};
-    shading->getFunction()->evaluate(&in, out);
-    EXPECT_EQ(std::vector(out, out + 3), (std::vector<float>{0, 0.5F, 1}));
 }
 
 // A developer's callback hears what the page goes without.
@@ -426,14 +418,16 @@ TEST_F(DOMDeviceTest, showsText) {
         "<0058> "
         "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar 4 beginbfchar <5> <0070> <5 1> <71> <zz> <0041> "
         "<53> /s endbfchar 3 beginbfrange <61> <6f> <d835dc4e> <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange",
-        "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R>>"
-        "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[10 "
+        "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R"
+        "/c 13 0 R/d 14 0 R>>/Encoding<</Differences[97/a/b/c/d]>>/FirstChar 97/LastChar 100/Widths[10 10 10 "
         "10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
         "/DeviceGray/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>>>>>",
         "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f /S sh",
         "stream \n10 0 d0 1 0 0 rg 0 0 8 8 re f",
         "<</Type/Font/Subtype/Type0/Encoding/Identity-V/DescendantFonts[<</Subtype/CIDFontType0/BaseFont/Mincho"
         "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>",
+        "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f 0 0 4 4 re f",
+        "stream \n10 0 d0 1 0 0 rg 0 0 8 8 re f 0 0 4 4 re f",
     };
     const struct {
         const char *content, *expected;
@@ -460,9 +454,13 @@ TEST_F(DOMDeviceTest, showsText) {
         {"BT /D 10 Tf 3 Tr (ab) Tj ET", "hidden text [10 0 0 -10 0 0] 'ab'"},
         {"/G gs BT /D 10 Tf (a) Tj ET", "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a'"},
         // A shape is painted once, whatever it consists of; a drawing's marks show through each other.
+        {"/G gs BT /D 10 Tf (cd) Tj ET",
+         "knockout {hidden text [10 0 0 -10 0 0] 'cd' "
+         "knockout {fill Gray(0) alpha 0.5 R0,0 8,8 fill Gray(0) alpha 0.5 R0,0 4,4} "
+         "group {fill RGB(1 0 0) alpha 0.5 R10,0 18,8 fill RGB(1 0 0) alpha 0.5 R10,0 14,4}}"},
         {"/G gs BT /D 10 Tf (ab) Tj ET",
-         "knockout {hidden text [10 0 0 -10 0 0] 'ab' knockout {fill Gray(0) alpha 0.5 R0,0 8,8} "
-         "group {fill RGB(1 0 0) alpha 0.5 R10,0 18,8}}"},
+         "knockout {hidden text [10 0 0 -10 0 0] 'ab' fill Gray(0) alpha 0.5 R0,0 8,8 "
+         "fill RGB(1 0 0) alpha 0.5 R10,0 18,8}"},
         // Text that is stroked, or clips
         {"BT /F 10 Tf 2 Tr [(a) -100 (b)] TJ ET 0 0 5 5 re S",
          "text Gray(0) [10 0 0 -10 0 0] 'ab' stroke Gray(0) {outlines [10 0 0 -10 0 0] 'ab'} "

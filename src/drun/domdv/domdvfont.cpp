@@ -145,6 +145,8 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
         m_keepsUnknown = font.embedded || dizGetEnv("VEXA_DONT_EXPAND_IDENTITY_SUBSTITUTE").empty();
     if (!font.codes)
         readEncoding(device, font, dict);
+    if (!font.codes && !font.embedded && !font.type3)
+        readWidths(font);
     if (font.type3)
         makeType3Font(device, font, dict);
     else
@@ -172,6 +174,14 @@ void CDomDvFont::readDescription(CDomDevice& device, const rip::ps_dict& diction
         m_description.supplement =
             uint32_t(std::clamp(readNumber(device, *asDictionary(info), "Supplement"_n).value_or(0), 0.0F, 1000.0F));
     }
+}
+
+void CDomDvFont::readWidths(const rip::pdf_font_data& font) {
+    for (size_t code = 0; code < font.names.size(); ++code)
+        if (const ps_value name = font.names[code];
+            name.is_name() && name.literal() != ".notdef"_n && font.simple[code].advance > 0)
+            m_description.widths.try_emplace(CEDLString(rip::ps_name_chars(m_context, name)),
+                                             font.simple[code].advance);
 }
 
 // ----- programs

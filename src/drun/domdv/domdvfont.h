@@ -64,6 +64,7 @@ private:
     };
 
     void readDescription(CDomDevice& device, const rip::ps_dict& dictionary);
+    void readWidths(const rip::pdf_font_data& font);
     void readEncoding(CDomDevice& device, const rip::pdf_font_data& font, const rip::ps_dict* dictionary);
     using Characters = std::array<char32_t, 256>; // The codes that tell no character have 0.
     void readDifferences(CDomDevice& device, const rip::ps_dict& encoding, const Characters& ofProgram);

@@ -27,6 +27,8 @@ struct CFontDescription {
     uint32_t supplement = 0;
     // These are the descriptor's numbers by their keys, such as Ascent and StemV.
     std::map<DIZ::CEDLString, float> numbers;
+    // These are the widths in ems that the document gives the characters of a missing font, by their glyph names.
+    std::map<DIZ::CEDLString, float> widths;
     // This defines the descriptor's entries anew where a PostScript interpreter gets the font.
     DIZ::CEDLString postScript;
     // Gives the width in ems of a glyph that has none of its own. Only the blanks for unknown characters have this.

@@ -101,7 +101,7 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
         return found == catalogTargets.end() ? nullptr : found->second;
     }
     const auto array = dynamicCast<IPDFArray>(destination);
-    if (!array || array->getLength() < 2)
+    if (!array || array->getLength() == 0)
         return nullptr;
     const shared_ptr<IPDFObject> first = array->get(0);
     CPDFReference page;
@@ -115,10 +115,13 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
         page = far->getValue().reference;
     else
         return nullptr;
-    const auto fitName = dynamicCast<IPDFName>(m_source->resolve(array->get(1)));
-    const CDestinationFit* const fit = fitName ? findDestinationFit(fitName->getValue()) : nullptr;
-    if (!fit || !m_source->isPage(page))
+    if (!m_source->isPage(page))
         return nullptr;
+    // Viewers go to the page even where its view is missing or unknown to them.
+    const auto fitName =
+        array->getLength() > 1 ? dynamicCast<IPDFName>(m_source->resolve(array->get(1))) : shared_ptr<IPDFName>();
+    const CDestinationFit* const given = fitName ? findDestinationFit(fitName->getValue()) : nullptr;
+    const CDestinationFit* const fit = given ? given : findDestinationFit(Target::eFitXYZ);
     const CPageSpace& space = getPageSpace(page);
     if (!space.valid)
         return nullptr;
@@ -126,7 +129,7 @@ shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<I
     const auto numberAt = [&](uint32_t index) -> std::optional<double> {
         double number;
         const shared_ptr<IPDFObject> value =
-            index && index < array->getLength() ? m_source->resolve(array->get(index)) : nullptr;
+            given && index && index < array->getLength() ? m_source->resolve(array->get(index)) : nullptr;
         return value && value->getDouble(number) ? std::optional(number) : std::nullopt;
     };
     const auto across = [&](uint32_t index) {

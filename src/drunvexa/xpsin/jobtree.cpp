@@ -182,6 +182,8 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPa
             throwError(errContentType, partName);
         if (!m_provider.parseNextPiece(partName, reader))
             m_provider.throwMissing(errMissingPart, toldName);
+        if (reader.isComplete() && !reader.isList())
+            throwError(errPart, toldName);
     } catch (const IEDLError& error) {
         if (isFatal(error) || !m_provider.isDamaged())
             throw;

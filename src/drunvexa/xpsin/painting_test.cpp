@@ -80,7 +80,10 @@ protected:
         package.parts["/opaque.png"] = makePng(PNG_FORMAT_RGB, {255, 0, 0, 0, 255, 0, 0, 0, 255, 128, 128, 128});
         package.parts["/opaque.jpg"] = package.parts["/opaque.png"];
         CEDLString& types = package.parts[xpsContentTypesPartName];
-        types.insert(types.find("</Types>"), "<Default Extension='jpg' ContentType='Image/JPG'/>");
+        types.insert(types.find("</Types>"), "<Default Extension='jpg' ContentType='Image/JPG'/>"
+                                             "<Default Extension='ttf' ContentType='application/octet-stream'/>"
+                                             "<Default Extension='odttf' ContentType='" +
+                                                 CEDLString(xpscontenttype::obfuscatedFont) + "'/>");
         package.parts["/alpha.png"] =
             makePng(PNG_FORMAT_RGBA, {255, 0, 0, 255, 0, 255, 0, 128, 0, 0, 255, 255, 0, 0, 0, 0});
         package.parts["/damaged.png"] = "no picture";
@@ -89,7 +92,8 @@ protected:
         package.parts["/linear.icc"].assign(linear.begin(), linear.end());
         IInputStream::readAllToString(createWhiteInkProfile(root.get(), cmsSigAToB0Tag)->getStream(),
                                       package.parts["/white.icc"]);
-        package.parts["/bold.otf"] = m_font;
+        for (const char* name : {"/bold.otf", "/bold.ttf", "/bold.odttf"})
+            package.parts[name] = m_font;
         return package;
     }
 
@@ -108,6 +112,10 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
     constexpr uint32_t white = 0xffffff, red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, gray = 0x808080;
     constexpr uint32_t paleRed = 0xff8080, paleBlue = 0x8080ff;
     const CEDLString corner = "0,0,20,20", converted = "{ColorConvertedBitmap /opaque.png /linear.icc}";
+    const auto textIn = [](const CEDLString& font) {
+        CEDLString run = text(image());
+        return run.replace(run.find("bold.otf"), 8, font);
+    };
     const struct {
         const char* what;
         CEDLString content;
@@ -118,7 +126,10 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
         {"image on a stroke", stroke(image("", "/opaque.png", corner)), {red, white, white, white}},
         {"visual on a stroke", stroke(visual(half)), {paleRed, white, white, paleBlue}},
         {"image on text", text(image()), {red, green, blue, gray}},
+        {"in a font without a type", textIn("bold.ttf"), {red, green, blue, gray}},
+        {"in one that isn't obfuscated", textIn("bold.odttf"), {red, green, blue, gray}},
         {"visual on text", text(visual()), {red, white, white, blue}},
+        {"text with more entries than characters", text(black, " Indices=';; '"), {0, 0, 0, 0}},
         {"visual with opacity", fill(visual(half)), {paleRed, white, white, paleBlue}},
         {"visual on a path with opacity", fill(visual(), half), {paleRed, white, white, paleBlue}},
         {"visual under a mask", fill(visual(), "", gradient("", "#80000000")), {paleRed, white, white, paleBlue}},

@@ -27,24 +27,6 @@ constexpr CLossKind lossProfile{"colour profile is damaged and was ignored",
 constexpr CLossKind lossPart{"font, image or profile is damaged and was used as far as it can be read",
                              "fonts, images or profiles are damaged and were used as far as they can be read"};
 
-// Writers often go by the name of an image's file, so its first bytes count for more than the type that is stated.
-std::string_view findImageType(const shared_ptr<IInputStream>& stream, std::string_view stated) {
-    using namespace std::literals;
-    static constexpr std::pair<std::string_view, std::string_view> signatures[] = {
-        {"\xff\xd8\xff", xpscontenttype::jpeg}, {"\x89PNG", xpscontenttype::png},    {"II*\0"sv, xpscontenttype::tiff},
-        {"MM\0*"sv, xpscontenttype::tiff},      {"II\xbc", xpscontenttype::hdPhoto},
-    };
-    char start[4] = {};
-    if (!stream->tryOpen())
-        return stated;
-    const std::string_view bytes(start, IInputStream::readFully(stream, start, sizeof start));
-    stream->close();
-    for (const auto& [signature, type] : signatures)
-        if (bytes.starts_with(signature))
-            return type;
-    return stated;
-}
-
 } // namespace
 
 CXPSResources::CXPSResources(const shared_ptr<ISession>& session, IXPSDocProvider& provider)
@@ -84,10 +66,9 @@ shared_ptr<IInputStream> CXPSResources::withRandomAccess(const CXPSInputPart& pa
     return copy->createReader(true);
 }
 
-shared_ptr<IDOMImage> CXPSResources::createImage(const CXPSInputPart& part,
+shared_ptr<IDOMImage> CXPSResources::createImage(const CEDLString& name, std::string_view type,
                                                  const shared_ptr<IInputStream>& stream) const {
     shared_ptr<IDOMImage> image;
-    const std::string_view type = findImageType(stream, part.contentType);
     if (type == xpscontenttype::png)
         image = IDOMPNGImage::create(m_factory, stream);
     else if (type == xpscontenttype::jpeg)
@@ -99,33 +80,37 @@ shared_ptr<IDOMImage> CXPSResources::createImage(const CXPSInputPart& part,
     else
         dizDebugMessage("DIZ::CXPSResources::createImage", "xps_in: unknown image. ingoring ...");
     if (image)
-        image->setName(part.name);
+        image->setName(name);
     return image;
 }
 
 shared_ptr<IRCObject> CXPSResources::createResourceObject(const CXPSInputPart& part) const {
-    switch (part.type) {
+    if (part.type != ePartImage && part.type != ePartColorProfile && part.type != ePartFont && part.type != ePartOther)
+        return nullptr;
+    const shared_ptr<IInputStream> stream = withRandomAccess(part);
+    // A profile begins with its length, which can be anything.
+    const std::string_view type =
+        part.type == ePartColorProfile ? part.contentType : xpsFindResourceType(stream, part.contentType);
+    switch (xpsPartTypeOf(type)) {
     case ePartImage:
-        return createImage(part, withRandomAccess(part));
+        return createImage(part.name, type, stream);
     case ePartColorProfile:
-        return IDOMICCProfile::create(m_factory, withRandomAccess(part), 0, part.name);
+        return IDOMICCProfile::create(m_factory, stream, 0, part.name);
     case ePartFont: {
         IDOMFontOpenType::Data data;
-        data.fontSource = IDOMFontSourceFromStream::create(m_factory, withRandomAccess(part), part.name);
+        data.fontSource = IDOMFontSourceFromStream::create(m_factory, stream, part.name);
         data.embedded = true;
-        data.obfuscated = part.contentType == xpscontenttype::obfuscatedFont;
+        data.obfuscated = type == xpscontenttype::obfuscatedFont;
         return IDOMFontOpenType::createFromData(m_factory, data);
     }
-    case ePartOther: {
+    default: {
         IDOMRawDataFile::Data data;
         data.name = part.name;
-        data.stream = part.stream;
+        data.stream = stream;
         data.length = int64_t(part.size);
         data.contentType = part.contentType;
         return makeObject<IDOMRawDataFile>(m_factory, classid::CDOMRawDataFile, &data);
     }
-    default:
-        return nullptr;
     }
 }
 
@@ -165,7 +150,7 @@ shared_ptr<IDOMImage> CXPSResources::getThumbnail(const CEDLString& partName) {
         return nullptr;
     if (part.contentType != xpscontenttype::jpeg && part.contentType != xpscontenttype::png)
         throwError(errThumbnailType, part.contentType);
-    return createImage(part, part.stream);
+    return createImage(part.name, xpsFindResourceType(part.stream, part.contentType), part.stream);
 }
 
 } // namespace DIZ

@@ -15,8 +15,8 @@ class CXPSResources {
 public:
     CXPSResources(const shared_ptr<ISession>& session, IXPSDocProvider& provider);
 
-    // Returns an IDOMFont, IDOMImage, IDOMICCProfile or IDOMRawDataFile, as the part's content type says. Returns null
-    // if the part is absent or of another kind.
+    // Returns an IDOMFont, IDOMImage, IDOMICCProfile or IDOMRawDataFile, as the part's first bytes or its content type
+    // say. Returns null if the part is absent or of another kind.
     shared_ptr<IRCObject> getObject(const CEDLString& partName);
     // Returns null unless the part is a font that has the face and can be read.
     shared_ptr<IDOMFont> getFont(const CEDLString& partName, uint32_t faceIndex);
@@ -40,7 +40,8 @@ private:
 
     shared_ptr<IRCObject> getCached(std::string_view use, const CEDLString& partName, const Read& read);
     shared_ptr<IRCObject> createResourceObject(const CXPSInputPart& part) const;
-    shared_ptr<IDOMImage> createImage(const CXPSInputPart& part, const shared_ptr<IInputStream>& stream) const;
+    shared_ptr<IDOMImage> createImage(const CEDLString& name, std::string_view type,
+                                      const shared_ptr<IInputStream>& stream) const;
     shared_ptr<IInputStream> withRandomAccess(const CXPSInputPart& part) const;
 
     const shared_ptr<ISession> m_session;

@@ -163,10 +163,14 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
     package.parts.erase("/3/1.fpage");
     EXPECT_EQ(pagesOf(open(package)), "(1008)2||(1003)4|");
 
-    package.parts["/3/doc.fdoc"] = "<!DOCTYPE a [<!ENTITY e SYSTEM '/etc/passwd'>]><a>&e;</a>";
-    const auto assembly = open(package);
-    EXPECT_EQ(pagesOf(assembly), "(1008)2||");
-    EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errDTD);
+    for (const auto& [document, error] :
+         {std::pair{"<!DOCTYPE a [<!ENTITY e SYSTEM '/etc/passwd'>]><a>&e;</a>", errDTD},
+          {"<FixedDocument xmlns='urn:other'><PageContent Source='2.fpage'/></FixedDocument>", errPart}}) {
+        package.parts["/3/doc.fdoc"] = document;
+        const auto assembly = open(package);
+        EXPECT_EQ(pagesOf(assembly), "(1008)2||");
+        EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), error);
+    }
 
     const CEDLString bytes = pack(package);
     EXPECT_EQ(errorOf([&] { input()->open(shared_ptr<IInputStream>(memory(bytes.substr(0, 20)))); }), errInvalidZip);
@@ -398,9 +402,18 @@ TEST_F(XPSInput, damagedTicketsThumbnailsMetadataAndOutlinesAreLeftOut) {
         package.relate(owner, xpsrelationship::thumbnail, "/a.ticket");
     for (const char* part : {"/a.ticket", "/p.core", "/a.struct"})
         package.parts[part] = "<cut";
-    const auto assembly = open(package);
-    EXPECT_EQ(pagesOf(assembly), "12||34|");
-    EXPECT_EQ(valueIn(assembly->getJobTicket()), u"none");
+    TestPackage untyped = package;
+    CEDLString& types = untyped.parts[xpsContentTypesPartName];
+    for (const char* extension : {"'ticket'", "'core'", "'struct'"})
+        types.replace(types.find(extension), 2, "'x");
+    for (const TestPackage& damaged : {package, untyped}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const auto assembly = open(damaged);
+        EXPECT_EQ(pagesOf(assembly), "12||34|");
+        EXPECT_EQ(valueIn(assembly->getJobTicket()), u"none");
+        EXPECT_EQ(losses.describe().size(), 4u); // the tickets count as one kind
+    }
 }
 
 TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
@@ -432,11 +445,13 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     package.parts["/1/2.fpage"] = package.page("<Path Name='Here'/>");
     package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
     package.parts["/1/doc.struct"] =
-        "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
-        "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
-        "<OutlineEntry Description='A' OutlineTarget='doc.fdoc#One'/>"
+        "<DocumentStructure xmlns='" + package.flavour.documentStructure->text + "' xmlns:mc='" +
+        xpsnamespace::markupCompatibility +
+        "' xmlns:u='urn:unknown' mc:Ignorable='u'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
+        "<OutlineEntry Description='A' OutlineTarget='doc.fdoc#One' u:icon='1'/>"
         "<OutlineEntry Description='B' OutlineTarget='#a' OutlineLevel='3'/>"
-        "<OutlineEntry Description='C' OutlineTarget='#a' OutlineLevel='2'/>"
+        "<mc:AlternateContent><mc:Choice Requires='u'><u:Entry/></mc:Choice><mc:Fallback>"
+        "<OutlineEntry Description='C' OutlineTarget='#a' OutlineLevel='2'/></mc:Fallback></mc:AlternateContent>"
         "<OutlineEntry Description='D' OutlineTarget='#a' OutlineLevel='2000000000'/>"
         "</DocumentOutline></DocumentStructure.Outline><Story StoryName='s'/></DocumentStructure>";
 

@@ -60,6 +60,7 @@ CXPSInputPart CXPSReader::getOptionalPart(const CEDLString& name) {
 
 // Shared by all who name the same part. Null when the part is absent or sets nothing.
 shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& partName, IDOMJobTkContent::eLevel level) {
+    shared_ptr<IRCObject> ticket;
     const auto read = [&](const CXPSInputPart& part) -> shared_ptr<IRCObject> {
         const auto content = makeObject<IDOMJobTkContent>(m_factory, classid::CDOMJobTkContent);
         content->setLevel(level);
@@ -68,7 +69,9 @@ shared_ptr<IDOMJobTkContent> CXPSReader::getTicketContent(const CEDLString& part
             reportLoss(lossTicket, part.name);
         return isTicket ? content : nullptr;
     };
-    return partName.empty() ? nullptr : dynamicCast<IDOMJobTkContent>(m_resources.getParsed(partName, read));
+    if (!partName.empty() && !attempt([&] { ticket = m_resources.getParsed(partName, read); }))
+        reportLoss(lossTicket, partName);
+    return dynamicCast<IDOMJobTkContent>(ticket);
 }
 
 // Every owner gets a ticket, if only an empty one. The session's subscribers are shown a copy, which takes its place
@@ -104,8 +107,11 @@ shared_ptr<IDOMDocumentSequence> CXPSReader::readSequence(uint32_t documentCount
     m_tree.getDocumentName(0); // a sequence that is missing or faulty is an error of the whole package
     IDOMDocumentSequence::Data data;
     data.documentCount = documentCount;
-    if (const CXPSInputPart part = getOptionalPart(package.coreProperties);
-        part && !attempt([&] { data.metadata = readCoreProperties(m_factory, part); }))
+    const bool hasSoundProperties = attempt([&] {
+        if (const CXPSInputPart part = getOptionalPart(package.coreProperties))
+            data.metadata = readCoreProperties(m_factory, part);
+    });
+    if (!hasSoundProperties)
         reportLoss({"The document's metadata is damaged and was left out", nullptr});
     data.thumbnail = readThumbnail(package.thumbnail);
     const auto sequence = makeObject<IDOMDocumentSequence>(m_factory, classid::CDOMDocumentSequence, &data);
@@ -121,22 +127,23 @@ shared_ptr<IDOMFixedDocument> CXPSReader::readDocument(uint32_t document, bool w
     const XPSRelatedParts related = m_tree.readRelatedParts(name, ePartFixedDocument);
     const auto result = makeObject<IDOMFixedDocument>(m_factory, classid::CDOMFixedDocument);
     processJobTicket(related.printTicket, IDOMJobTkContent::eLevelDocument, *result);
-    if (const CXPSInputPart part = getOptionalPart(related.documentStructure)) {
-        const bool sound = attempt([&] {
-            CXPSProcessor processor(getServices(), name);
-            if (const shared_ptr<IDOMOutline> outline = readOutline(processor, part))
-                result->setOutline(outline);
-        });
-        if (!sound)
-            reportLoss({"The document's outline is damaged and was left out", nullptr});
-    }
+    const bool hasSoundOutline = attempt([&] {
+        const CXPSInputPart part = getOptionalPart(related.documentStructure);
+        if (!part)
+            return;
+        CXPSProcessor processor(getServices(), name);
+        if (const shared_ptr<IDOMOutline> outline = readOutline(processor, part))
+            result->setOutline(outline);
+    });
+    if (!hasSoundOutline)
+        reportLoss({"The document's outline is damaged and was left out", nullptr});
     if (const CXPSInputPart part = getOptionalPart(withAnnotationsPart ? related.annotations : ""))
         result->setProperty("MSAnnotation", PValue(shared_ptr<IEDLObject>(part.stream)));
-    const bool sound = attempt([&] {
+    const bool hasSoundAnnotations = attempt([&] {
         if (const CXPSInputPart part = getOptionalPart(related.ownAnnotations))
             result->setProperty(nodekey::pdfMetadata, PValue(readOwnAnnotations(document, part)));
     });
-    if (!sound)
+    if (!hasSoundAnnotations)
         reportLoss(lossAnnotations);
     return result;
 }

@@ -290,8 +290,6 @@ void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& pa
             }
             if (const auto copy = printing->find(annotation->getReference()->getIdentity()); copy != printing->end())
                 annotation = copy->second;
-            else if (!hasAppearances)
-                continue;
         }
         if (const shared_ptr<IDOMGroup> group = printer.draw(document, page, annotation))
             content.appendChild(group);

@@ -23,6 +23,11 @@ public:
 
     // One that draws goes on from the same one before it.
     void command(char letter) {
+        // A point that is closed at once is a dot under round caps. Most readers see it only as a line without length.
+        if (letter == 'Z' && m_command == 'M') {
+            command('L');
+            point(m_last);
+        }
         if (letter != m_command || letter == 'M' || letter == 'Z')
             word({&letter, 1});
         m_command = letter;
@@ -33,6 +38,7 @@ public:
     }
     void point(const Point& point) {
         separate();
+        m_last = point;
         m_xml.appendNumber(point.x);
         m_xml.appendText(",");
         m_xml.appendNumber(point.y);
@@ -55,6 +61,7 @@ private:
     }
 
     CXMLWriter& m_xml;
+    Point m_last{};
     char m_command = 0;
     bool m_started = false;
 };

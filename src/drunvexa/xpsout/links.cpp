@@ -38,10 +38,13 @@ bool isElementName(std::string_view name) {
 
 // Blanks, and all else that can't stand in a URI.
 CEDLString encodeUri(std::string_view uri) {
+    const auto isHexDigit = [uri](size_t index) { return index < uri.size() && std::isxdigit(uint8_t(uri[index])); };
     CEDLString result;
-    for (char character : uri) {
+    for (size_t i = 0; i < uri.size(); ++i) {
+        const char character = uri[i];
+        const bool isPlainPercent = character == '%' && !(isHexDigit(i + 1) && isHexDigit(i + 2));
         char encoded[4] = {character};
-        if (uint8_t(character) <= ' ' || uint8_t(character) >= 0x7f ||
+        if (isPlainPercent || uint8_t(character) <= ' ' || uint8_t(character) >= 0x7f ||
             std::string_view("\"<>\\^`{|}").find(character) != std::string_view::npos)
             std::snprintf(encoded, sizeof encoded, "%%%02x", uint8_t(character));
         result += encoded;

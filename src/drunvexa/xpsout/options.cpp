@@ -53,6 +53,7 @@ shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root,
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root, abort);
     renderer->setTargetColorSpace(IDOMColorSpacesRGB::create(root.get()));
     renderer->setResolution(defaultRenderResolution);
+    renderer->setSmoothEdges(true);
     renderer->setMergeAllSpotInks(true);
     renderer->setFlattenBlendModes(true);
     renderer->setFlattenTransparencyGroups(true);

@@ -127,6 +127,26 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
     }
 }
 
+// A line of a tenth of a pixel is nearly white.
+TEST_F(XPSOutput, fineLinesStayFaintInPictures) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Times<</BM/Multiply>>>>>>>>"},
+        {4, stream("0.05 w 0 20.1 m 72 20.1 l S /Times gs 1 1 0 rg 0 0 72 144 re f")},
+    });
+    const std::vector<uint8_t> samples = draw(pageOf(read(write(source)))->getContent()).samples;
+    int darkest = 255;
+    for (size_t i = 0; i < samples.size(); i += 3)
+        darkest = std::min<int>(darkest, samples[i]);
+    EXPECT_GT(darkest, 150);
+    EXPECT_LT(darkest, 250) << "the line is there";
+}
+
+// Other readers leave out a point that has no line.
+TEST_F(XPSOutput, aRoundDotIsWrittenAsALine) {
+    const CEDLString page = getPart(write(openPDF({{4, stream("1 J 9 w 36 36 m h S")}})), "/Documents/1/Pages/1.fpage");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, " L ", page.substr(page.find("<Path")));
+}
+
 // PNG allows less in a profile than the source may have, and XPS has no Lab.
 TEST_F(XPSOutput, coloursStayWithUnusualProfiles) {
     const auto bytesOf = [](const shared_ptr<IDOMICCProfile>& profile) {
@@ -705,6 +725,28 @@ TEST_F(XPSOutput, partsInPiecesAreCopiedWhole) {
     EXPECT_EQ(getPart(write(open(package)), "/1/1.fpage"), page);
 }
 
+// Reading makes the best of a damaged package, and so must saving it.
+TEST_F(XPSOutput, packagesThatCannotBeCopiedAreWrittenAnew) {
+    TestPackage package = TestPackage::ofPage("<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>");
+    const CEDLString whole = pack(package);
+    package.parts["/1/_rels/1.fpage.rels"] = "<cut";
+    for (const CEDLString& bytes : {pack(package), whole.substr(0, whole.find("PK\1\2"))}) {
+        const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
+        EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(5, 3), 0u);
+    }
+}
+
+TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {
+    TestPackage package = TestPackage::ofPage("");
+    CEDLString& types = package.parts[xpsContentTypesPartName];
+    types.insert(types.find("</Types>"), "<Default Extension='bin' ContentType='application/octet-stream'/>");
+    package.parts["/a.bin"] = "\x89PNG";
+    package.parts["/b.bin"] = "other data";
+    const CEDLString bytes = write(open(package));
+    EXPECT_EQ(getPart(bytes, "/a.bin"), "\x89PNG");
+    EXPECT_EQ(bytes.find("b.bin"), bytes.npos);
+}
+
 TEST_F(XPSOutput, aBookmarkWithSeveralActionsLeadsToTheFirstPlace) {
     for (const char* pageLinks : {"false", "true"}) {
         const Assembly written = read(write(
@@ -946,17 +988,21 @@ TEST_F(XPSOutput, aCheckedBoxStaysCheckedWhateverTheEncodingOfItsState) {
 }
 
 TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
-    const Assembly source = openPDF({
-        {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[11 0 R]/DA(/Helv 12 Tf)>>>>"},
-        {3, "<</Type/Page/Parent 2 0 R/Rotate 90/UserUnit 2/Annots[10 0 R 12 0 R]>>"},
-        {10, "<</Subtype/Widget/Rect[0 0 72 18]/F 4/Parent 11 0 R/MK<</BG[1 0 0]>>>>"},
-        {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
-        {12, "<</Subtype/FreeText/Rect[0 0 72 18]/DA(1 g /Helv 4.5 Tf)>>"},
-    });
+    const auto openForm = [this](const CEDLString& flags) {
+        return openPDF({
+            {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[11 0 R]/DA(/Helv 12 Tf)>>>>"},
+            {3, "<</Type/Page/Parent 2 0 R/Rotate 90/UserUnit 2/Annots[10 0 R 12 0 R]>>"},
+            {10, "<</Subtype/Widget/Rect[0 0 72 18]/Parent 11 0 R/MK<</BG[1 0 0]>>" + flags + ">>"},
+            {11, "<</FT/Tx/T(name)/V(value)/Kids[10 0 R]>>"},
+            {12, "<</Subtype/FreeText/Rect[0 0 72 18]/DA(1 g /Helv 4.5 Tf)>>"},
+        });
+    };
+    const Assembly source = openForm("/F 4");
     const auto hasText = [&](const shared_ptr<IDOMFixedPage>& content) {
         return containsNode(*content, [](IDOMNode& node) { return node.getNodeType() == eNodeGlyphs; });
     };
     EXPECT_TRUE(hasText(pageOf(read(write(source)))->getContent()));
+    EXPECT_TRUE(hasText(pageOf(read(write(openForm(""))))->getContent())) << "although it wouldn't be printed";
 
     // The field stays one, and is drawn by whoever prints the page.
     const Assembly kept = read(write(source, {{"generateannotations", "true"}}));
@@ -1060,6 +1106,7 @@ TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
                         "<Field name='NM' type='b64string' value='d'>w\n==</Field>"
                         "<Field name='Kids' type='array'><Field type='string' value='w'/></Field></Annotation>"),
               1u);
+    EXPECT_EQ(countWith("<Unknown/><Annotation Type='Square' PageNumber='1'><Unknown/></Annotation>"), 1u);
     package.parts["/attachment1-%E9.xml"] = "named in another encoding than UTF-8";
     EXPECT_EQ(countWith(square +
                         "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "

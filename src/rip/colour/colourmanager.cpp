@@ -22,6 +22,11 @@ constexpr ps_value space_of(int32_t family) {
         return "DeviceGray"_n;
     return family == cspace_rgb ? "DeviceRGB"_n : "DeviceCMYK"_n;
 }
+constexpr int model_of(int32_t family) {
+    if (family == cspace_gray)
+        return model_gray;
+    return family == cspace_rgb ? model_rgb : model_cmyk;
+}
 bool contains(std::span<const ps_value> names, ps_value name) {
     return std::find(names.begin(), names.end(), name) != names.end();
 }
@@ -143,7 +148,12 @@ void colour_manager::find_map(rip_context* ctx, const colour_record& c, colorant
             return;
         }
     } else if (c.flags & cspace_separation && colour_colorant_renderable(ctx, c.colorant)) {
-        if (is_managed_colorant(c.colorant))
+        // Unless the page has a plate of that name, a tint of Red is red ink, which takes away the other light. No
+        // profile knows such inks.
+        const int index = colorant_process_index(c.colorant);
+        const bool is_mixed =
+            index >= colorant_red && index <= colorant_blue && !colour_colorant_is_listed(ctx, c.colorant);
+        if (!is_mixed && is_managed_colorant(c.colorant))
             map_colorants(ctx, {&c.colorant, 1}, found);
         return;
     }
@@ -230,9 +240,12 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
         const bool transfers = map.place.empty() && has_transfer_tables(*gs);
         if (map.place.empty())
             std::copy_n(transfers ? c.levels : c.derived + first_colorant_of(map.family), map.family, in);
+        // A group may have an ink that the page lacks. The page's functions follow when the group is converted.
+        const bool has_ink = !blend.family || gs->process_models & model_of(map.family);
+        const uint16_t tint = has_ink ? c.sep_level : c.tint_level;
         for (size_t i = 0; i < map.place.size(); ++i)
             if (const int at = map.place[i]; at >= 0 && at != colorant_map::nowhere)
-                in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : c.sep_level;
+                in[at] = c.flags & cspace_devicen ? c.dn_levels_out[i] : tint;
         cms_convert_request request{};
         request.source_family = map.family;
         request.source_profile = source_profile(c, map.family);
@@ -337,6 +350,28 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
 
 namespace {
 
+// The transfer functions of an image's named colorants are numbered as the image has them. The plates that it is
+// converted to have other numbers, so spot inks go through theirs here, and the devices after this one see none.
+const slot_table* transfer_of_colorant(const gstate& gs, size_t i) {
+    const bool has_table = gs.params && static_cast<int64_t>(i) < gs.params->extra;
+    return has_table ? gs.params->entries[param_first_devicen + i] : nullptr;
+}
+class without_named_transfers {
+public:
+    explicit without_named_transfers(const gstate& gs)
+        : params(gs.params), extra(params ? std::exchange(params->extra, 0) : 0) {}
+    ~without_named_transfers() {
+        if (params)
+            params->extra = extra;
+    }
+    without_named_transfers(const without_named_transfers&) = delete;
+    without_named_transfers& operator=(const without_named_transfers&) = delete;
+
+private:
+    param_cache* const params;
+    const int32_t extra;
+};
+
 // Samples of inks as light and the other way round.
 void complement(std::vector<uint8_t>& samples) {
     for (uint8_t& byte : samples)
@@ -387,7 +422,8 @@ void colour_manager::convert_samples(rip_context* ctx, const uint8_t* samples, i
         for (size_t x = 0; x < n; ++x)
             std::memcpy(&image.row[x * ncomps * out_bytes], &image.process[x * output * out_bytes], output * out_bytes);
     for (size_t i = 0; i < to.place.size(); ++i)
-        if (to.place[i] < 0)
+        if (to.place[i] < 0) {
+            const slot_table* const transfer = transfer_of_colorant(*ctx->gs, i);
             for (size_t x = 0; x < n; ++x) {
                 uint8_t* const target = &image.row[(x * ncomps + static_cast<size_t>(~to.place[i])) * out_bytes];
                 const uint8_t* const source = samples + (x * sources + i) * in_bytes;
@@ -397,7 +433,10 @@ void colour_manager::convert_samples(rip_context* ctx, const uint8_t* samples, i
                     *target = source[1]; // little-endian: the upper byte
                 else
                     target[0] = target[1] = *source;
+                for (size_t lane = 0; transfer && lane < out_bytes; ++lane)
+                    target[lane] = static_cast<uint8_t>(255 - transfer->bytes()[255 - target[lane]]);
             }
+        }
 }
 
 // ----- the device
@@ -467,6 +506,7 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
     const image_record_guard guard(*image);
     convert_record(*image, manager);
     image->row_data = manager.image.row.data();
+    const without_named_transfers applied(*ctx->gs);
     return dev_fwd_slot12(ctx, image, node->next);
 }
 
@@ -492,6 +532,7 @@ rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node*
     converted.kind = blend_sampled;
     converted.colour = &manager.image.colour;
     converted.bits = manager.image.bits;
+    const without_named_transfers applied(*ctx->gs);
     return forward(converted); // who needs the samples later copies them
 }
 

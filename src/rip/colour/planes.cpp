@@ -333,9 +333,8 @@ uint32_t runs<Bytes>::pack_cmyk(const rip_context* ctx, const colour_record& col
             const int channel = colorant_process_index(colour.dn_names[i]) - colorant_cyan;
             if (channel < 0)
                 continue;
-            const table t = tables.devicen(i);
             each_pixel([&](const uint8_t* v, int lane, uint8_t* pixel) {
-                at(pixel, channel)[lane] = through(t, 255 - v[i * Bytes + lane]);
+                at(pixel, channel)[lane] = through(ink[channel], 255 - v[i * Bytes + lane]);
             });
             mask |= channel_mask(channel);
         }
@@ -424,11 +423,10 @@ uint32_t runs<Bytes>::pack_three(const rip_context* ctx, const colour_record& co
             const int channel = colorant_process_index(colour.dn_names[i]);
             if (channel < colorant_red || channel > colorant_blue)
                 continue;
-            const table t = tables.devicen(i);
             const uint8_t* from = in + i * Bytes;
             uint8_t* pixel = out + order[channel] * Bytes;
             for (int32_t k = 0; k < n; ++k, from += components * Bytes, pixel += 4 * Bytes)
-                store(pixel, apply(t, whole(from)));
+                store(pixel, apply(own[channel], whole(from)));
             mask |= mask_of_byte(order[channel]);
         }
         return mask;

@@ -135,16 +135,12 @@ bool gs_params_identity(rip_context* ctx, gstate* gs, int index, bool keep) {
 }
 
 void gs_transfer_default_update(rip_context*, gstate* gs) {
-    const auto none = [gs](ps_value colorant) { return halftone_transfer_for_colorant(*gs, colorant) == ps_no_value; };
-    bool plain = gs->black_generation == ps_no_value && gs->undercolor_removal == ps_no_value;
-    for (int i = 0; plain && i < process_colorant_count; ++i)
-        plain = halftone_transfer_for_process(*gs, i) == ps_no_value;
-    const colour_record& colour = gs->colour;
-    if (colour.flags & cspace_devicen)
-        for (int i = 0; plain && i < colour.dn_count; ++i)
-            plain = none(colour.dn_names[i]);
-    if (plain && colour.flags & cspace_separation)
-        plain = none(colour.colorant);
+    const auto is_set = [](ps_value v) { return ps_is_procedure(v); };
+    bool plain = gs->black_generation == ps_no_value && gs->undercolor_removal == ps_no_value &&
+                 std::ranges::none_of(gs->transfer, is_set);
+    // Shadings and patterns may have other colorants than the current colour.
+    if (plain && gs->halftone)
+        plain = std::ranges::none_of(gs->halftone->all(), is_set, &halftone_entry::transfer);
     gs->state_flags = plain ? gs->state_flags | state_default_transfer : gs->state_flags & ~state_default_transfer;
 }
 

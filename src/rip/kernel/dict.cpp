@@ -241,13 +241,15 @@ void ps_dict_rebind(rip_context* ctx, ps_dict* dict, dict_entry* old, uint32_t o
             if (binding.value == &old[i].value)
                 binding = {nullptr, binding.epoch == binding_permanent ? binding_nowhere : binding_several};
         }
-    if (dict->attributes & attr_bottom)
-        for (dict_entry& entry : *dict)
-            if (entry.key.is_name()) {
-                name_binding& binding = ctx->names.bindings[ps_name_index(entry.key)];
-                if (binding.epoch == binding_nowhere)
-                    binding = {&entry.value, binding_permanent};
-            }
+    // A restore also brings back names that had been removed and were found in another dictionary since.
+    for (dict_entry& entry : *dict)
+        if (entry.key.is_name()) {
+            name_binding& binding = ctx->names.bindings[ps_name_index(entry.key)];
+            if (binding.epoch == binding_nowhere && dict->attributes & attr_bottom)
+                binding = {&entry.value, binding_permanent};
+            else if (binding.epoch != binding_permanent)
+                binding = {nullptr, binding_several};
+        }
 }
 
 // ----- the dictionary stack

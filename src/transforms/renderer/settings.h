@@ -33,6 +33,7 @@ struct CRenderSettings {
     bool keepsText = false, probingMode = false;
 
     uint32_t resolution = 300, secondResolution = 300;
+    bool smoothEdges = false;
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     bool grayscaleOutput = false;
     std::shared_ptr<const IHalftone> halftone = std::make_shared<CSpotHalftone>();
@@ -106,6 +107,9 @@ public:
     void setResolution(uint32_t resolution);
     // Sets the resolution down the page alone. Call it after setResolution.
     void setSecondResolution(uint32_t resolution);
+    // For pictures that are looked at on screens. Pixels are otherwise painted whole wherever a mark touches them,
+    // which makes fine lines several times as heavy as those that stay beside the picture.
+    void setSmoothEdges(bool on) { set(&CRenderSettings::smoothEdges, on); }
     // The default is DeviceRGB. The space must not be scRGB, Indexed, DeviceN or Lab.
     void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setTargetICCProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);

@@ -61,6 +61,13 @@ shared_ptr<IDOMImage> mergeSpots(IEDLClassFactory* factory, const shared_ptr<IDO
         factory, image, IDOMImageSpotMergerFilter::create(factory, target, true, {}, kept, {}, conversions));
 }
 
+// Pixels that are fine enough need no smoothing.
+uint8_t getSamplesAcross(uint32_t resolution) {
+    constexpr uint32_t samplesPerInch = 600, most = 4;
+    const uint32_t samples = std::min(samplesPerInch / resolution, most);
+    return samples > 1 ? uint8_t(samples) : 0;
+}
+
 CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
                                 const shared_ptr<IDOMFixedPage>& content, const shared_ptr<IDOMFixedPage>& mask,
                                 const CRenderParameters& parameters) {
@@ -133,7 +140,7 @@ CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<I
     parameters.rectangle = toPageUnits(area, settings.resolution);
     parameters.width = columns;
     parameters.height = rows;
-    parameters.antiAliasing = 0;
+    parameters.antiAliasing = settings.smoothEdges ? getSamplesAcross(settings.resolution) : 0;
     parameters.colorSpace = settings.targetColorSpace;
     parameters.retainedSpots = spots.retained;
     parameters.exactPatternSteps = true; // The rest of a pattern may stay beside the picture.

@@ -169,6 +169,19 @@ TEST_F(Unpacker, bookmarksAndDestinations) {
     EXPECT_EQ(label->getPrefix() + std::to_string(label->getStartValue()), "A-10");
 }
 
+TEST_F(Unpacker, bookmarksWithoutAKnownViewLeadToTheirPage) {
+    for (const char* view : {"", "null 5", "/Foo 1 2"}) {
+        open("1 0 obj << /Outlines << /First << /Title (x) /Dest [3 0 R " + CEDLString(view) +
+             "] >> >> >> endobj 3 0 obj << /Type /Page /MediaBox [0 0 9 9] >> endobj trailer << /Root 1 0 R >>");
+        const auto target = dynamicCast<IDOMPageRectTarget>(
+            document->outline->getTree()->getRoot()->getChild(0)->getValue()->getTarget());
+        ASSERT_TRUE(target) << view;
+        EXPECT_EQ(target->getPageID(), catalog->lookupReference(3, 0, false));
+        EXPECT_EQ(target->getFitType(), IDOMPageRectTarget::eFitXYZ);
+        EXPECT_FALSE(target->getLeft() || target->getTop()) << view;
+    }
+}
+
 TEST_F(Unpacker, actionsThatFollowThemselvesArePerformedOnce) {
     open("1 0 obj << /Outlines << /First << /Title (x) /A << /S /URI /URI (http://a) /Next 2 0 R >> >> >> >> endobj "
          "2 0 obj << /S /URI /URI (http://b) /Next 2 0 R >> endobj trailer << /Root 1 0 R >>");

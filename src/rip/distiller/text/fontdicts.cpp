@@ -128,13 +128,22 @@ rip_status write_descriptor(dist_state& state, dist_face& face, const dist_font*
 
 // ----- simple fonts
 
-void dist_font_widths(const dist_font& font, dist_dict& dictionary) {
-    const std::vector<const dist_glyph*> glyphs = dist_glyphs_of(font);
-    const size_t first = glyphs.front()->code, last = glyphs.back()->code;
+// Readers fit their substitute for a missing font by the width of a letter that the text may not have.
+void dist_font_widths(rip_context* ctx, const dist_font& font, dist_dict& dictionary) {
+    std::map<size_t, double> known;
+    const std::string_view usual = font.encoding.empty() ? "StandardEncoding" : font.encoding;
+    if (const encoding* names = encoding_named(ctx, ps_name_intern(ctx, usual)))
+        for (size_t code = 0; code < names->size() && !font.face.document_widths.empty(); ++code)
+            if (const auto width = font.face.document_widths.find(ps_name_chars(ctx, (*names)[code]));
+                width != font.face.document_widths.end())
+                known.emplace(code, width->second);
     const double scale = font.face.kind == dist_face_kind::procedures ? 1 / (1000 * font.face.unit) : 1;
+    for (const dist_glyph* glyph : dist_glyphs_of(font))
+        known[glyph->code] = glyph->width * scale;
+    const size_t first = known.begin()->first, last = known.rbegin()->first;
     dist_array widths(last - first + 1, 0);
-    for (const dist_glyph* glyph : glyphs)
-        widths[glyph->code - first] = glyph->width * scale;
+    for (const auto& [code, width] : known)
+        widths[code - first] = width;
     dictionary.merge({{"FirstChar", first}, {"LastChar", last}, {"Widths", std::move(widths)}});
 }
 
@@ -184,7 +193,7 @@ rip_status dist_type3_font_write(dist_state& state, dist_font& font) {
                               {"Resources", dist_resources_build(all_glyphs)},
                               {"Encoding", dist_encoding_differences(font)},
                               {"CharProcs", std::move(procedures)}});
-    dist_font_widths(font, font.object.dict());
+    dist_font_widths(state.ctx, font, font.object.dict());
     return dist_tounicode_write(state, font);
 }
 
@@ -205,7 +214,7 @@ rip_status dist_simple_font_emit(dist_state& state, dist_font& font, dist_dict& 
         dictionary["Encoding"] = dist_name{std::string(font.encoding)};
     else if (!by_codes)
         dictionary["Encoding"] = dist_encoding_differences(font);
-    dist_font_widths(font, dictionary);
+    dist_font_widths(state.ctx, font, dictionary);
     return (by_codes && font.encoding.empty()) || !names_tell_characters(state, font)
                ? dist_tounicode_write(state, font)
                : rip_status::ok;

@@ -95,6 +95,10 @@ void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& f
         face.descriptor["FontBBox"] = given_box;
     if (const dist_value style = take(font, "Style"); style.as<dist_dict>())
         face.descriptor["Style"] = style;
+    if (const ps_dict* widths = dict_entry(ctx, font, "DocumentWidths"); widths && !face.embedded)
+        for (const auto& entry : *widths)
+            if (float ems; entry.used() && entry.key.is_name() && ps_get_float(entry.value, &ems))
+                face.document_widths.emplace(ps_name_chars(ctx, entry.key), std::round(double{ems} * 10000) / 10);
     for (const ps_dict* from : {given, font})
         if (const ps_value flags = dist_ps_get(ctx, from, "Flags"); flags.is_int())
             face.flags = static_cast<int>(flags.integer());
