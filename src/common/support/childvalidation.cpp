@@ -15,7 +15,7 @@ void CChildValidation::checkChild(DizName name) {
         checkSequenced(size_t(at - sequence.begin()), name);
     else if (std::ranges::count(m_rules->group, name))
         checkGrouped(name);
-    else if (name != alternateContent || m_rules->count == Count::choicesThenFallback)
+    else if (m_rules->count != Count::any && (name != alternateContent || m_rules->count == Count::choicesThenFallback))
         throwError(errInvalidElement, m_parentName->text, name->text);
 }
 

@@ -19,6 +19,7 @@ struct DizChildRules {
         oneOrMore,
         twoOrMore,
         choicesThenFallback, // The group is {"Choice", "Fallback"}.
+        any,                 // The element may also have children that the rules don't name.
         asForOwner, // The children of a chosen alternative count as those of the element around the alternatives.
     };
     std::vector<DizName> sequence = {}; // Each of these occurs at most once, in this order.

@@ -106,19 +106,24 @@ static void knockOutWholly(IDOMNode& textGroup) {
     textGroup.walkTree(knockOut, false, false); // A glyph that is drawn by a procedure may be a group of marks.
 }
 
-void CDomDvTextState::interrupt() {
-    const IDOMNode* only = m_group.get();
+// A single mark has nothing to knock out, and some readers blend the marks of nested groups wrongly. Returns true if the
+// mark has taken the group's place.
+static bool replaceBySingleMark(const shared_ptr<IDOMNode>& group) {
+    const IDOMNode* only = group.get();
     while (only && only->firstChild() == only->lastChild() &&
-           (only == m_group.get() || only->getNodeType() == eNodeGroup))
+           (only == group.get() || only->getNodeType() == eNodeGroup))
         only = only->firstChild();
-    // A single mark has nothing to knock out.
-    if (only && only != m_group.get() && only->getNodeType() != eNodeGroup) {
-        IDOMNode& below = *m_group->parentNode();
-        below.insertChild(m_group, m_group->extractChild(m_group->getFirstChild()), false);
-        below.extractChild(m_group);
-    } else if (m_group) {
+    if (!only || only == group.get() || only->getNodeType() == eNodeGroup)
+        return false;
+    IDOMNode& below = *group->parentNode();
+    below.insertChild(group, group->extractChild(group->getFirstChild()), false);
+    below.extractChild(group);
+    return true;
+}
+
+void CDomDvTextState::interrupt() {
+    if (m_group && !replaceBySingleMark(m_group))
         knockOutWholly(*m_group);
-    }
     m_group = nullptr;
 }
 
@@ -148,6 +153,12 @@ IDOMNode& CDomDvBuildcharType3GlyphState::makeNode(IDOMNode& below) {
     m_group = m_instance.createPlainGroup(m_isShapeOnly);
     below.appendChild(m_group);
     return *m_group;
+}
+
+void CDomDvBuildcharType3GlyphState::popState() {
+    if (m_group)
+        replaceBySingleMark(m_group);
+    m_group = nullptr;
 }
 
 void CDomDvInstance::beginType3Glyph() { m_states.push_back(std::make_unique<CDomDvBuildcharType3GlyphState>(*this)); }

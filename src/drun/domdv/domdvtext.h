@@ -51,6 +51,7 @@ public:
 
     // The glyph only has a shape, which is painted once: its marks don't show through each other.
     void setShapeOnly() { m_isShapeOnly = true; }
+    void popState() override;
 
 protected:
     DIZ::IDOMNode* findNode() override { return m_group.get(); }

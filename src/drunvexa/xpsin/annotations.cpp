@@ -113,17 +113,19 @@ struct Reading {
     }
 };
 
+// Another writer's elements are passed over.
+const DizChildRules anyChildren{.count = DizChildRules::Count::any};
+
 class CPartContext : public CXPSProcContext {
 public:
-    CPartContext(const DizChildRules& rules, Reading& reading) : CXPSProcContext(rules), reading(reading) {}
+    explicit CPartContext(Reading& reading) : CXPSProcContext(anyChildren), reading(reading) {}
     Reading& reading;
 };
 
 // The context of an element that holds fields.
 class CHolderContext : public CPartContext {
 public:
-    CHolderContext(const DizChildRules& rules, Reading& reading, const Object& object)
-        : CPartContext(rules, reading), object(object) {}
+    CHolderContext(Reading& reading, const Object& object) : CPartContext(reading), object(object) {}
 
     void enter(const CEDLString& key, const Object& value) const {
         if (const auto dictionary = dynamicCast<IPDFDictionary>(object))
@@ -135,11 +137,6 @@ public:
     Object object; // or null
     uint32_t depth = 0;
 };
-
-const DizChildRules& fieldsOnly() {
-    static const DizChildRules rules{.group = {names().Field}};
-    return rules;
-}
 
 template<class T> T& requireParent(CXPSProcessor& processor) {
     T* parent = processor.getParent<T>();
@@ -153,7 +150,7 @@ template<class T> T& requireParent(CXPSProcessor& processor) {
 class CFieldContext : public CHolderContext {
 public:
     CFieldContext(CHolderContext& holder, CAttributeReader& attributes)
-        : CHolderContext(fieldsOnly(), holder.reading, nullptr), m_holder(holder), m_name(textOf(attributes, "name")),
+        : CHolderContext(holder.reading, nullptr), m_holder(holder), m_name(textOf(attributes, "name")),
           m_type(textOf(attributes, "type")), m_text(textOf(attributes, "value")) {
         depth = holder.depth + 1;
         if (depth > deepestField)
@@ -226,7 +223,8 @@ private:
 };
 
 XPSContext startField(CXPSProcessor& processor, CAttributeReader& attributes) {
-    return std::make_unique<CFieldContext>(requireParent<CHolderContext>(processor), attributes);
+    auto* holder = processor.getParent<CHolderContext>();
+    return holder ? std::make_unique<CFieldContext>(*holder, attributes) : nullptr;
 }
 
 void addFieldText(DizXMLParser& parser, CEDLWString text, uint32_t) {
@@ -239,14 +237,12 @@ void addFieldText(DizXMLParser& parser, CEDLWString text, uint32_t) {
 // The context of an annotation, and of the elements that only group what it holds.
 class CAnnotationContext : public CHolderContext {
 public:
-    CAnnotationContext(const DizChildRules& rules, Reading& reading, const XPSAnnotations::Annotation& annotation)
-        : CHolderContext(rules, reading, annotation.dictionary), annotation(annotation) {}
+    CAnnotationContext(Reading& reading, const XPSAnnotations::Annotation& annotation)
+        : CHolderContext(reading, annotation.dictionary), annotation(annotation) {}
     const XPSAnnotations::Annotation annotation;
 };
 
 XPSContext startAnnotation(CXPSProcessor& processor, CAttributeReader& attributes) {
-    static const DizChildRules rules{
-        .group = {names().Fields, names().Field, names().AppearanceStates, names().AppearanceState}};
     Reading& reading = requireParent<CPartContext>(processor).reading;
     std::vector<double> box = toNumbers(textOf(attributes, "BBox"));
     box.resize(4);
@@ -256,26 +252,27 @@ XPSContext startAnnotation(CXPSProcessor& processor, CAttributeReader& attribute
     annotation.dictionary->put("Type", reading.makeName("Annot"));
     annotation.dictionary->put("Subtype", reading.makeName(textOf(attributes, "Type")));
     reading.result.annotations.push_back(annotation);
-    return std::make_unique<CAnnotationContext>(rules, reading, annotation);
+    return std::make_unique<CAnnotationContext>(reading, annotation);
 }
 
 XPSContext startFields(CXPSProcessor& processor, CAttributeReader&) {
     const auto& parent = requireParent<CHolderContext>(processor);
-    return std::make_unique<CHolderContext>(fieldsOnly(), parent.reading, parent.object);
+    return std::make_unique<CHolderContext>(parent.reading, parent.object);
 }
 
 XPSContext startAppearanceStates(CXPSProcessor& processor, CAttributeReader&) {
-    static const DizChildRules rules{.group = {names().AppearanceState}};
     const auto& parent = requireParent<CAnnotationContext>(processor);
-    return std::make_unique<CAnnotationContext>(rules, parent.reading, parent.annotation);
+    return std::make_unique<CAnnotationContext>(parent.reading, parent.annotation);
 }
 
 class CAppearanceContext : public CXPSProcContext {
 public:
-    CAppearanceContext(const DizChildRules& rules, const shared_ptr<IDOMForm>& form)
-        : CXPSProcContext(rules), m_form(form) {}
+    explicit CAppearanceContext(const shared_ptr<IDOMForm>& form) : CXPSProcContext(anyChildren), m_form(form) {}
 
-    void accept(const shared_ptr<IEDLObject>& child) override { m_form->appendChild(dynamicCast<IDOMNode>(child)); }
+    void accept(const shared_ptr<IEDLObject>& child) override {
+        if (const auto node = dynamicCast<IDOMNode>(child))
+            m_form->appendChild(node);
+    }
     shared_ptr<IEDLObject> finish(CXPSProcessor&) override {
         m_form->markComplete();
         return nullptr;
@@ -293,7 +290,6 @@ shared_ptr<IPDFDictionary> ensureDictionary(const Reading& reading, IPDFDictiona
 }
 
 XPSContext startAppearanceState(CXPSProcessor& processor, CAttributeReader& attributes) {
-    static const DizChildRules rules{.group = {xpsNames().Path, xpsNames().Glyphs, xpsNames().Canvas}};
     const auto& parent = requireParent<CAnnotationContext>(processor);
     const std::string_view type = textOf(attributes, "Type");
     const auto isNameOf = [&](eDOMAppearanceKind kind) {
@@ -316,31 +312,28 @@ XPSContext startAppearanceState(CXPSProcessor& processor, CAttributeReader& attr
         appearances->put(key, reference);
     else
         ensureDictionary(reading, *appearances, key)->put(state, reference);
-    return std::make_unique<CAppearanceContext>(rules, form);
+    return std::make_unique<CAppearanceContext>(form);
 }
 
 // The last one counts.
 XPSContext startDocumentForms(CXPSProcessor& processor, CAttributeReader&) {
-    static const DizChildRules rules{.group = {names().Fields, names().Field}};
     Reading& reading = requireParent<CPartContext>(processor).reading;
     reading.result.form = IPDFDictionary::create(reading.factory);
-    return std::make_unique<CHolderContext>(rules, reading, reading.result.form);
+    return std::make_unique<CHolderContext>(reading, reading.result.form);
 }
 
 XPSContext startAnnotations(CXPSProcessor& processor, CAttributeReader&) {
-    static const DizChildRules rules{.group = {names().DocumentForms, names().Annotation}};
-    return std::make_unique<CPartContext>(rules, requireParent<CPartContext>(processor).reading);
+    return std::make_unique<CPartContext>(requireParent<CPartContext>(processor).reading);
 }
 
 } // namespace
 
 XPSAnnotations readAnnotationsPart(CXPSProcessor& processor, IXPSDocProvider& provider, const CXPSInputPart& part) {
-    static const DizChildRules anyChildren{};
     Reading reading{processor.job.factory, provider, {}};
     reading.result.storage =
         CPDFDocumentStorage::create(reading.factory, processor.make<IDOMCatalog>(classid::CDOMCatalog));
     reading.storage().addFreeObjectNumbers(1, 0);
-    CPartContext root(anyChildren, reading);
+    CPartContext root(reading);
     processor.processPart(part, root);
     return std::move(reading.result);
 }

@@ -129,6 +129,7 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
         {"in a font without a type", textIn("bold.ttf"), {red, green, blue, gray}},
         {"in one that isn't obfuscated", textIn("bold.odttf"), {red, green, blue, gray}},
         {"visual on text", text(visual()), {red, white, white, blue}},
+        {"text with more entries than characters", text(black, " Indices=';; '"), {0, 0, 0, 0}},
         {"visual with opacity", fill(visual(half)), {paleRed, white, white, paleBlue}},
         {"visual on a path with opacity", fill(visual(), half), {paleRed, white, white, paleBlue}},
         {"visual under a mask", fill(visual(), "", gradient("", "#80000000")), {paleRed, white, white, paleBlue}},

@@ -445,11 +445,13 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     package.parts["/1/2.fpage"] = package.page("<Path Name='Here'/>");
     package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
     package.parts["/1/doc.struct"] =
-        "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
-        "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
-        "<OutlineEntry Description='A' OutlineTarget='doc.fdoc#One'/>"
+        "<DocumentStructure xmlns='" + package.flavour.documentStructure->text + "' xmlns:mc='" +
+        xpsnamespace::markupCompatibility +
+        "' xmlns:u='urn:unknown' mc:Ignorable='u'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
+        "<OutlineEntry Description='A' OutlineTarget='doc.fdoc#One' u:icon='1'/>"
         "<OutlineEntry Description='B' OutlineTarget='#a' OutlineLevel='3'/>"
-        "<OutlineEntry Description='C' OutlineTarget='#a' OutlineLevel='2'/>"
+        "<mc:AlternateContent><mc:Choice Requires='u'><u:Entry/></mc:Choice><mc:Fallback>"
+        "<OutlineEntry Description='C' OutlineTarget='#a' OutlineLevel='2'/></mc:Fallback></mc:AlternateContent>"
         "<OutlineEntry Description='D' OutlineTarget='#a' OutlineLevel='2000000000'/>"
         "</DocumentOutline></DocumentStructure.Outline><Story StoryName='s'/></DocumentStructure>";
 

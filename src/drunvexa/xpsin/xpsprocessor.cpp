@@ -77,12 +77,10 @@ void CXPSProcessor::processPart(const CXPSInputPart& part, CXPSProcContext& root
     m_contexts = {&root};
     if (root.scope)
         m_scopes = {&root};
-    // What a document's structure says in other namespaces changes no picture.
     const Vocabulary& vocabulary = vocabularyOf(job.openXps);
-    if (part.contentType == xpscontenttype::ownAnnotations)
-        m_parser.m_understoodNamespaces = vocabulary.understoodInAnnotations.data();
-    else if (part.type != ePartDocumentStructure)
-        m_parser.m_understoodNamespaces = vocabulary.understoodNamespaces.data();
+    const bool hasAnnotations = part.contentType == xpscontenttype::ownAnnotations;
+    m_parser.m_understoodNamespaces =
+        (hasAnnotations ? vocabulary.understoodInAnnotations : vocabulary.understoodNamespaces).data();
     m_parser.parse_document(part.stream, part.name);
 }
 

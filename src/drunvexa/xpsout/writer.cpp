@@ -13,7 +13,7 @@
 #include "drunvexa/xpsout/serializer.h"
 
 #include "common/xpspackage/xpsnames.h"
-#include "controller/edlerror.h"
+#include "controller/attempt.h"
 #include "dom/resources/domimage.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/dommetadata.h"
@@ -110,18 +110,12 @@ std::unique_ptr<CXPSPackage> CXPSOutputWriter::createPackage(bool openXPS) {
     const bool sameFlavour = m_source && m_source->getFormat() == (openXPS ? eFormatOpenXPS : eFormatXPS);
     const auto original =
         m_options.copyExistingParts && sameFlavour ? dynamicCast<IRAInputStream>(m_source->getInputStream()) : nullptr;
-    try {
-        if (original) {
-            std::unique_ptr<CXPSPackage> copy = CXPSPackage::createFromExisting(m_root, openXPS, original);
-            m_copying = true;
-            return copy;
-        }
-    } catch (const IEDLError& error) {
-        // A package that lists one part twice can be read, but not rearranged.
-        if (error.getErrorCode() != errDuplicateURI)
-            throw;
-    }
-    return CXPSPackage::create(m_root, openXPS);
+    // Some packages can be read, but not rearranged: damaged ones, and those that list one part twice.
+    std::unique_ptr<CXPSPackage> copy;
+    if (original)
+        copy = attempt([&] { return CXPSPackage::createFromExisting(m_root, openXPS, original); });
+    m_copying = bool(copy);
+    return copy ? std::move(copy) : CXPSPackage::create(m_root, openXPS);
 }
 
 // ----- the plan

@@ -729,6 +729,28 @@ TEST_F(XPSOutput, partsInPiecesAreCopiedWhole) {
     EXPECT_EQ(getPart(write(open(package)), "/1/1.fpage"), page);
 }
 
+// Reading makes the best of a damaged package, and so must saving it.
+TEST_F(XPSOutput, packagesThatCannotBeCopiedAreWrittenAnew) {
+    TestPackage package = TestPackage::ofPage("<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>");
+    const CEDLString whole = pack(package);
+    package.parts["/1/_rels/1.fpage.rels"] = "<cut";
+    for (const CEDLString& bytes : {pack(package), whole.substr(0, whole.find("PK\1\2"))}) {
+        const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
+        EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(5, 3), 0u);
+    }
+}
+
+TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {
+    TestPackage package = TestPackage::ofPage("");
+    CEDLString& types = package.parts[xpsContentTypesPartName];
+    types.insert(types.find("</Types>"), "<Default Extension='bin' ContentType='application/octet-stream'/>");
+    package.parts["/a.bin"] = "\x89PNG";
+    package.parts["/b.bin"] = "other data";
+    const CEDLString bytes = write(open(package));
+    EXPECT_EQ(getPart(bytes, "/a.bin"), "\x89PNG");
+    EXPECT_EQ(bytes.find("b.bin"), bytes.npos);
+}
+
 TEST_F(XPSOutput, aBookmarkWithSeveralActionsLeadsToTheFirstPlace) {
     for (const char* pageLinks : {"false", "true"}) {
         const Assembly written = read(write(
@@ -1088,6 +1110,7 @@ TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
                         "<Field name='NM' type='b64string' value='d'>w\n==</Field>"
                         "<Field name='Kids' type='array'><Field type='string' value='w'/></Field></Annotation>"),
               1u);
+    EXPECT_EQ(countWith("<Unknown/><Annotation Type='Square' PageNumber='1'><Unknown/></Annotation>"), 1u);
     package.parts["/attachment1-%E9.xml"] = "named in another encoding than UTF-8";
     EXPECT_EQ(countWith(square +
                         "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "

@@ -164,8 +164,8 @@ region* rect_to_region(rip_context* ctx, float x0, float y0, float x1, float y1)
     y1 = std::min(y1, device_limit);
     if (!(x0 <= x1 && y0 <= y1))
         return region_empty(ctx);
-    const int64_t left = float_to_fixed12(x0), top = float_to_fixed12(y0);
-    const int64_t right = float_to_fixed12(x1), bottom = float_to_fixed12(y1);
+    const auto place = [](float v) { return settled_on_edge(float_to_fixed12(v)); };
+    const int64_t left = place(x0), top = place(y0), right = place(x1), bottom = place(y1);
     const auto cell = [](int64_t v) { return static_cast<int32_t>(v >> 12); };
     return region_new_rect(ctx, cell(left), cell(top), std::max(cell(right + 4095), cell(left) + 1),
                            std::max(cell(bottom + 4095), cell(top) + 1));

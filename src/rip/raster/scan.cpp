@@ -177,13 +177,18 @@ void scan_converter::make_room() {
         finish_part();
 }
 
+scan_converter::point scan_converter::place_of(device_point p) const {
+    const point exact{to_fixed(p.x), to_fixed(p.y)};
+    return pixels == pixel_rule::cover ? point{settled_on_edge(exact.x), settled_on_edge(exact.y)} : exact;
+}
+
 void scan_converter::begin(device_point p) {
-    start = at = {to_fixed(p.x), to_fixed(p.y)};
+    start = at = place_of(p);
     first_direction = direction = 0;
     flat = {at.x, at.x, at.y};
 }
 
-void scan_converter::line_to(device_point to) { advance({to_fixed(to.x), to_fixed(to.y)}); }
+void scan_converter::line_to(device_point to) { advance(place_of(to)); }
 
 void scan_converter::advance(point to) {
     if (to.y == at.y) {

@@ -65,6 +65,7 @@ private:
         int64_t low, high, y;
     };
 
+    point place_of(device_point p) const;
     void clear_edges();
     region* convert_edges();
     void finish_part();

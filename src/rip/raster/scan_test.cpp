@@ -27,6 +27,11 @@ TEST_F(ScanTest, fillsPaintWhatTheyTouch) {
         {"rectangle", "m .3 .3 l 2.7 .3 l 2.7 2.7 l .3 2.7 h", "......\n###...\n###...\n###...\n"},
         {"inside one pixel", "m 1.6 1.6 l 1.7 1.6 l 1.7 1.7 l 1.6 1.7 h", "......\n......\n.#....\n......\n"},
         {"edges on pixel edges", "m 1 1 l 3 1 l 3 2 l 5 2 l 5 3 l 1 3 h", "......\n.####.\n.##...\n......\n"},
+        {"a rectangle a hair beside pixel edges", "m .996 1.004 l 3.004 1.004 l 3.004 2.004 l .996 2.004 h",
+         "......\n......\n.##...\n......\n"},
+        {"edges a hair beside pixel edges",
+         "m .996 1.004 l 3.004 .997 l 3.003 2.004 l 5.004 2.004 l 5 2.996 l 1 3.004 h",
+         "......\n.####.\n.##...\n......\n"},
         {"steps through pixels", "m .3 .7 l 2.7 .7 l 2.7 1.7 l 4.2 1.7 l 4.2 2.2 l .3 2.2 h",
          "......\n#####.\n#####.\n###...\n"},
         {"a triangle inside one pixel", "m 2.6 2.6 l 2.8 2.6 l 2.7 2.7 h", "......\n..#...\n......\n......\n"},
@@ -162,10 +167,10 @@ TEST_F(ScanTest, agreesWithThePlainTwin) {
             const float reach = round % 5 ? 24 : 3;
             const float x = static_cast<float>(random() % 20), y = static_cast<float>(random() % 20);
             for (int i = 0; i < (dense ? 100 : 3 + round % 5); ++i) {
-                // On the grid of the fixed point, and never on the lines that decide
+                // On the grid of the fixed point, never on the lines that decide, and not too close to pixel edges
                 const auto place = [&](float from) {
-                    const auto v = static_cast<int>((from + static_cast<float>(random() % 1000) / 1000 * reach) * 1024);
-                    return static_cast<float>(v | 1) / 1024;
+                    const float v = from + static_cast<float>(random() % 1000) / 1000 * reach, pixel = std::floor(v);
+                    return pixel + static_cast<float>(static_cast<int>(16 + (v - pixel) * 992) | 1) / 1024;
                 };
                 contour.push_back({place(round % 5 ? 0 : x), place(round % 5 ? 0 : y)});
                 text += (i ? " l " : " m ") + std::to_string(contour.back().x) + ' ' + std::to_string(contour.back().y);
