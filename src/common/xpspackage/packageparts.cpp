@@ -120,11 +120,14 @@ std::string_view xpsFindResourceType(const shared_ptr<IInputStream>& stream, std
         {"OTTO", xpscontenttype::font},         {"true", xpscontenttype::font},
         {"ttcf", xpscontenttype::font},
     };
-    char start[4] = {};
+    char start[40] = {};
     if (!stream->tryOpen())
         return stated;
     const std::string_view bytes(start, IInputStream::readFully(stream, start, sizeof start));
     stream->close();
+    // A colour profile begins with its length, which can be anything.
+    if (bytes.ends_with("acsp"))
+        return xpscontenttype::colorProfile;
     for (const auto& [signature, type] : signatures)
         if (bytes.starts_with(signature))
             return type;

@@ -88,9 +88,7 @@ shared_ptr<IRCObject> CXPSResources::createResourceObject(const CXPSInputPart& p
     if (part.type != ePartImage && part.type != ePartColorProfile && part.type != ePartFont && part.type != ePartOther)
         return nullptr;
     const shared_ptr<IInputStream> stream = withRandomAccess(part);
-    // A profile begins with its length, which can be anything.
-    const std::string_view type =
-        part.type == ePartColorProfile ? part.contentType : xpsFindResourceType(stream, part.contentType);
+    const std::string_view type = xpsFindResourceType(stream, part.contentType);
     switch (xpsPartTypeOf(type)) {
     case ePartImage:
         return createImage(part.name, type, stream);

@@ -688,6 +688,20 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
     }
 }
 
+TEST_F(XPSOutput, linksFollowPagesThatAreMergedIntoOneDocument) {
+    const TestPackage::Pages first{"<Path Data='M 0,0 H 9 V 9 Z' FixedPage.NavigateUri='/2/doc.fdoc#There'/>", ""};
+    TestPackage package({first, TestPackage::Pages{"<Path Name='There' Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>"}});
+    CEDLString& second = package.parts["/2/doc.fdoc"];
+    second.replace(second.rfind("/>"), 2,
+                   "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+    const Assembly source = open(package);
+    source->getDocument(0)->appendPage(pageOf(source, 0, 1), source->getDocument(1));
+    source->removeDocumentAt(1);
+    const CEDLString bytes = write(source);
+    EXPECT_EQ(getPart(bytes, "/1/2.fpage"), package.parts["/1/2.fpage"]); // It has no link.
+    EXPECT_NE(getPart(bytes, "/1/Pages/1.fpage").find("/1/DOC.fdoc#There"), CEDLString::npos);
+}
+
 // The copy has other relationships, so readers would call its signature broken.
 TEST_F(XPSOutput, signaturesStayBehind) {
     TestPackage package = TestPackage::ofPage("");
