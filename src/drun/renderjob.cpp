@@ -12,6 +12,7 @@
 #include "controller/hostservices.h"
 #include "controller/text/numbertext.h"
 #include "dom/domclassid.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -532,8 +533,12 @@ shared_ptr<IDOMImage> CRenderJob::renderPageToImage(const Monitor& monitor, cons
         data.alphaImage = inverted(m_factory, renderSeparatedPage(monitor, mask, ofMask, resolution).front());
         data.alphaIsMask = true;
     }
+    // Beside spot inks, light is described by the ink that would take it away.
+    const size_t lights = parameters.retainedSpots.empty() || !isAdditive(*parameters.colorSpace)
+                              ? 0
+                              : parameters.colorSpace->getNumComponents();
     for (const shared_ptr<IDOMImage>& plane : planes)
-        data.planes.push_back(plane);
+        data.planes.push_back(data.planes.size() < lights ? inverted(m_factory, plane) : plane);
     const shared_ptr<IDOMImage> image = createFromRecord<IDOMImage>(m_factory, classid::CDOMRecombineImage, data);
     return m_wrapRenderedImages ? IDOMCachedImage::create(m_factory, image, false, false) : image;
 }

@@ -13,6 +13,7 @@
 #include "dom/paint/componentrange.h"
 #include "dom/resources/domiccprofile.h"
 
+#include <cmath>
 #include <cstring>
 #include <atomic>
 #include <vector>
@@ -575,6 +576,13 @@ void CColorManager::convertColors(int32_t count, bool hasAlpha, const shared_ptr
         for (uint32_t i = c; i < pixels * stride; i += stride)
             destinationValues[i] = destinationValues[i] < trace ? low : std::min(destinationValues[i], high);
     }
+    // The same rounding tints grays. Printers use black ink alone only for those that are exactly neutral.
+    const float tint = ends.same ? 0 : 4.5f / 65535;
+    if (ends.outputs != 3 || ends.destination->getColorSpaceType() == eColorSpaceLAB)
+        return;
+    for (float* color = destinationValues; color != destinationValues + size_t(pixels) * stride; color += stride)
+        if (std::abs(color[0] - color[1]) < tint && std::abs(color[2] - color[1]) < tint)
+            color[0] = color[2] = color[1];
 }
 
 bool CColorManager::isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& source,

@@ -47,6 +47,16 @@ TEST_F(ColorManager, knownColorsArriveWhereTheyShould) {
     }
 }
 
+// Printers print these with black ink alone.
+TEST_F(ColorManager, graysStayNeutral) {
+    for (int i = 0; i <= 100; ++i) {
+        const float in = float(i) / 100;
+        float out[3];
+        manager->convertColors(1, false, gray, sRGB, eIntentRelativeColorimetric, eBPCDefault, &in, out);
+        EXPECT_TRUE(out[0] == out[1] && out[1] == out[2]) << in;
+    }
+}
+
 TEST_F(ColorManager, profilesNameTheirColorants) {
     EXPECT_EQ(manager->getProfileColorantNames(sRGB), (CEDLVector<CEDLString>{"Red", "Green", "Blue"}));
     for (const uint32_t listed : {5U, 4U}) {

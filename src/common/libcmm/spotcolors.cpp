@@ -3,6 +3,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 #include "dom/nodes/domglyphs.h"
@@ -123,11 +124,13 @@ shared_ptr<IDOMColorSpaceDeviceN> createProcessAndSpotColorSpace(IEDLClassFactor
     if (count != 1 && count != 3 && count != 4)
         throwError(errUnsupported);
 
+    // Tints are amounts of ink, also those of a colorant that is light: its full tint leaves none of it.
+    const bool isLight = isAdditive(*processSpace);
     CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> colorants(count + spots.size());
     for (uint32_t i = 0; i < count; ++i) {
         colorants[i].name = namesByCount[count][i];
-        colorants[i].components.resize(count);
-        colorants[i].components[i] = 1;
+        for (uint32_t k = 0; k < count; ++k)
+            colorants[i].components.push_back((k == i) != isLight ? 1 : 0);
     }
     for (uint32_t i = 0; i < spots.size(); ++i)
         colorants[count + i].name = spots[i];

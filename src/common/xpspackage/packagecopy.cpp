@@ -145,10 +145,15 @@ private:
     void keepUndeclaredResources() {
         for (const CEDLString& entry : m_zip->getEntryNames()) {
             const CEDLString name = "/" + CEDLString(partOfEntry(entry));
-            const eXPSPartType type = xpsPartTypeOf(m_contentTypes.findContentType(name));
+            if (m_package.findPart(name) || !m_zip->partExists(name))
+                continue;
+            const CEDLString stated = m_contentTypes.findContentType(name);
+            eXPSPartType type = xpsPartTypeOf(stated);
+            if (type == ePartOther)
+                type = xpsPartTypeOf(xpsFindResourceType(m_zip->getPartStream(name), stated));
             const bool isResource =
                 type == ePartFont || type == ePartImage || type == ePartColorProfile || type == ePartResourceDictionary;
-            if (isResource && !m_package.findPart(name) && m_zip->partExists(name))
+            if (isResource)
                 m_package.m_undeclaredResources.push_back(&copyPart(name));
         }
         followRelationships();

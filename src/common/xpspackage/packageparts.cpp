@@ -111,6 +111,29 @@ eXPSPartType xpsPartTypeOf(std::string_view contentType) {
     return contentType.starts_with("image/") ? ePartImage : ePartOther;
 }
 
+std::string_view xpsFindResourceType(const shared_ptr<IInputStream>& stream, std::string_view stated) {
+    using namespace std::literals;
+    static constexpr std::pair<std::string_view, std::string_view> signatures[] = {
+        {"\xff\xd8\xff", xpscontenttype::jpeg}, {"\x89PNG", xpscontenttype::png},
+        {"II*\0"sv, xpscontenttype::tiff},      {"MM\0*"sv, xpscontenttype::tiff},
+        {"II\xbc", xpscontenttype::hdPhoto},    {"\0\1\0\0"sv, xpscontenttype::font},
+        {"OTTO", xpscontenttype::font},         {"true", xpscontenttype::font},
+        {"ttcf", xpscontenttype::font},
+    };
+    char start[40] = {};
+    if (!stream->tryOpen())
+        return stated;
+    const std::string_view bytes(start, IInputStream::readFully(stream, start, sizeof start));
+    stream->close();
+    // A colour profile begins with its length, which can be anything.
+    if (bytes.ends_with("acsp"))
+        return xpscontenttype::colorProfile;
+    for (const auto& [signature, type] : signatures)
+        if (bytes.starts_with(signature))
+            return type;
+    return stated;
+}
+
 // ---- Parsing
 
 CXPSPackageParser::CXPSPackageParser(const CEDLString& partName, const CNameSpaceTbl& elements)

@@ -418,7 +418,8 @@ public:
         const double period = reflects ? 2 : 1;
         const double first = std::floor(area.x / period) * period;
         const double last = std::max(std::ceil(area.x + area.width), first + 1);
-        if (!(last - first <= mostRepetitions))
+        // Far from the gradient's start, whole numbers can't be told apart.
+        if (!(last - first >= 1 && last - first <= mostRepetitions))
             return nullptr;
         auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
         shading->setFunction(repeatFunction(factory, shading->getFunction(), *shading->getColorSpace(),

@@ -31,7 +31,7 @@ bool isMissing(IPage& page) {
         page.getWidth();
         return false;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errPageNotFound)
+        if (error.getErrorCode() != errPageNotFound && error.getErrorCode() != errPart)
             throw;
         return true;
     }

@@ -102,8 +102,14 @@ XPSContext startGlyphs(CXPSProcessor& processor, CAttributeReader& attributes) {
     attributes.optional(names.DeviceFontName, attr_wide_string, data.deviceFontName);
     const char* font = attributes.requiredText(names.FontUri);
     const char* fill = attributes.text(names.Fill);
-    if (!run->finishAttributes(processor, attributes) || !hasSoundIndices(data))
+    if (!run->finishAttributes(processor, attributes))
         return nullptr;
+    if (!hasSoundIndices(data)) {
+        // Some writers end the list with empty entries that stand for no character.
+        data.indices.resize(data.indices.find_last_not_of("; \t\n\r") + 1);
+        if (!hasSoundIndices(data))
+            return nullptr;
+    }
 
     if (fill)
         data.fill = convert_brush_str(fill, names.Glyphs, processor, *run);

@@ -89,7 +89,8 @@ protected:
         package.parts["/damaged.png"] = "no picture";
         package.parts["/cut.png"] = package.parts["/alpha.png"].substr(0, 50);
         const std::span<const uint8_t> linear = dizGetBuiltInScRgbProfile();
-        package.parts["/linear.icc"].assign(linear.begin(), linear.end());
+        for (const char* name : {"/linear.icc", "/linear.ttf"})
+            package.parts[name].assign(linear.begin(), linear.end());
         IInputStream::readAllToString(createWhiteInkProfile(root.get(), cmsSigAToB0Tag)->getStream(),
                                       package.parts["/white.icc"]);
         for (const char* name : {"/bold.otf", "/bold.ttf", "/bold.odttf"})
@@ -129,6 +130,7 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
         {"in a font without a type", textIn("bold.ttf"), {red, green, blue, gray}},
         {"in one that isn't obfuscated", textIn("bold.odttf"), {red, green, blue, gray}},
         {"visual on text", text(visual()), {red, white, white, blue}},
+        {"text with more entries than characters", text(black, " Indices=';; '"), {0, 0, 0, 0}},
         {"visual with opacity", fill(visual(half)), {paleRed, white, white, paleBlue}},
         {"visual on a path with opacity", fill(visual(), half), {paleRed, white, white, paleBlue}},
         {"visual under a mask", fill(visual(), "", gradient("", "#80000000")), {paleRed, white, white, paleBlue}},
@@ -142,6 +144,9 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
         {"one that has only a head", fill(image()) + fill(black, "", image("", "/cut.png")), {red, green, blue, gray}},
         {"padded gradient with opacity", fill(gradient(half)), {gray, gray, gray, gray}},
         {"repeated one", fill(gradient(half + "SpreadMethod='Repeat'")), {gray, gray, gray, gray}},
+        {"repeated one that begins far away",
+         fill(gradient(" SpreadMethod='Repeat' Transform='1,0,0,1,1e30,0'")),
+         {0, 0, 0, 0}},
         {"tiles with opacity",
          fill(image(half + tiled, "/opaque.png", corner)),
          {paleRed, 0x80ff80, paleBlue, paleRed}},
@@ -159,6 +164,9 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
          {white, white, white, gray}},
         {"empty viewport", fill(visual(tiled, "0,0,0,0")), {white, white, white, white}},
         {"image with a profile", fill(image("", converted)), {red, green, blue, 0xbcbcbc}},
+        {"with one without a type",
+         fill(image("", "{ColorConvertedBitmap /opaque.png /linear.ttf}")),
+         {red, green, blue, 0xbcbcbc}},
         {"sRGB after scRGB",
          fill("<SolidColorBrush Color='sc#0.5,0.5,0.5'/>") + "<Path Data='M0,0 H20 V20 H0' Fill='#808080'/>",
          {gray, 0xbcbcbc, 0xbcbcbc, 0xbcbcbc}},

@@ -27,28 +27,6 @@ constexpr CLossKind lossProfile{"colour profile is damaged and was ignored",
 constexpr CLossKind lossPart{"font, image or profile is damaged and was used as far as it can be read",
                              "fonts, images or profiles are damaged and were used as far as they can be read"};
 
-// Writers often go by the name of a file, or know no type for fonts, so the first bytes of a font or image count for
-// more than the type that is stated.
-std::string_view findResourceType(const shared_ptr<IInputStream>& stream, std::string_view stated) {
-    using namespace std::literals;
-    static constexpr std::pair<std::string_view, std::string_view> signatures[] = {
-        {"\xff\xd8\xff", xpscontenttype::jpeg}, {"\x89PNG", xpscontenttype::png},
-        {"II*\0"sv, xpscontenttype::tiff},      {"MM\0*"sv, xpscontenttype::tiff},
-        {"II\xbc", xpscontenttype::hdPhoto},    {"\0\1\0\0"sv, xpscontenttype::font},
-        {"OTTO", xpscontenttype::font},         {"true", xpscontenttype::font},
-        {"ttcf", xpscontenttype::font},
-    };
-    char start[4] = {};
-    if (!stream->tryOpen())
-        return stated;
-    const std::string_view bytes(start, IInputStream::readFully(stream, start, sizeof start));
-    stream->close();
-    for (const auto& [signature, type] : signatures)
-        if (bytes.starts_with(signature))
-            return type;
-    return stated;
-}
-
 } // namespace
 
 CXPSResources::CXPSResources(const shared_ptr<ISession>& session, IXPSDocProvider& provider)
@@ -110,9 +88,7 @@ shared_ptr<IRCObject> CXPSResources::createResourceObject(const CXPSInputPart& p
     if (part.type != ePartImage && part.type != ePartColorProfile && part.type != ePartFont && part.type != ePartOther)
         return nullptr;
     const shared_ptr<IInputStream> stream = withRandomAccess(part);
-    // A profile begins with its length, which can be anything.
-    const std::string_view type =
-        part.type == ePartColorProfile ? part.contentType : findResourceType(stream, part.contentType);
+    const std::string_view type = xpsFindResourceType(stream, part.contentType);
     switch (xpsPartTypeOf(type)) {
     case ePartImage:
         return createImage(part.name, type, stream);
@@ -172,7 +148,7 @@ shared_ptr<IDOMImage> CXPSResources::getThumbnail(const CEDLString& partName) {
         return nullptr;
     if (part.contentType != xpscontenttype::jpeg && part.contentType != xpscontenttype::png)
         throwError(errThumbnailType, part.contentType);
-    return createImage(part.name, findResourceType(part.stream, part.contentType), part.stream);
+    return createImage(part.name, xpsFindResourceType(part.stream, part.contentType), part.stream);
 }
 
 } // namespace DIZ

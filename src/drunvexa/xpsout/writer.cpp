@@ -13,7 +13,7 @@
 #include "drunvexa/xpsout/serializer.h"
 
 #include "common/xpspackage/xpsnames.h"
-#include "controller/edlerror.h"
+#include "controller/attempt.h"
 #include "dom/resources/domimage.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/dommetadata.h"
@@ -22,6 +22,10 @@
 #include "transforms/fonts/fontprocessor.h"
 #include "transforms/images/imageencoder.h"
 #include "transforms/optionalcontentfixer.h"
+#include "transforms/scanners/linkscanner.h"
+
+#include <algorithm>
+#include <set>
 
 using namespace DIZ;
 
@@ -63,9 +67,14 @@ private:
 
     std::unique_ptr<CXPSPackage> createPackage(bool openXPS);
     bool comesFromSource(CPage& page) const { return m_source && page.getSourceSerial() == m_source->getSerial(); }
+    template<class Visit> void forEachPage(const Visit& visit) {
+        for (CPlannedDocument& document : m_documents)
+            std::ranges::for_each(document.pages, visit);
+    }
     void planDocuments();
     void findCopiedParts(CPlannedDocument& plan, std::vector<CXPSFixedDocumentPart*>& unused) const;
     bool canKeepMarkup(CPage& page) const;
+    void dropMarkupWithOldLinks();
     void planLinks();
 
     void writeJobParts();
@@ -88,6 +97,7 @@ private:
     CXPSOutputLinks m_links;
     CAnnotationPrinter m_annotationPrinter{m_root};
     std::vector<CPlannedDocument> m_documents;
+    std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
 };
 
 CXPSOutputWriter::CXPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
@@ -110,18 +120,12 @@ std::unique_ptr<CXPSPackage> CXPSOutputWriter::createPackage(bool openXPS) {
     const bool sameFlavour = m_source && m_source->getFormat() == (openXPS ? eFormatOpenXPS : eFormatXPS);
     const auto original =
         m_options.copyExistingParts && sameFlavour ? dynamicCast<IRAInputStream>(m_source->getInputStream()) : nullptr;
-    try {
-        if (original) {
-            std::unique_ptr<CXPSPackage> copy = CXPSPackage::createFromExisting(m_root, openXPS, original);
-            m_copying = true;
-            return copy;
-        }
-    } catch (const IEDLError& error) {
-        // A package that lists one part twice can be read, but not rearranged.
-        if (error.getErrorCode() != errDuplicateURI)
-            throw;
-    }
-    return CXPSPackage::create(m_root, openXPS);
+    // Some packages can be read, but not rearranged: damaged ones, and those that list one part twice.
+    std::unique_ptr<CXPSPackage> copy;
+    if (original)
+        copy = attempt([&] { return CXPSPackage::createFromExisting(m_root, openXPS, original); });
+    m_copying = bool(copy);
+    return copy ? std::move(copy) : CXPSPackage::create(m_root, openXPS);
 }
 
 // ----- the plan
@@ -153,7 +157,7 @@ void CXPSOutputWriter::findCopiedParts(CPlannedDocument& plan, std::vector<CXPSF
 
 void CXPSOutputWriter::planDocuments() {
     CXPSDocumentSequencePart& sequence = m_package->getDocumentSequence();
-    std::vector<CXPSFixedDocumentPart*> unused = std::exchange(sequence.documents, {});
+    std::vector<CXPSFixedDocumentPart*> unused = m_sourceParts = std::exchange(sequence.documents, {});
     uint32_t pageCount = 0;
     for (uint32_t i = 0; m_assembly->documentExists(i); ++i) {
         CPlannedDocument plan;
@@ -180,11 +184,31 @@ void CXPSOutputWriter::planDocuments() {
         m_monitor->getProgressTick()->setPageCount(pageCount);
 }
 
+// A link names the part of the document that it leads into. Where pages have changed their document, the markup of
+// those that lead to them has to be written anew.
+void CXPSOutputWriter::dropMarkupWithOldLinks() {
+    std::set<DOMid> moved;
+    forEachPage([&](const CPlannedPage& plan) {
+        if (comesFromSource(*plan.page) && plan.place.document != m_sourceParts.at(plan.page->getDocumentIndex()))
+            for (const DOMid id : plan.page->getDOMids())
+                moved.insert(id);
+    });
+    if (moved.empty())
+        return;
+    forEachPage([&](CPlannedPage& plan) {
+        if (!plan.copy)
+            return;
+        const shared_ptr<ILinkScannerTransform> scanner = ILinkScannerTransform::create(m_root);
+        scanner->transformPage(plan.page->clone(), true, false);
+        if (std::ranges::any_of(scanner->getLinks().at(0),
+                                [&](const auto& link) { return moved.contains(link.internalTarget); }))
+            plan.copy = nullptr;
+    });
+}
+
 void CXPSOutputWriter::planLinks() {
-    const auto forEachPage = [this](const auto& visit) {
-        for (CPlannedDocument& document : m_documents)
-            std::ranges::for_each(document.pages, visit);
-    };
+    if (m_copying)
+        dropMarkupWithOldLinks();
     forEachPage([&](const CPlannedPage& plan) {
         if (plan.copy)
             m_links.keepNamesOf(*plan.page, plan.place);

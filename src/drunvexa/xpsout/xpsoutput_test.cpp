@@ -688,6 +688,20 @@ TEST_F(XPSOutput, whatDescribesAJobComesBackWithAndWithoutCopying) {
     }
 }
 
+TEST_F(XPSOutput, linksFollowPagesThatAreMergedIntoOneDocument) {
+    const TestPackage::Pages first{"<Path Data='M 0,0 H 9 V 9 Z' FixedPage.NavigateUri='/2/doc.fdoc#There'/>", ""};
+    TestPackage package({first, TestPackage::Pages{"<Path Name='There' Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>"}});
+    CEDLString& second = package.parts["/2/doc.fdoc"];
+    second.replace(second.rfind("/>"), 2,
+                   "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+    const Assembly source = open(package);
+    source->getDocument(0)->appendPage(pageOf(source, 0, 1), source->getDocument(1));
+    source->removeDocumentAt(1);
+    const CEDLString bytes = write(source);
+    EXPECT_EQ(getPart(bytes, "/1/2.fpage"), package.parts["/1/2.fpage"]); // It has no link.
+    EXPECT_NE(getPart(bytes, "/1/Pages/1.fpage").find("/1/DOC.fdoc#There"), CEDLString::npos);
+}
+
 // The copy has other relationships, so readers would call its signature broken.
 TEST_F(XPSOutput, signaturesStayBehind) {
     TestPackage package = TestPackage::ofPage("");
@@ -723,6 +737,39 @@ TEST_F(XPSOutput, partsInPiecesAreCopiedWhole) {
     package.parts["/1/1.FPAGE/[0].PIECE"] = page.substr(0, 20);
     package.parts["/1/1.FPAGE/[1].LAST.PIECE"] = page.substr(20);
     EXPECT_EQ(getPart(write(open(package)), "/1/1.fpage"), page);
+}
+
+// Reading makes the best of a damaged package, and so must saving it.
+TEST_F(XPSOutput, packagesThatCannotBeCopiedAreWrittenAnew) {
+    TestPackage package = TestPackage::ofPage("<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>");
+    const CEDLString whole = pack(package);
+    package.parts["/1/_rels/1.fpage.rels"] = "<cut";
+    for (const CEDLString& bytes : {pack(package), whole.substr(0, whole.find("PK\1\2"))}) {
+        const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
+        EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(5, 3), 0u);
+    }
+}
+
+TEST_F(XPSOutput, aLostPageCostsNoOther) {
+    TestPackage package({TestPackage::Pages{"", "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>"}});
+    package.parts.erase("/1/1.fpage");
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const Assembly written = read(write(open(package)));
+    EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
+    EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
+}
+
+TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {
+    TestPackage package = TestPackage::ofPage("");
+    CEDLString& types = package.parts[xpsContentTypesPartName];
+    types.insert(types.find("</Types>"), "<Default Extension='bin' ContentType='application/octet-stream'/>");
+    package.parts["/a.bin"] = "\x89PNG";
+    package.parts["/b.bin"] = "other data";
+    const CEDLString bytes = write(open(package));
+    EXPECT_EQ(getPart(bytes, "/a.bin"), "\x89PNG");
+    EXPECT_EQ(bytes.find("b.bin"), bytes.npos);
 }
 
 TEST_F(XPSOutput, aBookmarkWithSeveralActionsLeadsToTheFirstPlace) {

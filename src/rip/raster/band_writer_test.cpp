@@ -415,6 +415,10 @@ TEST(Merge, combinesChannelsByRule) {
         EXPECT_EQ(word, uint64_t(old) * 0x01010000U + uint64_t(c.result8) * 256 + fresh);
     }
     EXPECT_EQ(merge_channel<uint16_t>(add_ink, 0x8000, 0x8000), 0xC000);
+    // The bit that joining adds stays inside the mark.
+    EXPECT_EQ(merge_word<uint8_t>({join_bits, 0}, 0x20, 0x10, 0xF0), 0x30U);
+    // Of two pixels that share a byte, none changes the other.
+    EXPECT_EQ(merge_word<uint8_t>({multiply, 0, true}, 0xF8F0, 0x0F9F, 0xFFF0), 0x089FU);
 }
 
 TEST_F(WriterTest, refusesFormatsWithoutAModule) {

@@ -69,14 +69,14 @@ private:
 
 // Calls draw(store) with what stores this paint.
 template<class Draw> void with_store(const band_writer& w, const gstate* gs, const solid_paint& paint, Draw&& draw) {
+    const merge_mode mode = merge_mode_of(gs, w.log2_bpp);
     if (paint.screen) {
-        const merge_mode mode = merge_mode_of(gs);
         draw(screen_store{&w, paint.screen, merging(gs) ? &mode : nullptr});
     } else if (merging(gs)) {
         if (paint.wide)
-            draw(merging_store<uint16_t>{paint.colour, paint.planes, merge_mode_of(gs)});
+            draw(merging_store<uint16_t>{paint.colour, paint.planes, mode});
         else
-            draw(merging_store<uint8_t>{paint.colour, paint.planes, merge_mode_of(gs)});
+            draw(merging_store<uint8_t>{paint.colour, paint.planes, mode});
     } else if (~paint.planes == 0) {
         draw(solid_store{paint.colour});
     } else {

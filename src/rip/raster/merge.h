@@ -18,11 +18,12 @@ enum class merge_rule : uint8_t {
 
 struct merge_mode {
     merge_rule rule;
-    uint64_t lanes; // the channels of a word that are combined, not replaced; 0 for all
+    uint64_t lanes;       // the channels of a word that are combined, not replaced; 0 for all
+    bool nibbles = false; // each byte holds two pixels of 4 bits
 };
 inline bool merging(const gstate* gs) { return gs->paint_flags & paint_merge; }
-inline merge_mode merge_mode_of(const gstate* gs) {
-    return {static_cast<merge_rule>(gs->paint_flags >> 10 & 3), gs->merge_lanes};
+inline merge_mode merge_mode_of(const gstate* gs, int log2_bpp = 3) {
+    return {static_cast<merge_rule>(gs->paint_flags >> 10 & 3), gs->merge_lanes, log2_bpp == 2};
 }
 
 // Combines the new value of a channel with the old one. Channel is uint8_t or uint16_t.
@@ -56,7 +57,15 @@ template<class Channel> constexpr Channel merge_channel(merge_rule rule, Channel
 // Combines a whole word of channels. Only the bits of `mask` change.
 template<class Channel> constexpr uint64_t merge_word(merge_mode mode, uint64_t fresh, uint64_t old, uint64_t mask) {
     constexpr int bits = 8 * sizeof(Channel);
-    uint64_t word = old & ~mask;
+    if (mode.nibbles) {
+        const auto merged = [&](int shift) {
+            const auto as_bytes = [shift](uint64_t pixels) { return (pixels >> shift & 0x0F0F0F0F0F0F0F0F) * 17; };
+            return merge_word<uint8_t>({mode.rule, mode.lanes}, as_bytes(fresh), as_bytes(old), as_bytes(mask)) >> 4 &
+                   0x0F0F0F0F0F0F0F0F;
+        };
+        return merged(0) | merged(4) << 4;
+    }
+    uint64_t word = 0;
     fresh &= mask;
     const uint64_t inside = old & mask;
     for (int shift = 0; shift < 64; shift += bits) {
@@ -64,7 +73,7 @@ template<class Channel> constexpr uint64_t merge_word(merge_mode mode, uint64_t 
         const bool combine = mode.lanes == 0 || static_cast<Channel>(mode.lanes >> shift);
         word |= uint64_t{combine ? merge_channel(mode.rule, a, b) : a} << shift;
     }
-    return word;
+    return (old & ~mask) | (word & mask); // Joined bits may reach beyond the mask.
 }
 
 } // namespace rip

@@ -52,7 +52,7 @@ template<bool nibbles> struct screened {
             return rip_status::VMerror;
         constexpr int bits = nibbles ? 4 : 1, per_word = 64 / bits;
         const bool merges = merging(ctx->gs);
-        const merge_mode mode = merge_mode_of(ctx->gs);
+        const merge_mode mode = merge_mode_of(ctx->gs, w->log2_bpp);
         const auto draw = [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk& walk) {
             for (int32_t y = y1 - 1; y >= y0; --y) {
                 int32_t column, tile_row;

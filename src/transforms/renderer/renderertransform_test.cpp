@@ -211,6 +211,21 @@ TEST_F(RendererTransform, inksAreKeptOrMergedAndOverprint) {
     EXPECT_EQ(findPicture(page)->getColorSpace(factory)->getColorantName(4), "Gold");
 }
 
+TEST_F(RendererTransform, keptInksLookTheSameBesideLight) {
+    const shared_ptr<IDOMColorSpace> spaces[] = {IDOMColorSpaceDeviceRGB::create(factory),
+                                                 IDOMColorSpaceDeviceGray::create(factory)};
+    for (const shared_ptr<IDOMColorSpace>& space : spaces) {
+        const shared_ptr<IPage> page = open("0.5 0.5 1 rg 0 0 72 36 re f /Half gs /Gold cs 1 scn 12 12 48 48 re f");
+        const CPicture before = render(page->getContent(), 2, space);
+        renderer->setTargetColorSpace(space);
+        renderer->setKeepAllSpotInks(true);
+        renderer->transformPage(page);
+        const uint8_t processCount = space->getNumComponents();
+        EXPECT_EQ(findPicture(page)->getColorSpace(factory)->getColorantName(processCount), "Gold");
+        EXPECT_EQ(render(page->getContent(), 2, space).countDifferences(before, 4), 0u) << int(processCount);
+    }
+}
+
 TEST_F(RendererTransform, grayPicturesAreHalftonedAndRepeatedOnesAreShared) {
     renderer->setGrayscaleOutput(true);
     renderer->setImageCacheSize(1);
