@@ -343,6 +343,7 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     CPageContext& context = *m_pageContext;
     context.view = getView(page, parameters, resolution);
     context.exactPatternSteps = parameters.exactPatternSteps;
+    context.solidHairlines = parameters.solidHairlines;
     context.preserveBlackText = parameters.preserveBlackText;
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;

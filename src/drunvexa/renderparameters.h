@@ -62,6 +62,8 @@ struct CRenderParameters {
     // Otherwise the cells of many patterns lie a whole number of pixels apart. Far across the page, that makes a
     // difference to the same pattern drawn by others.
     bool exactPatternSteps = false;
+    // Otherwise hairlines are as thin as the samples are.
+    bool solidHairlines = false;
 
     bool preserveBlackText = false;
     bool preserveBlackGraphics = false;

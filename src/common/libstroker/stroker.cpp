@@ -600,6 +600,12 @@ shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode&
     return filled;
 }
 
+double getSolidHairlineThickness(const Matrix& toPage) {
+    const auto& [a, b, c, d, e, f] = toPage;
+    const double greatestStretch = (std::hypot(a + d, b - c) + std::hypot(a - d, b + c)) / 2;
+    return toPage.determinant() == 0 ? 0.5 : std::min(1 / greatestStretch, 1.0);
+}
+
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
     if (const CDOMPointsListPathGeometryData* list = getPointsList(geometry)) {
         for (uint32_t i = 0; i < list->elements.size(); ++i) {

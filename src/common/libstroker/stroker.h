@@ -30,6 +30,10 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
                                         float resolution);
 
+// Returns the thickness of a hairline where there are none, as in XPS. This is one unit of the page, or less where the
+// matrix shrinks the line. Where it stretches one direction more than the other, the stretched one counts.
+double getSolidHairlineThickness(const Matrix& toPage);
+
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry);
 // Tells whether any corner is so sharp that the miter limit cuts it. Where a curve takes part in the corner, an angle
 // that is wider by less than the margin (in radians) counts, too.

@@ -56,7 +56,7 @@ struct CPageContext : rip::dom_globals {
     // If true, ICC spaces with the target's component count aren't replaced by device spaces.
     bool keepICCSpaces = false;
     bool preserveBlackText = false, preserveBlackGraphics = false;
-    bool exactPatternSteps = false;                  // See CRenderParameters.
+    bool exactPatternSteps = false, solidHairlines = false; // See CRenderParameters.
     shared_ptr<IDOMColorSpace> defaultBlendingSpace; // Pages whose group has no blending space get this one.
     std::vector<CEDLString> spotNamesToRename;       // These spot names clash with process colorants.
     std::optional<CPageView> view;                   // Without a view the page has its own size.
@@ -88,6 +88,8 @@ struct CPageContext : rip::dom_globals {
     bool knockout = false;
     // True within a canvas whose marks are drawn with hard edges.
     bool hardEdges = false;
+    // Leads from pixels to the units of the page, if hairlines are solid.
+    std::optional<Matrix> pixelsToUnits;
     // True while a pattern's cell is recorded, which may serve knockout groups, too.
     bool isInCell = false;
     // True while the cell of an uncoloured pattern is recorded: it overprints as the mark does that it fills.

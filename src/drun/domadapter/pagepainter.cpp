@@ -137,6 +137,9 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
         Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
     if (view)
         concatTransform(view->matrix);
+    Matrix pixelsToUnits;
+    const bool invertible = invertMatrix(toMatrix(state().ctm), pixelsToUnits);
+    m_page.pixelsToUnits = m_page.solidHairlines && invertible ? std::optional(pixelsToUnits) : std::nullopt;
     co_await paintNodes(page.firstChild());
     co_await leave(place);
     setRenderingIntent({}, nullptr); // The marks have left theirs, and the page's colours are converted now.

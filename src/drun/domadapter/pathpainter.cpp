@@ -32,6 +32,8 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
         gs.paint_flags |= paint_stroke_adjust;
     const double thickness = path.getStrokeThickness();
     gs.half_line_width = static_cast<float>(thickness / 2);
+    if (const std::optional<Matrix>& toUnits = getPageContext(ctx)->pixelsToUnits; toUnits && thickness == 0)
+        gs.half_line_width = static_cast<float>(getSolidHairlineThickness(concat(toMatrix(gs.ctm), *toUnits)) / 2);
     gs.miter_limit = static_cast<float>(std::max(path.getStrokeMiterLimit(), 1.0));
 
     const double unit = thickness > 0 ? thickness : 1;

@@ -54,6 +54,7 @@ shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root,
     renderer->setTargetColorSpace(IDOMColorSpacesRGB::create(root.get()));
     renderer->setResolution(defaultRenderResolution);
     renderer->setSmoothEdges(true);
+    renderer->setSolidHairlines(true);
     renderer->setMergeAllSpotInks(true);
     renderer->setFlattenBlendModes(true);
     renderer->setFlattenTransparencyGroups(true);

@@ -6,6 +6,7 @@
 #include "drunvexa/xpsout/wordgaps.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "common/libstroker/stroker.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
@@ -38,14 +39,6 @@ void writeChoice(CXMLWriter& xml, std::string_view name, uint32_t value, std::in
 
 void writeCap(CXMLWriter& xml, std::string_view name, int32_t cap) {
     writeChoice(xml, name, uint32_t(cap), {"Flat", "Square", "Round", "Triangle"});
-}
-
-// XPS has no thinnest line. This is one unit of the page; where the matrix stretches one direction more than the other,
-// it is that in the stretched one.
-double getHairlineThickness(const Matrix& toPage) {
-    const auto& [a, b, c, d, e, f] = toPage;
-    const double greatestStretch = (std::hypot(a + d, b - c) + std::hypot(a - d, b + c)) / 2;
-    return toPage.determinant() == 0 ? 0.5 : std::min(1 / greatestStretch, 1.0);
 }
 
 CEDLString getUnicodeStringText(const CEDLWString& text) {
@@ -95,7 +88,7 @@ void setUpright(IEDLClassFactory* factory, IDOMGlyphs& run) {
 
 void CXPSDOMNodeSerializer::writePen(const IDOMPathNode& path, const CState& state) {
     const bool isHairline = path.getStrokeThickness() == 0 && path.getThinStroke();
-    const double thickness = isHairline ? getHairlineThickness(state.matrix) : path.getStrokeThickness();
+    const double thickness = isHairline ? getSolidHairlineThickness(state.matrix) : path.getStrokeThickness();
     if (path.isDashed()) {
         // Dashes count in thicknesses, but those of a hairline have none to count in.
         const double scale = isHairline ? 1 / thickness : 1;

@@ -127,18 +127,22 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
     }
 }
 
-// A line of a tenth of a pixel is nearly white.
-TEST_F(XPSOutput, fineLinesStayFaintInPictures) {
-    const Assembly source = openPDF({
-        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Times<</BM/Multiply>>>>>>>>"},
-        {4, stream("0.05 w 0 20.1 m 72 20.1 l S /Times gs 1 1 0 rg 0 0 72 144 re f")},
-    });
-    const std::vector<uint8_t> samples = draw(pageOf(read(write(source)))->getContent()).samples;
-    int darkest = 255;
-    for (size_t i = 0; i < samples.size(); i += 3)
-        darkest = std::min<int>(darkest, samples[i]);
-    EXPECT_GT(darkest, 150);
-    EXPECT_LT(darkest, 250) << "the line is there";
+TEST_F(XPSOutput, linesKeepTheirWeightInPictures) {
+    const auto findDarkest = [this](const CEDLString& width) {
+        const Assembly source = openPDF({
+            {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Times<</BM/Multiply>>>>>>>>"},
+            {4, stream(width + " w 0 20.1 m 72 20.1 l S /Times gs 1 1 0 rg 0 0 72 144 re f")},
+        });
+        const std::vector<uint8_t> samples = draw(pageOf(read(write(source)))->getContent()).samples;
+        int darkest = 255;
+        for (size_t i = 0; i < samples.size(); i += 3)
+            darkest = std::min<int>(darkest, samples[i]);
+        return darkest;
+    };
+    const int fine = findDarkest("0.05");
+    EXPECT_GT(fine, 150);
+    EXPECT_LT(fine, 250);
+    EXPECT_LT(findDarkest("0"), 100) << "XPS has no hairlines; beside a picture, too, they are one unit wide";
 }
 
 // Other readers leave out a point that has no line.
@@ -748,6 +752,17 @@ TEST_F(XPSOutput, packagesThatCannotBeCopiedAreWrittenAnew) {
         const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
         EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(5, 3), 0u);
     }
+}
+
+TEST_F(XPSOutput, aLostPageCostsNoOther) {
+    TestPackage package({TestPackage::Pages{"", "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>"}});
+    package.parts.erase("/1/1.fpage");
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const Assembly written = read(write(open(package)));
+    EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
+    EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
 }
 
 TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {

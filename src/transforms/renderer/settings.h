@@ -33,7 +33,7 @@ struct CRenderSettings {
     bool keepsText = false, probingMode = false;
 
     uint32_t resolution = 300, secondResolution = 300;
-    bool smoothEdges = false;
+    bool smoothEdges = false, solidHairlines = false;
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     bool grayscaleOutput = false;
     std::shared_ptr<const IHalftone> halftone = std::make_shared<CSpotHalftone>();
@@ -110,6 +110,8 @@ public:
     // For pictures that are looked at on screens. Pixels are otherwise painted whole wherever a mark touches them,
     // which makes fine lines several times as heavy as those that stay beside the picture.
     void setSmoothEdges(bool on) { set(&CRenderSettings::smoothEdges, on); }
+    // Gives hairlines the thickness that they have in outputs without hairlines.
+    void setSolidHairlines(bool on) { set(&CRenderSettings::solidHairlines, on); }
     // The default is DeviceRGB. The space must not be scRGB, Indexed, DeviceN or Lab.
     void setTargetColorSpace(const shared_ptr<DIZ::IDOMColorSpace>& space);
     void setTargetICCProfile(const shared_ptr<DIZ::IDOMICCProfile>& profile);

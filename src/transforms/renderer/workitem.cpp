@@ -141,6 +141,7 @@ CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<I
     parameters.width = columns;
     parameters.height = rows;
     parameters.antiAliasing = settings.smoothEdges ? getSamplesAcross(settings.resolution) : 0;
+    parameters.solidHairlines = settings.solidHairlines;
     parameters.colorSpace = settings.targetColorSpace;
     parameters.retainedSpots = spots.retained;
     parameters.exactPatternSteps = true; // The rest of a pattern may stay beside the picture.
