@@ -71,7 +71,7 @@ public:
 };
 
 // Tells whether the page is one that a damaged file counts, but doesn't have. Its size, its content and all else that
-// is asked of it throw errPageNotFound, or errPart if it is a page of XPS.
+// is asked of it throw errPageNotFound or, if it is a page of XPS, what is wrong with its part.
 bool isMissing(IPage& page);
 
 class CDoc : public IDocument {

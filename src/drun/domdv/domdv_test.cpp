@@ -458,9 +458,8 @@ TEST_F(DOMDeviceTest, showsText) {
          "knockout {hidden text [10 0 0 -10 0 0] 'cd' "
          "knockout {fill Gray(0) alpha 0.5 R0,0 8,8 fill Gray(0) alpha 0.5 R0,0 4,4} "
          "group {fill RGB(1 0 0) alpha 0.5 R10,0 18,8 fill RGB(1 0 0) alpha 0.5 R10,0 14,4}}"},
-        {"/G gs BT /D 10 Tf (ab) Tj ET",
-         "knockout {hidden text [10 0 0 -10 0 0] 'ab' fill Gray(0) alpha 0.5 R0,0 8,8 "
-         "fill RGB(1 0 0) alpha 0.5 R10,0 18,8}"},
+        {"/G gs BT /D 10 Tf (ab) Tj ET", "knockout {hidden text [10 0 0 -10 0 0] 'ab' fill Gray(0) alpha 0.5 R0,0 8,8 "
+                                         "fill RGB(1 0 0) alpha 0.5 R10,0 18,8}"},
         // Text that is stroked, or clips
         {"BT /F 10 Tf 2 Tr [(a) -100 (b)] TJ ET 0 0 5 5 re S",
          "text Gray(0) [10 0 0 -10 0 0] 'ab' stroke Gray(0) {outlines [10 0 0 -10 0 0] 'ab'} "

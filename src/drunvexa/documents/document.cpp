@@ -31,9 +31,15 @@ bool isMissing(IPage& page) {
         page.getWidth();
         return false;
     } catch (const IEDLError& error) {
-        if (error.getErrorCode() != errPageNotFound && error.getErrorCode() != errPart)
+        switch (error.getErrorCode()) {
+        case errPageNotFound:
+        case errPart:
+        case errXMLParser:
+        case errDeflate:
+            return true;
+        default:
             throw;
-        return true;
+        }
     }
 }
 

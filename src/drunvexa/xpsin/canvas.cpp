@@ -14,6 +14,7 @@ public:
     shared_ptr<IEDLObject> finish(CXPSProcessor& processor) override {
         return leftOut ? nullptr : CNodeContext::finish(processor);
     }
+    bool isCanvas() const override { return true; }
 
     bool leftOut = false;
 };

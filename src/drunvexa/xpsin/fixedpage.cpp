@@ -17,6 +17,8 @@ namespace DIZ {
 
 namespace {
 
+constexpr CLossKind lossPageInPart{"page is damaged and was drawn in part", "pages are damaged and were drawn in part"};
+
 // The root of a page's part.
 class CFixedDocumentProcContext : public CXPSProcContext {
 public:
@@ -109,9 +111,20 @@ XPSContext startFixedPage(CXPSProcessor& processor, CAttributeReader& attributes
 
 } // namespace
 
-shared_ptr<IDOMFixedPage> readFixedPage(CXPSProcessor& processor, const CXPSInputPart& part, bool headerOnly) {
+shared_ptr<IDOMFixedPage> readFixedPage(CXPSProcessor& processor, const CXPSInputPart& part, bool headerOnly,
+                                        bool mayBeEmpty) {
     CFixedDocumentProcContext root(headerOnly);
-    processor.processPart(part, root);
+    try {
+        processor.processPart(part, root);
+    } catch (const IEDLError& error) {
+        const bool isDamaged = error.getErrorCode() == errXMLParser || error.getErrorCode() == errDeflate;
+        if (!isDamaged || !root.page)
+            throw;
+        processor.finishOpenCanvases();
+        if (!mayBeEmpty && !root.page->hasChildren())
+            throw;
+        reportLoss(lossPageInPart, part.name);
+    }
     if (!root.page)
         throwError(errPart, part.name);
     root.page->setContentSkipped(headerOnly);

@@ -182,6 +182,20 @@ TEST_F(XPSInput, aFaultCostsNoMoreThanWhatItIsIn) {
     }
 }
 
+TEST_F(XPSInput, aPageWhoseMarkupIsCutOffShowsWhatStandsBefore) {
+    CEDLString& markup = package.parts["/1/1.fpage"];
+    markup = package.page(numbered(1) + "<Canvas>" + numbered(2) + numbered(3) + "</Canvas>");
+    markup.erase(markup.find("'3'"));
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const shared_ptr<IDOMFixedPage> page = open(package)->getDocument(0)->getPage(0)->getContent();
+    EXPECT_EQ(numberOf(*page), "1");
+    ASSERT_NE(page->lastChild(), page->firstChild());
+    EXPECT_EQ(numberOf(*page->lastChild()), "2");
+    EXPECT_EQ(page->lastChild()->firstChild(), page->lastChild()->lastChild());
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is damaged and was drawn in part (/1/1.fpage)"});
+}
+
 // The directory is the last thing in a file, and many writers add the content types just before it.
 TEST_F(XPSInput, aFileThatWasCutOffShowsThePagesThatHaveArrived) {
     package.relate("/", xpsrelationship::coreProperties, "core.xml"); // The extension doesn't tell what this is.

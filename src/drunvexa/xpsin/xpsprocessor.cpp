@@ -96,12 +96,27 @@ int32_t CXPSProcessor::startElement(DizName name, XPSContext context) {
     return 0;
 }
 
-void CXPSProcessor::endElement() {
-    const XPSContext context = std::move(m_owned.back());
+XPSContext CXPSProcessor::closeContext() {
+    XPSContext context = std::move(m_owned.back());
     m_owned.pop_back();
     m_contexts.pop_back();
     if (context->scope)
         m_scopes.pop_back();
+    return context;
+}
+
+void CXPSProcessor::finishOpenCanvases() {
+    while (!m_owned.empty()) {
+        const bool isResource = m_contexts[m_contexts.size() - 2]->getDictionary();
+        if (m_owned.back()->isCanvas() && !isResource)
+            endElement();
+        else
+            closeContext();
+    }
+}
+
+void CXPSProcessor::endElement() {
+    const XPSContext context = closeContext();
     const shared_ptr<IEDLObject> object = context->finish(*this);
 
     CXPSProcContext& parent = *m_contexts.back();

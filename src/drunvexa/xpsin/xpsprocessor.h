@@ -60,6 +60,8 @@ public:
     virtual shared_ptr<IEDLObject> finish(CXPSProcessor& /*processor*/) { return nullptr; }
     // Takes what a child has made. The child rules have made sure that it is of the right kind.
     virtual void accept(const shared_ptr<IEDLObject>& /*object*/) {}
+    // Tells whether the element also makes sense without its last children.
+    virtual bool isCanvas() const { return false; }
     // Only the context whose children are resources returns a dictionary.
     virtual CXPSDictionary* getDictionary() { return nullptr; }
 
@@ -86,6 +88,8 @@ public:
     void processPart(const CXPSInputPart& part, CXPSProcContext& root);
     // Stops reading the part.
     void stop() { m_parser.stop(); }
+    // Does so after an error in the part. Open canvases keep what they have received so far.
+    void finishOpenCanvases();
 
     const XPSJobServices job;
     const XPSFlavour& flavour;
@@ -130,6 +134,7 @@ public:
 private:
     int32_t startElement(DizName name, XPSContext context);
     void endElement();
+    XPSContext closeContext();
 
     DizXMLParser m_parser;
     CEDLString m_partName;

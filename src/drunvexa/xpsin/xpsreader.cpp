@@ -179,7 +179,7 @@ CXPSInputPart CXPSReader::getPagePart(uint32_t document, uint32_t page) {
     const CEDLString name = m_tree.getPage(document, page).value().name;
     CXPSInputPart part = m_provider->getPart(name);
     if (!part)
-        m_provider->throwMissing(errPart, name);
+        throwError(errPart, name);
     if (part.type != ePartFixedPage)
         throwError(errContentType, name);
     return part;
@@ -192,7 +192,7 @@ shared_ptr<IDOMFixedPage> CXPSReader::readPage(const IDOMFixedDocument& parent, 
     const CXPSInputPart part = getPagePart(document, page);
     CXPSProcessor processor(getServices(), m_tree.getDocumentName(document).value());
     processor.processAnnotations = processAnnotations;
-    const shared_ptr<IDOMFixedPage> result = readFixedPage(processor, part, headerOnly);
+    const shared_ptr<IDOMFixedPage> result = readFixedPage(processor, part, headerOnly, m_provider->isDamaged());
 
     for (const DOMid id : getLinkTargets(document, page))
         result->getPageLinkManager()->addLink(id);
