@@ -291,6 +291,22 @@ TEST_F(DistillerSDK, anEPSFileIsOnePageOfItsBox) {
     EXPECT_PRED_FORMAT2(IsSubstring, "has no pages", convert(body + "showpage\n").messages);
 }
 
+TEST_F(DistillerSDK, pagesThatAreLeftOutTakeAlongWhatTheJobSaysOfThem) {
+    distiller->setPageFilter(2, 3);
+    const PDFFile file = convert(R"(
+        /about { [ /Rect [0 0 1 1] /Contents 5 -1 roll /ANN pdfmark } def
+        [ /Title (second) /Page 3 /View [/Fit] /OUT pdfmark
+        [ /Title (story) /Rect [0 0 1 1] /ARTICLE pdfmark
+        (one) about [ /CropBox [0 0 1 1] /PAGE pdfmark [ /Label (i) /PAGELABEL pdfmark showpage
+        (two) about [ /Title (story) /Rect [0 0 2 2] /ARTICLE pdfmark showpage
+        (three) about [ /Label (iii) /PAGELABEL pdfmark showpage
+        (four) about showpage)");
+    EXPECT_EQ(file.run("mutool show -g $F pages/1/Annots/1/Contents pages/1/Annots/2 pages/1/CropBox "
+                       "pages/2/Annots/1/Contents trailer/Root/PageLabels trailer/Root/Threads/1/F/N/R; "
+                       "mutool show $F outline | grep -o 'page=.'"),
+              "(two)\nnull\nnull\n(three)\n3 0 obj <</Nums[0<</S/D>>1<</S/r/St 3>>]>>\n[0 0 2 2]\npage=2\n");
+}
+
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     const PDFFile file = convert("showpage showpage 0 0 9 9 rectfill 1 0 idiv");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);

@@ -4,7 +4,9 @@
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
 #include "dom/resources/domfont.h"
+#include "dom/nodes/devicefunctions.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
@@ -15,8 +17,10 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
+#include "controller/values/pvalue.h"
 #include "dom/nodes/contentdetails.h"
 
+#include <algorithm>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -112,6 +116,8 @@ private:
     bool begin(IDOMNode& node) {
         // Complete or not, a node looks the same; the next 15 marks can change that.
         hashValue(uint16_t(node.getFlags()->getWord() & 0xfffe), m_state);
+        if (node.hasProperties() && !hashLook(node))
+            return false;
         bool hashed;
         switch (node.getNodeType()) {
         case eNodePath:
@@ -175,6 +181,20 @@ private:
             tag("TransGroupOut");
             return true;
         }
+    }
+
+    // Some properties change how a node is drawn, such as its transfer functions.
+    bool hashLook(const IDOMNode& node) {
+        const auto hashProperty = [&](std::string_view key) {
+            PValue value;
+            if (!node.getProperty(key, value))
+                return true;
+            tag(key);
+            Fields(m_state) << value.getBool() << value.getInt() << value.getDouble();
+            return hashOptional(dynamicCast<IDOMFunction>(value.getObject()), m_state);
+        };
+        constexpr std::string_view others[] = {"AlphaIsShape", "TextKnockout", "Flatness", "Smoothness"};
+        return std::ranges::all_of(nodekey::deviceFunctions, hashProperty) && std::ranges::all_of(others, hashProperty);
     }
 
     bool hashBrush(std::string_view name, const shared_ptr<IDOMBrush>& brush) {

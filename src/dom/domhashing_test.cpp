@@ -5,6 +5,7 @@
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
@@ -17,6 +18,9 @@
 
 #include "controller/streams/edlstream.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "controller/values/pvalue.h"
+
+#include <set>
 
 namespace DIZ {
 namespace {
@@ -108,6 +112,24 @@ TEST_F(HashingTest, aCopyLooksTheSameUntilOneOfItsNodesIsEdited) {
     form->appendChild(box(7));
     EXPECT_NE(hashOf(page), original);
     EXPECT_EQ(hashOf(copy), hashOf(page));
+}
+
+TEST_F(HashingTest, transferFunctionsChangeTheLook) {
+    std::set<uint64_t> hashes;
+    for (const float full : {1.0f, 0.5f, 0.0f}) {
+        IDOMExponentialFunction::Data data;
+        data.domain = {0, 1};
+        data.numOutputs = 1;
+        data.c0 = {0};
+        data.c1 = {full};
+        for (const char* key : {"TR0", "UCR"}) {
+            const Node node = box(1);
+            node->setProperty(key, PValue(shared_ptr<IEDLObject>(IDOMExponentialFunction::create(factory, data))));
+            hashes.insert(hashOf(node));
+        }
+    }
+    hashes.insert(hashOf(box(1)));
+    EXPECT_EQ(hashes.size(), 7u);
 }
 
 // A tiny file can show its content a million times.

@@ -12,6 +12,8 @@ namespace DIZ {
 namespace {
 
 constexpr ptrdiff_t longestNumber = 99; // in characters
+// Files are written with the range of a float. What lies beyond it is off every page, wherever exactly.
+constexpr double largestNumber = 1e38;
 
 // Returns whether there were any digits.
 bool skipDigits(const char*& cursor) {
@@ -64,6 +66,7 @@ bool read_number(const char*& cursor, double& value, bool allowExponent) {
     double number = 0; // It stays 0 when the text is too small for a double.
     if (std::from_chars(magnitude, next, number).ec != std::errc() && !negativeExponent)
         return false;
+    number = std::min(number, largestNumber);
     value = negative ? -number : number;
     cursor = next;
     return true;

@@ -51,8 +51,9 @@ TEST(XMLAttributes, numbersAreDecimalAndFinite) {
     const struct {
         const char* text;
         std::optional<double> value;
-    } cases[] = {{"  -1.5e+2", -150}, {".5", 0.5}, {"1.", 1},     {"1E", 1},   {"+-3", -3}, {"0.1", 0.1},
-                 {"1e-999", 0},       {"0x10", 0}, {"1e999", {}}, {"inf", {}}, {"nan", {}}, {"- 3", {}}};
+    } cases[] = {{"  -1.5e+2", -150}, {".5", 0.5},     {"1.", 1},     {"1E", 1},   {"+-3", -3},
+                 {"0.1", 0.1},        {"1e300", 1e38}, {"1e-999", 0}, {"0x10", 0}, {"1e999", {}},
+                 {"inf", {}},         {"nan", {}},     {"- 3", {}}};
     for (const auto& [text, expected] : cases) {
         double value = 0;
         EXPECT_EQ(attr_double(text, value) ? std::optional(value) : std::nullopt, expected) << text;
@@ -111,10 +112,11 @@ TEST_F(XPSMarkup, aFaultyElementIsLeftOutAndTold) {
                                                     "FontUri='/a.ttf' UnicodeString='a' Indices='1;,50'/>"
                                                     "<Glyphs OriginX='0' OriginY='0' FontRenderingEmSize='9' "
                                                     "FontUri='/a.ttf' UnicodeString='a' Indices='(0)1'/>"
-                                                    "<Path Data='m 1,2 h 3 v 4' Fill='Red'/>"));
+                                                    "<Path Data='m 1,2 h 3 v 4' Fill='Red' StrokeDashArray='-3 1'/>"));
     ASSERT_EQ(page->firstChild(), page->lastChild());
     EXPECT_EQ(boundsOf(page->firstChild()), (Rect{1, 2, 3, 4}));
     EXPECT_EQ(losses.describe(), (std::vector<std::string>{"5 elements are faulty and were left out",
+                                                           "1 dash pattern is faulty and was ignored",
                                                            "1 colour is unknown and was drawn black (Red)"}));
 }
 

@@ -4,9 +4,13 @@
 #include "controller/values/pvalue.h"
 #include "dom/nodes/dompath.h"
 
+#include <algorithm>
+
 namespace DIZ {
 
 namespace {
+
+constexpr CLossKind lossDashes{"dash pattern is faulty and was ignored", "dash patterns are faulty and were ignored"};
 
 bool attr_line_cap(const char* text, eLineCap& cap) {
     return attr_one_of(text, {"Flat", "Square", "Round", "Triangle"}, cap);
@@ -31,7 +35,12 @@ void readPen(CAttributeReader& attributes, IDOMPathNode::Data& data, IDOMPathNod
     attributes.optional(names.StrokeEndLineCap, attr_line_cap, data.strokeEndLineCap);
     attributes.optional(names.StrokeDashCap, attr_line_cap, data.strokeDashCap);
     attributes.optional(names.StrokeDashOffset, attr_double, data.strokeDashOffset);
-    if (CEDLVector<double> dashes; attributes.optional(names.StrokeDashArray, attr_dash_array, dashes))
+    CEDLVector<double> dashes;
+    if (!attributes.optional(names.StrokeDashArray, attr_dash_array, dashes))
+        return;
+    if (std::ranges::any_of(dashes, [](double length) { return length < 0; }))
+        reportLoss(lossDashes);
+    else
         node.setStrokeDashArray(dashes);
 }
 

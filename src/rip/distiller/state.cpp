@@ -5,6 +5,8 @@
 #include "rip/distiller/writer/writer.h"
 #include "rip/kernel/domjob.h"
 
+#include <algorithm>
+
 namespace rip {
 
 dist_state::dist_state(rip_context* context) : ctx(context) { dist_job_reset(*this); }
@@ -21,6 +23,13 @@ void dist_state::fail(rip_status status, const char* note) {
     error = status;
     if (note && ctx->dom)
         ctx->dom->compliance_note = note;
+}
+
+std::optional<int32_t> dist_state::page_index(int32_t number) const {
+    const auto found = std::ranges::lower_bound(pages, number);
+    if (found == pages.end() || *found != number)
+        return std::nullopt;
+    return static_cast<int32_t>(found - pages.begin());
 }
 
 int dist_pdfa_part(dist_state& state) {
@@ -61,7 +70,8 @@ void dist_job_reset(dist_state& state) {
     state.host_finished = false;
     state.latched_params.reset();
     state.has_content = false;
-    state.pages_done = 0;
+    state.pages_shown = 0;
+    state.pages.clear();
     state.crop_box = state.next_crop_box = {};
     state.error_flagged = false;
     state.error = rip_status::ok;

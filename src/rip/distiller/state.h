@@ -8,6 +8,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 namespace rip {
 
@@ -85,8 +86,12 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     std::unique_ptr<dist_writer> writer;
     std::unique_ptr<dist_content> page; // This is never null.
     std::optional<dist_update> update;  // This is set when the job appends to an existing file.
-    int32_t pages_done = 0;
-    int32_t current_page() const { return pages_done + 1; }
+    // Pages count from 1 as the job shows them. The host may leave some of them out of the file.
+    int32_t pages_shown = 0;
+    int32_t current_page() const { return pages_shown + 1; }
+    std::vector<int32_t> pages; // These are the numbers of those in the file.
+    // Returns the place of a page in the file, from 0, or nothing when it isn't there.
+    std::optional<int32_t> page_index(int32_t number) const;
     int32_t user_unit = 1;
     dist_box crop_box, next_crop_box; // The first crops this page, the second those that follow it.
     // How many glyphs of this page run to the right, up, to the left and down: AutoRotatePages goes by them.

@@ -125,6 +125,11 @@ std::string background(dist_content& content) {
            "re f Q\n";
 }
 
+void begin_next_page(dist_state& state) {
+    ++state.pages_shown;
+    state.crop_box = state.next_crop_box;
+}
+
 rip_status dist_page_finish(dist_state& state) {
     // After `copypage` the marks stay for the next page.
     const bool marks_stay = state.ctx->gs->page_device->pd_flags & PD_COPYPAGE_OUTPUT;
@@ -143,8 +148,8 @@ rip_status dist_page_finish(dist_state& state) {
         if (area->page_end)
             RETURN_IF_FAILED(area->page_end(*state.page, page));
 
-    ++state.pages_done;
-    state.crop_box = state.next_crop_box;
+    state.pages.push_back(state.current_page());
+    begin_next_page(state);
     if (marks_stay)
         state.page->marked = false;
     else
@@ -197,6 +202,8 @@ struct showpage_frame {
         const bool wanted = ctx->op->is_true();
         ps_pop(ctx);
         at = step::fill;
+        if (!wanted && reason == dist_page_reason::shown)
+            begin_next_page(state);
         if (!wanted)
             dist_page_reset(state);
         return wanted ? rip_status::again : rip_status::ok;

@@ -13,10 +13,15 @@ namespace {
 constexpr int deepest_outline = 200;
 constexpr int32_t keep_remote_names = 0x8000; // This is a bit of OffDrunOptimizations.
 
+struct bead {
+    int32_t page;
+    dist_object* object;
+};
+
 struct article {
     std::string title;
     dist_object* thread;
-    std::vector<dist_object*> beads;
+    std::vector<bead> beads;
 };
 
 struct collected {
@@ -280,7 +285,7 @@ int64_t link_outline_level(std::span<dist_object* const> items, size_t& at, dist
 // What the job has put into the page's array by other means stays.
 void put_page_arrays(dist_state& state, const std::map<int32_t, dist_array>& by_page, std::string_view key) {
     for (const auto& [page, entries] : by_page) {
-        if (page < 1 || page > state.pages_done)
+        if (!state.page_index(page))
             continue;
         dist_value& entry = dist_page_obj(state, page).dict()[key];
         dist_value& list = entry.object() ? entry.object()->value : entry;
@@ -372,11 +377,11 @@ rip_status pdfmark_article(dist_mark& mark) {
         found = all.articles.insert(found, {title, &dist_obj_new(state, dist_dict{{"I", information}}), {}});
         found->thread->kind = dist_object_kind::thread;
     }
-    dist_object& bead =
+    dist_object& object =
         dist_obj_new(state, dist_dict{{"T", found->thread}, {"P", dist_page_obj(state, page)}, {"R", rectangle}});
-    bead.kind = dist_object_kind::bead;
-    found->beads.push_back(&bead);
-    all.beads[page].push_back(bead);
+    object.kind = dist_object_kind::bead;
+    found->beads.push_back({page, &object});
+    all.beads[page].push_back(object);
     return rip_status::ok;
 }
 
@@ -430,10 +435,13 @@ rip_status dist_interactive_finish(dist_state& state) {
         catalog["Outlines"] = root;
     }
     dist_array threads;
-    for (const auto& [title, thread, beads] : all->articles) {
+    for (auto& [title, thread, beads] : all->articles) {
+        std::erase_if(beads, [&state](const bead& own) { return !state.page_index(own.page); });
+        if (beads.empty())
+            continue;
         for (size_t i = 0, n = beads.size(); i < n; ++i)
-            beads[i]->dict().merge({{"N", beads[(i + 1) % n]}, {"V", beads[(i + n - 1) % n]}});
-        thread->dict()["F"] = beads.front();
+            beads[i].object->dict().merge({{"N", beads[(i + 1) % n].object}, {"V", beads[(i + n - 1) % n].object}});
+        thread->dict()["F"] = beads.front().object;
         threads.push_back(thread);
     }
     if (!threads.empty())

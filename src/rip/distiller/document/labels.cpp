@@ -121,12 +121,13 @@ rip_status dist_pagelabels_finish(dist_state& state) {
     page_labels* labels = state.find_part<page_labels>();
     if (!labels || state.update || dist_compat_level(state) < 13)
         return rip_status::ok;
-    labels->by_page.erase(state.current_page()); // This page never came.
+    std::erase_if(labels->by_page, [&state](const auto& own) { return !state.page_index(own.first); });
     label_range open{"", 'D'};
     int32_t open_page = 1;
     dist_number_tree ranges;
     ranges[0] = range_entry(open);
-    for (const auto& [page, own] : labels->by_page) {
+    for (const auto& [number, own] : labels->by_page) {
+        const int32_t page = *state.page_index(number) + 1;
         const std::string text = own.plate.empty() ? own.label : own.plate + ":" + own.label;
         if (text.empty() || (open.style && text == open.prefix + numeral(open.style, open.first + page - open_page)))
             continue;

@@ -78,8 +78,11 @@ rip_status write_thumbnails(dist_state& state) {
     if (!wanted || !source || !source->draw)
         return rip_status::ok;
     for (const auto& [number, format] : wanted->by_page) {
+        const std::optional<int32_t> index = state.page_index(number);
+        if (!index) // An error has ended the page.
+            continue;
         thumbnail picture = format;
-        picture.samples = source->draw(number - 1, picture.width, picture.height, picture.components);
+        picture.samples = source->draw(*index, picture.width, picture.height, picture.components);
         if (!picture.samples.empty())
             RETURN_IF_FAILED(dist_thumbnail_write(state, std::move(picture), dist_page_obj(state, number)));
     }

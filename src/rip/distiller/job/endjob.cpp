@@ -26,11 +26,11 @@ void put_viewer_preferences(dist_state& state, dist_dict& catalog) {
 
 rip_status write_structure(dist_state& state) {
     dist_array pages;
-    for (int32_t page = 1; page <= state.pages_done; ++page)
+    for (const int32_t page : state.pages)
         pages.push_back(dist_page_obj(state, page));
-    // References to pages that never came lead nowhere.
+    // References to pages that never came, or were left out, lead nowhere.
     for (auto& [number, page] : state.writer->pages)
-        if (number < 1 || number > state.pages_done)
+        if (!state.page_index(number))
             dist_obj_discard(*page);
     RETURN_IF_FAILED(dist_pagetree_write(state, pages));
 
@@ -58,7 +58,7 @@ rip_status write_document(dist_state& state) {
 // A PostScript job without pages leaves no file, nor does a document that its host has given up.
 rip_status dist_write_document_end(dist_state& state) {
     dist_page_reset(state);
-    const bool wanted = !state.error_flagged && (state.host ? state.host_finished : state.pages_done > 0);
+    const bool wanted = !state.error_flagged && (state.host ? state.host_finished : !state.pages.empty());
     const rip_status status = wanted ? write_document(state) : rip_status::ok;
     dist_job_reset(state);
     return status;

@@ -48,10 +48,11 @@ rip_status dist_jt_page(dist_content& content, dist_object&) {
     if (state.ctx->dom)
         return rip_status::configurationerror;
     job_ticket& ticket = state.part<job_ticket>();
+    const auto index = static_cast<int32_t>(state.pages.size());
     dist_dict device = page_device_entries(state.ctx);
     if (ticket.ranges.empty() || !same_setup(ticket.ranges.back().device, device))
-        ticket.ranges.push_back({state.pages_done, 0, std::move(device)});
-    ticket.ranges.back().last = state.pages_done;
+        ticket.ranges.push_back({index, 0, std::move(device)});
+    ticket.ranges.back().last = index;
     for (int i = 0; i < 2; ++i) {
         const float length = state.ctx->gs->page_device->page_size[i];
         ticket.smallest[i] = std::min(ticket.smallest[i], length);

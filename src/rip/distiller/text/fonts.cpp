@@ -298,7 +298,7 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
     const bool is_settled = ctx->dom && !program.grows;
     const dist_glyph_request request{&record, record.serial, shown.selector.bits, shown.glyph, shown.notdef};
     dist_font_table& table = state.part<dist_font_table>();
-    if (std::exchange(table.pages_before, state.pages_done) != state.pages_done)
+    if (std::exchange(table.pages_before, state.pages_shown) != state.pages_shown)
         table.shown_on_page.clear();
     if (is_settled)
         if (const auto known = table.shown_on_page.find(request); known != table.shown_on_page.end())

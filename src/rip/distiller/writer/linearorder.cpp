@@ -126,7 +126,8 @@ private:
                 else
                     note(value, &usage::otherwise, rest);
             }
-        for (int32_t number = 1; number <= state.pages_done; ++number) {
+        for (const int32_t number : state.pages) {
+            const bool is_first = number == state.pages.front();
             dist_object& page = dist_page_obj(state, number);
             note(page.dict().get("Thumb"), &usage::otherwise, thumbnails);
             // What two later pages need has been noted for both, with all that it leads to.
@@ -135,9 +136,9 @@ private:
             dist_lin_run& news = of_pages.emplace_back();
             for (dist_object* object : used) {
                 usage& use = use_of(object);
-                if (number == 1 || use.later_pages == 0)
+                if (is_first || use.later_pages == 0)
                     news.push_back(object);
-                use.later_pages += number > 1;
+                use.later_pages += !is_first;
             }
         }
     }
