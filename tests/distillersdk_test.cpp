@@ -304,7 +304,7 @@ TEST_F(DistillerSDK, pagesThatAreLeftOutTakeAlongWhatTheJobSaysOfThem) {
     EXPECT_EQ(file.run("mutool show -g $F pages/1/Annots/1/Contents pages/1/Annots/2 pages/1/CropBox "
                        "pages/2/Annots/1/Contents trailer/Root/PageLabels trailer/Root/Threads/1/F/N/R; "
                        "mutool show $F outline | grep -o 'page=.'"),
-              "(two)\nnull\nnull\n(three)\n3 0 obj <</Nums[0<</S/D>>1<</S/r/St 3>>]>>\n[0 0 2 2]\npage=2\n");
+              "(two)\nnull\nnull\n(three)\n3 0 obj <</Nums[0<</S/r/St 2>>]>>\n[0 0 2 2]\npage=2\n");
 }
 
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {

@@ -121,20 +121,32 @@ rip_status dist_pagelabels_finish(dist_state& state) {
     page_labels* labels = state.find_part<page_labels>();
     if (!labels || state.update || dist_compat_level(state) < 13)
         return rip_status::ok;
-    std::erase_if(labels->by_page, [&state](const auto& own) { return !state.page_index(own.first); });
     label_range open{"", 'D'};
     int32_t open_page = 1;
     dist_number_tree ranges;
-    ranges[0] = range_entry(open);
-    for (const auto& [number, own] : labels->by_page) {
-        const int32_t page = *state.page_index(number) + 1;
-        const std::string text = own.plate.empty() ? own.label : own.plate + ":" + own.label;
-        if (text.empty() || (open.style && text == open.prefix + numeral(open.style, open.first + page - open_page)))
-            continue;
-        open = split_label(text);
-        open_page = page;
-        ranges[page - 1] = range_entry(open);
+    auto next = labels->by_page.begin();
+    for (size_t i = 0; i < state.pages.size(); ++i) {
+        const int32_t page = state.pages[i];
+        bool begins = i == 0 || page != state.pages[i - 1] + 1;
+        // Pages that are left out of the file count, too: those after them keep their labels.
+        for (; next != labels->by_page.end() && next->first <= page; ++next) {
+            const auto& [number, own] = *next;
+            const std::string text = own.plate.empty() ? own.label : own.plate + ":" + own.label;
+            if (text.empty() ||
+                (open.style && text == open.prefix + numeral(open.style, open.first + number - open_page)))
+                continue;
+            open = split_label(text);
+            open_page = number;
+            begins = true;
+        }
+        if (begins) {
+            label_range range = open;
+            if (range.style)
+                range.first += page - open_page;
+            ranges[static_cast<int32_t>(i)] = range_entry(range);
+        }
     }
+    std::erase_if(labels->by_page, [&state](const auto& own) { return !state.page_index(own.first); });
     dist_object* root = nullptr;
     RETURN_IF_FAILED(dist_tree_write(state, ranges, root));
     dist_catalog_obj(state).dict()["PageLabels"] = root;
