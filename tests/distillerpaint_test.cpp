@@ -328,7 +328,8 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          {"/TR2 /Default"}},
         {"/TransferFunctionInfo /Preserve", // Readers paint a shading with what is in force where the stream begins.
          "{ 1 exch sub } settransfer << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray "
-         "/Coords [0 0 4 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> matrix makepattern setpattern box",
+         "/Coords [0 0 4 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> matrix makepattern setpattern "
+         "0 0 1 1 rectfill",
          "",
          {"0 R/ExtGState "}},
         {"/UCRandBGInfo /Preserve",

@@ -406,6 +406,17 @@ TEST(Translator, transferFunctionsOfPatternsAreNotThoseOfImages) {
     expectAlike(drawnByUs(translate("level3;preservetransfers", job)), drawnByUs(job), "our interpreter");
 }
 
+TEST(Translator, aPatternIsMadeAnewUnderOtherTransferFunctions) {
+    const std::string job = R"(
+        /cell << /PaintType 1 /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 20 /YStep 20
+                 /PaintProc { pop 0.2 setgray 0 0 20 20 rectfill } >> def
+        cell matrix makepattern setpattern 0 0 50 100 rectfill
+        { 1 exch sub } settransfer cell matrix makepattern setpattern 50 0 50 100 rectfill showpage)";
+    const std::string program = translate("level3;preservetransfers", job);
+    expectAlike(drawnByUs(program), drawnByUs(job), "our interpreter");
+    expectAlike(drawnByGhostscript(program), drawnByGhostscript(job), "Ghostscript");
+}
+
 TEST(Translator, patternsOutliveTheDeviceThatTheyWereMadeOn) {
     const std::string make = R"(
         /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 25 /YStep 25

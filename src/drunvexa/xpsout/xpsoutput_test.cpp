@@ -756,13 +756,20 @@ TEST_F(XPSOutput, packagesThatCannotBeCopiedAreWrittenAnew) {
 
 TEST_F(XPSOutput, aLostPageCostsNoOther) {
     TestPackage package({TestPackage::Pages{"", "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>"}});
+    CEDLString encrypted = pack(package);
+    encrypted[encrypted.rfind("PK\1\2", encrypted.rfind("1/1.fpage")) + 8] |= 1;
+    package.parts["/1/1.fpage"] = "<FixedPage";
+    const CEDLString cut = pack(package);
     package.parts.erase("/1/1.fpage");
-    CLossReport losses;
-    const CLossScope scope(&losses);
-    const Assembly written = read(write(open(package)));
-    EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
-    EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
-    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
+    for (const CEDLString& bytes : {encrypted, cut, pack(package)}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
+        const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
+        EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
+        EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
+    }
 }
 
 TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {

@@ -178,6 +178,8 @@ rip_status xlat_writer::follow_state(const xlat_colour* colour) {
     }
     if (wanted != mirror.screening) {
         flush();
+        if (wanted.transfer != mirror.screening.transfer && mirror.colour && mirror.colour->pattern)
+            mirror.colour.reset(); // Its cell has the functions before, so the pattern has to be made anew.
         xlat_select_screening(std::exchange(mirror.screening, wanted), wanted, out, uses);
     }
     return out.status();
