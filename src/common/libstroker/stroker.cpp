@@ -440,17 +440,17 @@ private:
         add(corner + from);
         if (turnsRound ? back : sine > 0) {
             // Inside the turn the edges cross. Lines too short to cover that place go by way of the corner.
-            if (m_half * sine > shorter)
+            if (m_half * sine > shorter) {
                 add(corner);
+                // The pen sweeps over this side, too, where a curve turns around a point nearer than the pen's edge.
+                if (vertex.smooth) {
+                    addTurn(corner, to, from, in);
+                    add(corner);
+                }
+            }
         } else if (m_style.lineJoin == eJoinRound || vertex.smooth) {
             // Joins are for the path's own corners. Where a curve bends sharply, the pen just goes around.
-            if (cosine >= 0) {
-                addArc(corner, from, to);
-            } else {
-                Point middle = turnsRound ? in * m_half : (from + to) * (m_half / length(from + to));
-                addArc(corner, from, middle);
-                addArc(corner, middle, to);
-            }
+            addTurn(corner, from, to, in);
         } else if (m_style.lineJoin == eJoinMiter) {
             double reach = m_half * m_style.miterLimit;
             if (turnsRound) {
@@ -494,6 +494,16 @@ private:
                 return;
         }
         m_outline.append(count == m_begin ? eMoveTo : eLineTo, true, point);
+    }
+    // Adds at most half a circle, in the sense in which outlines turn. Half a circle passes ahead of the corner.
+    void addTurn(const Point& corner, const Point& from, const Point& to, const Point& ahead) {
+        if (dot(from, to) >= 0)
+            return addArc(corner, from, to);
+        const Point sum = from + to;
+        const double size = length(sum);
+        const Point middle = size > 1e-5 * m_half ? sum * (m_half / size) : ahead * m_half;
+        addArc(corner, from, middle);
+        addArc(corner, middle, to);
     }
     // Adds at most a quarter of a circle, in the sense in which outlines turn.
     void addArc(const Point& centre, const Point& from, const Point& to) {

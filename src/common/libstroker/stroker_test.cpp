@@ -141,6 +141,19 @@ TEST_F(StrokerTest, SharpBendsAreRound) {
     }
 }
 
+// The inner edge of a wide pen that follows a tight bend passes the bend's centre and sweeps over what lies behind it.
+TEST_F(StrokerTest, TightBendsHaveNoGaps) {
+    CStrokeStyle style;
+    style.thickness = 20;
+    const auto outline = outlineOf("M1,0 A1,1 0 0 1 -1,0", style, {4, 0, 0, 4, 0, 0});
+    for (int degrees = 1; degrees < 180; ++degrees) {
+        const Point way{std::cos(degrees * 0.0174533), std::sin(degrees * 0.0174533)};
+        EXPECT_NE(windingAround(*outline, {10.5 * way.x, 10.5 * way.y}), 0) << degrees;
+        EXPECT_NE(windingAround(*outline, {-8.5 * way.x, -8.5 * way.y}), 0) << degrees;
+        EXPECT_EQ(windingAround(*outline, {-9.5 * way.x, -9.5 * way.y}), 0) << degrees;
+    }
+}
+
 TEST_F(StrokerTest, JoinsCapsAndDashes) {
     struct Case {
         const char* what;
