@@ -911,17 +911,17 @@ TEST_F(XPSOutput, markedTextIsDrawnAndPrintedThoughItsRectangleIsEmpty) {
 TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     const struct {
         const char *view, *expected;
-    } cases[] = {{"XYZ 10 100 0", "XYZ 90 42 0"},
+    } cases[] = {{"XYZ 10 100 0", "XYZ 90 46 0"},
                  {"XYZ null 100 2", "XYZ 90 null 2"},
-                 {"FitR 10 20 30 60", "FitR 10 22 50 42"},
+                 {"FitR 10 20 30 60", "FitR 10 26 50 46"},
                  {"FitH 100", "FitV 90"},
-                 {"FitBV 10", "FitBH 42"},
+                 {"FitBV 10", "FitBH 46"},
                  {"Fit", "Fit"}};
     for (const auto& [view, expected] : cases) {
         const CEDLString place = CEDLString("[3 0 R/") + view + "]";
         const Assembly source = openPDF({
             {1, "<</Type/Catalog/Pages 2 0 R/Names<</Dests<</Names[(name)" + place + "]>>>>>>"},
-            {3, "<</Type/Page/Parent 2 0 R/CropBox[0 10 52 144]/Rotate 90/Annots[10 0 R 11 0 R 12 0 R]>>"},
+            {3, "<</Type/Page/Parent 2 0 R/CropBox[4 10 56 140]/Rotate 90/Annots[10 0 R 11 0 R 12 0 R]>>"},
             {10, "<</Subtype/Link/Rect[9 9 36 18]/Dest" + place + ">>"},
             {11, "<</Subtype/Link/Rect[9 9 36 18]/Dest(name)>>"},
             {12, CEDLString("<</Subtype/Link/Rect[9 9 36 18]/Dest[0/") + view + "]>>"},
