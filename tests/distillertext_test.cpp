@@ -68,6 +68,17 @@ TEST(DistillerText, repeatedCounterMasksGoOnRequest) {
     EXPECT_EQ(file.picture(), whole.picture());
 }
 
+// Some standards allow only UTF-8 in the names of the file, which then no longer fit those in the font program.
+TEST(DistillerText, namesOfGlyphsAreASCII) {
+    const PDFFile file = distil(R"(
+        /name (b\344r) cvn def
+        /Bear << /FontType 2 /FontMatrix [.001 0 0 .001 0 0] /Encoding 256 array dup 97 name put /Private << >>
+            /CharStrings << /.notdef <0e> name <8b8b16 f888f888fc8806 0e> >>
+        >> definefont 20 scalefont setfont 2 2 moveto (a) show)");
+    EXPECT_PRED_FORMAT2(IsSubstring, "[ 97 /missing ]", file.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "##########", file.picture());
+}
+
 // A page model gives positions more exactly than a printer driver does.
 TEST(DistillerText, kerningOfPageModelsIsAsFineAsAskedFor) {
     const std::string job = "/Courier 10 selectfont 10 20 moveto (a) show 0.12345 0 rmoveto (b) show";

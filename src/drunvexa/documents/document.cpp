@@ -34,6 +34,7 @@ bool isMissing(IPage& page) {
         switch (error.getErrorCode()) {
         case errPageNotFound:
         case errPart:
+        case errInvalidZip:
         case errXMLParser:
         case errDeflate:
             return true;

@@ -152,6 +152,7 @@ TEST_F(TaggedPDF, theParentTreeGivesNewKeysOnlyForNewEntries) {
         {"/ParentTree << /Nums [0 9 0 R] >> /ParentTreeNextKey 7", 7},
         {"/ParentTree << /Kids [<< /Limits [0 4] /Nums [0 9 0 R 4 8 0 R] >>] >> /ParentTreeNextKey 1", 5},
         {"/ParentTree 14 0 R", 1},
+        {"/ParentTree << /Nums [3 8 0 R 2147483647 9 0 R] >>", 4},
         {"", 0},
     };
     for (const auto& c : cases) {

@@ -65,14 +65,16 @@ Matrix getMatrixToModel(const CPDFPageSpace& space) {
     return {unit, 0, 0, -unit, origin.x, origin.y};
 }
 
-// Leads from the model of a page, before it was cropped, to the points of the page of XPS that it has become.
-Matrix getMatrixFromModel(const CPageBoxes& source, const CPagePlacement& placement) {
+// Leads from the model of a page, which has been cropped, to the points of the page of XPS that it has become.
+Matrix getMatrixFromModel(const CPagePlacement& placement) {
+    return concat(placement.getMatrix(), Matrix{0.75, 0, 0, -0.75, 0, 0.75 * placement.height});
+}
+
+// Leads to that model from the one that the page had before it was cropped.
+Matrix getMatrixOfCropping(const CPageBoxes& source) {
     Rect crop = source.cropBox;
     intersectRect(crop, {0, 0, source.mediaBox.width * pointsToPageUnits, source.mediaBox.height * pointsToPageUnits});
-    if (crop.isEmpty())
-        crop = {};
-    const Matrix toPoints{0.75, 0, 0, -0.75, 0, 0.75 * placement.height};
-    return concat(concat(Matrix{1, 0, 0, 1, -crop.x, -crop.y}, placement.getMatrix()), toPoints);
+    return crop.isEmpty() ? Matrix() : Matrix{1, 0, 0, 1, -crop.x, -crop.y};
 }
 
 // Where an annotation lies on its page of XPS.
@@ -100,7 +102,7 @@ std::vector<CMetadataSerializer::CPageMatrices> getPageMatrices(const CPDFDocume
     std::vector<CMetadataSerializer::CPageMatrices> matrices;
     for (const CAnnotatedPage& page : pages) {
         const CPDFPageSpace space = storage.findPage(storage.getPageList().at(matrices.size()))->getSpace();
-        matrices.push_back({page.fromSource, concat(getMatrixToModel(space), page.fromModel)});
+        matrices.push_back({page.fromSource, concat(getMatrixToModel(space), getMatrixFromModel(page.placement))});
     }
     return matrices;
 }
@@ -298,8 +300,8 @@ void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& pa
 
 CAnnotatedPage::CAnnotatedPage(IEDLClassFactory* factory, CPage& page, const CPageBoxes& source)
     : metadata(page.getEditablePageLevelMetadata()), placement(getPlacement(factory, page)),
-      fromModel(getMatrixFromModel(source, placement)),
-      fromSource(concat(getMatrixToModel(CPDFPageSpace::ofBoxInPoints(source.mediaBox, source.userUnit)), fromModel)) {
+      fromSource(concat(getMatrixToModel(CPDFPageSpace::ofBoxInPoints(source.mediaBox, source.userUnit)),
+                        concat(getMatrixOfCropping(source), getMatrixFromModel(placement)))) {
     metadata->boxes.userUnit = 1;
 }
 

@@ -31,9 +31,8 @@ struct CAnnotatedPage {
 
     shared_ptr<CPageLevelMetadata> metadata;
     CPagePlacement placement;
-    // Both lead to the XPS page in points, with y upwards: fromModel from the content's space before the page was
-    // cropped, and fromSource from the user space of the PDF page.
-    DIZ::Matrix fromModel, fromSource;
+    // Leads from the user space of the PDF page to the XPS page in points, with y upwards.
+    DIZ::Matrix fromSource;
 };
 
 // Writes the form and the annotations of the document that has this index in the sequence, and returns the part.

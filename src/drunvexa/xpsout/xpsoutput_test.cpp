@@ -763,13 +763,20 @@ TEST_F(XPSOutput, packagesThatCannotBeCopiedAreWrittenAnew) {
 
 TEST_F(XPSOutput, aLostPageCostsNoOther) {
     TestPackage package({TestPackage::Pages{"", "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>"}});
+    CEDLString encrypted = pack(package);
+    encrypted[encrypted.rfind("PK\1\2", encrypted.rfind("1/1.fpage")) + 8] |= 1;
+    package.parts["/1/1.fpage"] = "<FixedPage";
+    const CEDLString cut = pack(package);
     package.parts.erase("/1/1.fpage");
-    CLossReport losses;
-    const CLossScope scope(&losses);
-    const Assembly written = read(write(open(package)));
-    EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
-    EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
-    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
+    for (const CEDLString& bytes : {encrypted, cut, pack(package)}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
+        const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
+        EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
+        EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
+    }
 }
 
 TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {
@@ -911,17 +918,17 @@ TEST_F(XPSOutput, markedTextIsDrawnAndPrintedThoughItsRectangleIsEmpty) {
 TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     const struct {
         const char *view, *expected;
-    } cases[] = {{"XYZ 10 100 0", "XYZ 90 42 0"},
+    } cases[] = {{"XYZ 10 100 0", "XYZ 90 46 0"},
                  {"XYZ null 100 2", "XYZ 90 null 2"},
-                 {"FitR 10 20 30 60", "FitR 10 22 50 42"},
+                 {"FitR 10 20 30 60", "FitR 10 26 50 46"},
                  {"FitH 100", "FitV 90"},
-                 {"FitBV 10", "FitBH 42"},
+                 {"FitBV 10", "FitBH 46"},
                  {"Fit", "Fit"}};
     for (const auto& [view, expected] : cases) {
         const CEDLString place = CEDLString("[3 0 R/") + view + "]";
         const Assembly source = openPDF({
             {1, "<</Type/Catalog/Pages 2 0 R/Names<</Dests<</Names[(name)" + place + "]>>>>>>"},
-            {3, "<</Type/Page/Parent 2 0 R/CropBox[0 10 52 144]/Rotate 90/Annots[10 0 R 11 0 R 12 0 R]>>"},
+            {3, "<</Type/Page/Parent 2 0 R/CropBox[4 10 56 140]/Rotate 90/Annots[10 0 R 11 0 R 12 0 R]>>"},
             {10, "<</Subtype/Link/Rect[9 9 36 18]/Dest" + place + ">>"},
             {11, "<</Subtype/Link/Rect[9 9 36 18]/Dest(name)>>"},
             {12, CEDLString("<</Subtype/Link/Rect[9 9 36 18]/Dest[0/") + view + "]>>"},

@@ -468,8 +468,9 @@ bool face_program::export_glyph(rip_context*, uint32_t wanted, exported_glyph& o
     const cff_record* dict = s->cff ? &s->cff->dict_of(*glyph) : nullptr;
     if (dict) {
         own = t2_walk(*s->cff, *glyph, writer);
-        if (own && s->metrics.count)
-            own = static_cast<float>(s->metrics.advance(*glyph));
+        // `hmtx` counts in the units of the whole font, and a charstring in those of its own Font DICT.
+        if (const float unit = s->matrix_of(dict).a; own && s->metrics.count && unit != 0)
+            own = static_cast<float>(s->metrics.advance(*glyph)) / unit;
         if (!s->cff->font_dicts().empty())
             out.dict = static_cast<uint8_t>(dict - s->cff->font_dicts().data());
     } else if (s->type1->convert(*glyph, s->converter) && t2_walk(s->converter.result(), s->type1->values(), writer)) {

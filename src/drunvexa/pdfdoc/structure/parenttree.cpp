@@ -1,7 +1,5 @@
 #include "drunvexa/pdfdoc/structure/parenttree.h"
 
-#include "controller/edlerror.h"
-
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -47,16 +45,28 @@ void CParentTree::openLastLeaf(int32_t firstKey) {
     getStore()->markDirty(kids);
 }
 
+void CParentTree::removeAbove(int32_t highestKey) {
+    m_entries.erase(m_entries.upper_bound(highestKey), m_entries.end());
+    const shared_ptr<IPDFArray> pairs = IPDFArray::create(0);
+    for (const auto& [key, value] : m_entries) {
+        pairs->append(IPDFInteger::create(key));
+        pairs->append(value);
+    }
+    const shared_ptr<IPDFDictionary> top = IPDFDictionary::create(getFactory());
+    top->put("Nums", pairs);
+    setObject("ParentTree", getStore()->addObject(top));
+}
+
 int32_t CParentTree::add(const shared_ptr<IPDFObject>& value) {
-    // Pages may bear keys that the tree has lost, so the document's own counter counts, unless it is absurd.
-    constexpr int32_t highestCounter = INT32_MAX / 2;
+    // Absurd keys come from damage, and would leave none for new entries.
+    constexpr int32_t highestKey = INT32_MAX / 2;
+    if (!m_lastPairs && !m_entries.empty() && m_entries.rbegin()->first > highestKey)
+        removeAbove(highestKey);
+    // Pages may bear keys that the tree has lost, so the document's own counter counts, too.
     const int32_t counter = getInteger("ParentTreeNextKey", 0);
-    int64_t next = counter > 0 && counter <= highestCounter ? counter : 0;
+    int32_t key = counter > 0 && counter <= highestKey ? counter : 0;
     if (!m_entries.empty())
-        next = std::max(next, int64_t(m_entries.rbegin()->first) + 1);
-    if (next >= INT32_MAX)
-        throwError(errInvalidPDFObject, "The parent tree has no key left");
-    const auto key = int32_t(next);
+        key = std::max(key, m_entries.rbegin()->first + 1);
 
     if (!m_lastPairs)
         openLastLeaf(key);

@@ -19,6 +19,7 @@ public:
     int32_t add(const shared_ptr<IPDFObject>& value);
 
 private:
+    void removeAbove(int32_t highestKey);
     void openLastLeaf(int32_t firstKey);
 
     std::map<int32_t, shared_ptr<IPDFObject>> m_entries;

@@ -219,7 +219,9 @@ std::string unique_name(rip_context* ctx, dist_face& face, const text_code& show
                                                 : std::to_string(shown.selector.integer());
     if (!shown.selector.is_name() && face.kind != dist_face_kind::procedures)
         stem = 'a' + stem; // Font programs can't have numbers as names.
-    if (stem.empty() || shown.notdef || stem.find('\0') != stem.npos)
+    // The PDF file and the font program must agree on the name, and some PDF standards allow only UTF-8 in the file.
+    const auto is_ascii = [](char c) { return c != 0 && static_cast<uint8_t>(c) < 0x80; };
+    if (stem.empty() || shown.notdef || !std::ranges::all_of(stem, is_ascii))
         stem = "missing";
     if (!face.embedded) {
         // The reader's font knows the usual names only. A number marks a glyph that stands for several texts.
