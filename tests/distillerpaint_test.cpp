@@ -326,6 +326,12 @@ TEST(DistillerPaint, renderingSettingsFollowTheParameters) {
          "<< /FormType 1 /BBox [0 0 99 99] /Matrix matrix /PaintProc { pop box } >> execform",
          "####",
          {"/TR2 /Default"}},
+        {"/TransferFunctionInfo /Preserve", // Readers paint a shading with what is in force where the stream begins.
+         "{ 1 exch sub } settransfer << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray "
+         "/Coords [0 0 4 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> >> matrix makepattern setpattern "
+         "0 0 1 1 rectfill",
+         "",
+         {"0 R/ExtGState "}},
         {"/UCRandBGInfo /Preserve",
          "{ 2 div } setblackgeneration { 3 div } setundercolorremoval box",
          "",

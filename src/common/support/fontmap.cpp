@@ -74,7 +74,7 @@ void CFontMap::update() { update(platform::font_folders()); }
 void CFontMap::update(const std::vector<CEDLString>& folders) {
     // A time in the future says nothing about changes.
     auto fileTime = [now = platform::time_now()](const platform::file_info& info) {
-        return info.modified > now ? 0 : info.modified;
+        return info.changed > now ? 0 : info.changed;
     };
     platform::file_info info;
     if (!platform::get_file_info(m_mapFilePath, info))
@@ -87,7 +87,8 @@ void CFontMap::update(const std::vector<CEDLString>& folders) {
         const bool exists = platform::get_file_info(path, info);
         if (exists)
             files.push_back(path);
-        if (exists && fileTime(info) <= saved)
+        // In the second in which the map was saved, the file may have changed after it.
+        if (exists && fileTime(info) < saved)
             return false;
         m_dirty = true;
         lostFonts |= hasFonts;

@@ -5,6 +5,7 @@
 #include "dom/domtest.h"
 #include "platform/file.h"
 
+#include <chrono>
 #include <filesystem>
 
 namespace DIZ {
@@ -61,6 +62,22 @@ TEST_F(FontMap, findsTheOtherCopyOfARemovedFont) {
     map.update({folder + "/fonts"});
     ASSERT_TRUE(map.getFonts().contains("NimbusSans-Bold"));
     EXPECT_EQ(map.getFonts().at("NimbusSans-Bold").path, second);
+}
+
+// A copy may keep the time of its source, which is older than the map.
+TEST_F(FontMap, noticesAFontPutInTheOthersPlace) {
+    install("NimbusSans-Bold.otf");
+    const CEDLString file = folder + "/fonts/deep/down/NimbusSans-Bold.otf";
+    CFontMap map(factory, mapFile);
+    map.update({folder + "/fonts"});
+    map.save();
+    std::filesystem::remove(file);
+    install("NimbusSans-Italic.otf");
+    std::filesystem::rename(folder + "/fonts/deep/down/NimbusSans-Italic.otf", file);
+    std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(24));
+    map.update({folder + "/fonts"});
+    EXPECT_FALSE(map.getFonts().contains("NimbusSans-Bold"));
+    EXPECT_TRUE(map.getFonts().contains("NimbusSans-Italic"));
 }
 
 TEST_F(FontMap, readsItsFile) {

@@ -21,6 +21,7 @@ struct written_pattern {
         rip_matrix matrix;
         const dist_dict* rendering;
         const dist_applied_transfer* transfer;
+        const dist_object* states;
         dist_object* object;
     };
     std::vector<placement> placements;
@@ -157,9 +158,9 @@ rip_status transfer_in_force(dist_state& state, const dist_applied_transfer*& re
     return dist_transfer_to_apply(state, dist_plain_device_space(state, 1), result);
 }
 
-// `rendering` is in force where the cell's stream begins, or null.
+// `rendering` is in force where the cell's stream begins, or null. `states` is the ExtGState of a shading, or null.
 rip_status write_pattern(dist_state& state, const pattern_record& pattern, const rip_matrix& placement,
-                         const dist_dict* rendering, dist_object*& result) {
+                         const dist_dict* rendering, dist_object* states, dist_object*& result) {
     if (const tiling_data* tiling = pattern.tiling) {
         const captured_cell* cell = cell_of(pattern);
         if (!cell) // it was made for another device or job
@@ -170,7 +171,7 @@ rip_status write_pattern(dist_state& state, const pattern_record& pattern, const
                                                             tiling->x_step * x, tiling->y_step * y, cell->resources));
         if (rendering) {
             dist_object* plain = nullptr;
-            RETURN_IF_FAILED(dist_default_rendering(state, *rendering, plain));
+            RETURN_IF_FAILED(dist_rendering_change(state, rendering, nullptr, plain));
             const std::string& name = dist_obj_resource_name(state, *plain, "GS");
             dist_value& states = result->dict()["Resources"].as<dist_dict>()->operator[]("ExtGState");
             if (!states.as<dist_dict>())
@@ -185,6 +186,8 @@ rip_status write_pattern(dist_state& state, const pattern_record& pattern, const
         result =
             &dist_obj_new(state, dist_dict{{"Type", dist_name{"Pattern"}}, {"PatternType", 2}, {"Shading", shading}});
     }
+    if (states)
+        result->dict()["ExtGState"] = states;
     if (!mtx_is_identity(placement))
         result->dict()["Matrix"] = dist_matrix_array(placement);
     return dist_obj_write_shared(state, result);
@@ -236,16 +239,24 @@ rip_status dist_pattern_capture(dist_content& content, const pattern_record* pat
     const dist_dict* const rendering = own_colours ? content.rendering_at_start : nullptr;
     // The colours of a cell have gone through the functions that it was made with.
     const dist_applied_transfer* transfer = nullptr;
-    if (!pattern->tiling)
+    // A shading is painted with what is in force where the stream begins, and not where the mark is.
+    dist_object* states = nullptr;
+    if (!pattern->tiling) {
         RETURN_IF_FAILED(transfer_in_force(state, transfer));
+        const dist_dict* wanted = nullptr;
+        RETURN_IF_FAILED(dist_rendering_entries(content, wanted));
+        if (wanted != content.rendering_at_start)
+            RETURN_IF_FAILED(dist_rendering_change(state, content.rendering_at_start, wanted, states));
+    }
     pattern_store& store = state.part<pattern_store>();
     for (const auto& known : store.of(*pattern).placements)
-        if (known.matrix == placement && known.rendering == rendering && known.transfer == transfer) {
+        if (known.matrix == placement && known.rendering == rendering && known.transfer == transfer &&
+            known.states == states) {
             result = known.object;
             return rip_status::ok;
         }
-    RETURN_IF_FAILED(write_pattern(state, *pattern, placement, rendering, result));
-    store.of(*pattern).placements.push_back({placement, rendering, transfer, result});
+    RETURN_IF_FAILED(write_pattern(state, *pattern, placement, rendering, states, result));
+    store.of(*pattern).placements.push_back({placement, rendering, transfer, states, result});
     return rip_status::ok;
 }
 

@@ -29,8 +29,9 @@ void dist_paint_pending(dist_content& content);
 
 // Returns the rendering intent in the form that dist_ext_state keeps.
 ps_value dist_rendering_intent(const gstate& gs);
-// Makes the ExtGState that takes back what these entries set.
-rip_status dist_default_rendering(dist_state& state, const dist_dict& in_force, dist_object*& result);
+// Makes the ExtGState that leads from the one set of rendering entries to the other. Either may be null.
+rip_status dist_rendering_change(dist_state& state, const dist_dict* in_force, const dist_dict* wanted,
+                                 dist_object*& result);
 // Tells whether one operator may both fill a shape and stroke it. It paints one object, which two marks are only where
 // they are opaque or knock each other out. The stroke's opacity need not be in force yet.
 bool dist_stroke_joins_fill(dist_content& content);

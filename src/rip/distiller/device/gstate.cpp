@@ -209,9 +209,10 @@ ps_value dist_rendering_intent(const gstate& gs) {
     return other ? intent : ps_value(rip_status::ok);
 }
 
-rip_status dist_default_rendering(dist_state& state, const dist_dict& in_force, dist_object*& result) {
+rip_status dist_rendering_change(dist_state& state, const dist_dict* in_force, const dist_dict* wanted,
+                                 dist_object*& result) {
     dist_dict dict{{"Type", dist_name{"ExtGState"}}};
-    put_rendering(state, dict, &in_force, nullptr);
+    put_rendering(state, dict, in_force, wanted);
     return dist_obj_shared(state, std::move(dict), result);
 }
 
