@@ -6,6 +6,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "controller/values/pscalculator.h"
+#include "controller/text/numbertext.h"
 #include "controller/text/textencoding.h"
 #include "common/pdfobjects/pdfstoredobject.h"
 
@@ -93,10 +94,16 @@ public:
         return true;
     }
     void writePostScript(const shared_ptr<IOutputStream>& output) override {
-        if (!output)
-            throwError(errBadArguments);
-        if (output->writeFormatted("%f ", m_value) < 1)
-            throwError(errIO);
+        // The text is also that of calculator functions in PDF files, where numbers have no exponents. Six decimals would
+        // lose small factors, so there are as many as a reader's float needs.
+        char text[512] = "";
+        constexpr int fewestDecimals = 6, mostDecimals = 60;
+        for (int decimals = fewestDecimals; decimals <= mostDecimals; ++decimals) {
+            dizSprintf(text, sizeof text, "%.*f ", decimals, m_value);
+            if (float(dizStrtod(text, nullptr)) == float(m_value) || !std::isfinite(m_value))
+                break;
+        }
+        writePostScriptText(output, text);
     }
     void updateHash(uint64_t& state) override {
         hashText("Real", state);

@@ -92,6 +92,7 @@ TEST_F(PDFObjects, postScriptRebuildsTheValue) {
     EXPECT_EQ(postScript(name("A B")), "(A B) cvn\n");
     EXPECT_EQ(postScript(IPDFString::create("a(b)\xE9")), "(a\\050b\\051\\351) ");
     EXPECT_EQ(postScript(IPDFReal::create(0.5)), "0.500000 ");
+    EXPECT_EQ(postScript(IPDFReal::create(-1e-8)), "-0.00000001 ");
     EXPECT_EQ(
         postScript(IPDFArray::create({IPDFBoolean::create(true), IPDFBoolean::create(false), IPDFNull::create()})),
         "[ true false null ] ");
