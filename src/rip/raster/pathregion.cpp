@@ -269,8 +269,8 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     const stroke_options options = stroke ? pixel_stroke_options(ctx, path, first, end, clip) : stroke_options{};
     const auto convert = [&](auto& converter) {
         outline_reader reader(converter, ctx->gs->flatness, range.first, range.end);
-        const bool read = stroke ? stroke_outline(ctx, path, options, reader)
-                                 : path_walk(path, open_subpaths::close, reader);
+        const bool read =
+            stroke ? stroke_outline(ctx, path, options, reader) : path_walk(path, open_subpaths::close, reader);
         return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
     };
     if (!outline) {
