@@ -1023,6 +1023,23 @@ TEST_F(XPSOutput, aCheckedBoxStaysCheckedWhateverTheEncodingOfItsState) {
     }
 }
 
+TEST_F(XPSOutput, fieldsOfTurnedPagesMayHaveLostAnEntryOfTheirLook) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Rotate 90/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Widget/FT/Tx/Rect[9 9 36 18]/MK<</BG[1]/CA(x)/R 180>>>>"},
+    });
+    const auto getLook = [](const Assembly& assembly) {
+        const auto store = pageOf(assembly)->getAnnotations().at(0)->getObjectStore();
+        return dynamicCast<IPDFDictionary>(store->resolve(dynamicCast<IPDFDictionary>(store->getRoot())->get("MK")));
+    };
+    getLook(source)->remove("BG");
+    const auto look = getLook(read(write(source, {{"generateannotations", "true"}})));
+    EXPECT_FALSE(look->get("BG"));
+    int32_t rotation = 0;
+    look->get("R")->getInt(rotation);
+    EXPECT_EQ(rotation, 90);
+}
+
 TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     const auto openForm = [this](const CEDLString& flags) {
         return openPDF({
