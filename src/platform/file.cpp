@@ -171,6 +171,8 @@ bool get_file_info(const std::string& path, file_info& info) {
     info.writable = access(path.c_str(), W_OK) == 0;
     info.size = state.st_size;
     info.modified = state.st_mtim.tv_sec;
+    // Installers and copies keep the time at which the content was made. What they put in place has changed now.
+    info.changed = std::max(state.st_mtim.tv_sec, state.st_ctim.tv_sec);
     info.accessed = state.st_atim.tv_sec;
     return true;
 }

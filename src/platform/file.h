@@ -67,6 +67,7 @@ struct file_info {
     bool writable = false;
     int64_t size = 0;
     int64_t modified = 0; // seconds since 1970, universal time
+    int64_t changed = 0;  // This is when the file became what it is here, which for a copy may be later.
     int64_t accessed = 0;
 };
 

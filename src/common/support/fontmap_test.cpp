@@ -5,7 +5,9 @@
 #include "dom/domtest.h"
 #include "platform/file.h"
 
+#include <chrono>
 #include <filesystem>
+#include <sys/stat.h>
 
 namespace DIZ {
 
@@ -61,6 +63,44 @@ TEST_F(FontMap, findsTheOtherCopyOfARemovedFont) {
     map.update({folder + "/fonts"});
     ASSERT_TRUE(map.getFonts().contains("NimbusSans-Bold"));
     EXPECT_EQ(map.getFonts().at("NimbusSans-Bold").path, second);
+}
+
+// A copy may keep the time of its source, which is older than the map.
+TEST_F(FontMap, noticesAFontPutInTheOthersPlace) {
+    install("NimbusSans-Bold.otf");
+    const CEDLString file = folder + "/fonts/deep/down/NimbusSans-Bold.otf";
+    CFontMap map(factory, mapFile);
+    map.update({folder + "/fonts"});
+    map.save();
+    std::filesystem::remove(file);
+    install("NimbusSans-Italic.otf");
+    std::filesystem::rename(folder + "/fonts/deep/down/NimbusSans-Italic.otf", file);
+    std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(24));
+    map.update({folder + "/fonts"});
+    EXPECT_FALSE(map.getFonts().contains("NimbusSans-Bold"));
+    EXPECT_TRUE(map.getFonts().contains("NimbusSans-Italic"));
+}
+
+TEST_F(FontMap, doesNotWaitForAPipe) {
+    install("NimbusSans-Bold.otf");
+    const CEDLString pipe = folder + "/fonts/a.ttf";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    CFontMap map(factory, mapFile);
+    map.update({folder + "/fonts"});
+    EXPECT_TRUE(map.getFonts().contains("NimbusSans-Bold"));
+}
+
+// A path may end like the number of a font in a collection.
+TEST_F(FontMap, keepsCommasInPaths) {
+    install("NimbusSans-Bold.otf");
+    const CEDLString path = folder + "/fonts/Nimbus,2";
+    std::filesystem::rename(folder + "/fonts/deep/down/NimbusSans-Bold.otf", path);
+    CFontMap map(factory, mapFile);
+    map.update({folder + "/fonts"});
+    map.save();
+    const CFontMap::CFont font = CFontMap(factory, mapFile).getFonts().at("NimbusSans-Bold");
+    EXPECT_EQ(font.path, path);
+    EXPECT_EQ(font.faceIndex, -1);
 }
 
 TEST_F(FontMap, readsItsFile) {

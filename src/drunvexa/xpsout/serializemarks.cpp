@@ -103,8 +103,12 @@ void CXPSDOMNodeSerializer::writePen(const IDOMPathNode& path, const CState& sta
     }
     writeCap(m_xml, "StrokeEndLineCap", path.getStrokeEndLineCap());
     writeCap(m_xml, "StrokeStartLineCap", path.getStrokeStartLineCap());
-    writeChoice(m_xml, "StrokeLineJoin", uint32_t(path.getStrokeLineJoin()), {"Miter", "Bevel", "Round"});
-    if (path.getStrokeLineJoin() == eJoinMiter)
+    eLineJoin join = path.getStrokeLineJoin();
+    // XPS doesn't bevel a corner beyond the limit but cuts off its tip, which leaves more than a bevel does.
+    if (join == eJoinMiter && path.getStrokeMiterStyle() == eMiterBeveled && path.getStrokeMiterLimit() <= 1)
+        join = eJoinBevel;
+    writeChoice(m_xml, "StrokeLineJoin", uint32_t(join), {"Miter", "Bevel", "Round"});
+    if (join == eJoinMiter)
         m_xml.attribute("StrokeMiterLimit", std::max(path.getStrokeMiterLimit(), 1.0));
     m_xml.attribute("StrokeThickness", std::abs(thickness));
 }

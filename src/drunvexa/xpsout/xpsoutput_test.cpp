@@ -151,6 +151,13 @@ TEST_F(XPSOutput, aRoundDotIsWrittenAsALine) {
     EXPECT_PRED_FORMAT2(testing::IsSubstring, " L ", page.substr(page.find("<Path")));
 }
 
+// With a limit of 1, PDF bevels every corner. XPS would only cut off the tips.
+TEST_F(XPSOutput, aMiterLimitOfOneIsWrittenAsABevel) {
+    const CEDLString page =
+        getPart(write(openPDF({{4, stream("1 M 9 w 36 36 m 60 36 l 60 60 l S")}})), "/Documents/1/Pages/1.fpage");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "StrokeLineJoin=\"Bevel\"", page);
+}
+
 // PNG allows less in a profile than the source may have, and XPS has no Lab.
 TEST_F(XPSOutput, coloursStayWithUnusualProfiles) {
     const auto bytesOf = [](const shared_ptr<IDOMICCProfile>& profile) {
