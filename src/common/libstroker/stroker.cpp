@@ -452,7 +452,9 @@ private:
             // Joins are for the path's own corners. Where a curve bends sharply, the pen just goes around.
             addTurn(corner, from, to, in);
         } else if (m_style.lineJoin == eJoinMiter) {
-            double reach = m_half * m_style.miterLimit;
+            // Farther out than any page, rounding and overflow would turn the edges of a miter aside.
+            constexpr double farthest = 1e6; // pixels
+            double reach = std::min(m_half * m_style.miterLimit, farthest);
             if (turnsRound) {
                 if (m_clipsMiters) {
                     add(corner + from + in * reach);

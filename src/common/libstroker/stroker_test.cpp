@@ -184,6 +184,11 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
          {{19.9, 0}},
          {{20.5, 0}}},
         {"whole miter", spike, style([](auto& s) { s.miterLimit = 30; }), {{36, -0.8}}, {{45, -1.2}}},
+        {"boundless miter",
+         "M 0,0 L 40,30 L 0,0",
+         style([](auto& s) { s.miterLimit = 1e300; }),
+         {{400, 300}},
+         {{400, 310}, {400, 290}}},
         {"caps",
          "M 0,0 L 10,0",
          style([](auto& s) {
