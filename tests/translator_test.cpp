@@ -227,6 +227,16 @@ TEST(Translator, shadingsWithAFlatMatrixEndNoJob) {
     expectAlike(drawnByGhostscript(translated), drawnByUs(job), "Ghostscript");
 }
 
+TEST(Translator, latticesThatEndWithinARowEndNoJob) {
+    for (const std::string data : {"[20 20 0 80 20 1 20 80 1 80 80 0 20 90 0]", "<33330033CC00CC33FFCCCCFFE63380>"}) {
+        const std::string job = "<< /ShadingType 5 /VerticesPerRow 2 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "
+                                "/BitsPerComponent 8 /Decode [0 100 0 100 0 1] /DataSource " +
+                                data + " >> shfill 0 0 10 10 rectfill showpage";
+        const std::string translated = translate("level3", job);
+        expectAlike(drawnByGhostscript(translated), drawnByUs(job), data.c_str());
+    }
+}
+
 TEST(Translator, transparentPDFPagesBecomePictures) {
     const std::string pdf =
         distil("<< /PageSize [100 100] >> setpagedevice 0 0 1 setrgbcolor 0 0 60 60 rectfill "

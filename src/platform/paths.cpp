@@ -55,7 +55,7 @@ void find_files_below(const std::string& folder, std::set<std::pair<dev_t, ino_t
         std::string path = folder + "/" + name;
         if (is_directory(path))
             find_files_below(path, seen, files);
-        else if (file_exists(path))
+        else if (file_exists(path) && !is_special_file(path)) // To read a pipe could take for ever.
             files.push_back(std::move(path));
     }
 }

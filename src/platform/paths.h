@@ -21,7 +21,7 @@ std::vector<std::string> font_folders();
 std::vector<std::string> profile_folders();
 // The package fonts-urw-base35 puts the 35 standard fonts here.
 inline constexpr const char* base_font_folder = "/usr/share/fonts/opentype/urw-base35";
-// Returns all files below the folder, sorted. Links that form a cycle are followed once.
+// Returns all files below the folder, sorted, but no pipes or devices. Links that form a cycle are followed once.
 std::vector<std::string> find_files(const std::string& folder);
 
 // Returns "folder/name", or the name alone when it is absolute or the folder is empty.

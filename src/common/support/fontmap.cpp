@@ -10,11 +10,25 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
 #include <string_view>
 
 namespace DIZ {
 
 static constexpr const char* noFont = "-No Font-";
+
+// Removes ",index" from the end of the text, if it is there.
+static std::optional<int32_t> takeFaceIndex(std::string_view& path) {
+    const size_t comma = path.rfind(',');
+    if (comma == path.npos)
+        return std::nullopt;
+    int32_t index = 0;
+    const char *first = path.data() + comma + 1, *last = path.data() + path.size();
+    if (first != last && std::from_chars(first, last, index).ptr != last)
+        return std::nullopt;
+    path = path.substr(0, comma);
+    return index;
+}
 
 CFontMap::CFontMap(IEDLClassFactory* factory, const CEDLString& mapFilePath) : m_mapFilePath(mapFilePath) {
     if (!factory || mapFilePath.empty())
@@ -55,14 +69,8 @@ void CFontMap::load() {
             continue;
         }
         CFont font;
-        if (size_t comma = path.rfind(','); comma != path.npos) {
-            int32_t index = 0;
-            const char *first = path.data() + comma + 1, *last = path.data() + path.size();
-            if (first == last || std::from_chars(first, last, index).ptr == last) {
-                font.faceIndex = index;
-                path = path.substr(0, comma);
-            }
-        }
+        if (const std::optional<int32_t> index = takeFaceIndex(path))
+            font.faceIndex = *index;
         font.path = path;
         m_files[font.path] = true;
         m_fonts[CEDLString(name)] = std::move(font);
@@ -138,7 +146,9 @@ void CFontMap::save() {
     CEDLString text;
     for (const auto& [name, font] : m_fonts) {
         text += name + "\r\n" + font.path;
-        if (font.faceIndex >= 0)
+        // Where the path itself seems to end in an index, the -1 of a single font keeps it whole.
+        std::string_view path = font.path;
+        if (font.faceIndex >= 0 || takeFaceIndex(path))
             text += "," + std::to_string(font.faceIndex);
         text += "\r\n";
     }

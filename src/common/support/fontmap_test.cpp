@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <sys/stat.h>
 
 namespace DIZ {
 
@@ -78,6 +79,28 @@ TEST_F(FontMap, noticesAFontPutInTheOthersPlace) {
     map.update({folder + "/fonts"});
     EXPECT_FALSE(map.getFonts().contains("NimbusSans-Bold"));
     EXPECT_TRUE(map.getFonts().contains("NimbusSans-Italic"));
+}
+
+TEST_F(FontMap, doesNotWaitForAPipe) {
+    install("NimbusSans-Bold.otf");
+    const CEDLString pipe = folder + "/fonts/a.ttf";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    CFontMap map(factory, mapFile);
+    map.update({folder + "/fonts"});
+    EXPECT_TRUE(map.getFonts().contains("NimbusSans-Bold"));
+}
+
+// A path may end like the number of a font in a collection.
+TEST_F(FontMap, keepsCommasInPaths) {
+    install("NimbusSans-Bold.otf");
+    const CEDLString path = folder + "/fonts/Nimbus,2";
+    std::filesystem::rename(folder + "/fonts/deep/down/NimbusSans-Bold.otf", path);
+    CFontMap map(factory, mapFile);
+    map.update({folder + "/fonts"});
+    map.save();
+    const CFontMap::CFont font = CFontMap(factory, mapFile).getFonts().at("NimbusSans-Bold");
+    EXPECT_EQ(font.path, path);
+    EXPECT_EQ(font.faceIndex, -1);
 }
 
 TEST_F(FontMap, readsItsFile) {

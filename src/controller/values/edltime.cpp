@@ -277,7 +277,7 @@ static CEDLString readZone(std::string_view text) {
 bool IEDLTime::fromPDFFile(const CEDLString& text) {
     // Some writers use the form of XML, with a blank for the T.
     constexpr size_t dateSize = std::size("2000-01-01") - 1;
-    if (text.size() > dateSize) {
+    if (text.size() >= dateSize) {
         CEDLString iso = text;
         if (iso[dateSize] == ' ')
             iso[dateSize] = 'T';
@@ -289,8 +289,11 @@ bool IEDLTime::fromPDFFile(const CEDLString& text) {
         return false;
     const size_t end = std::min(text.find_first_not_of("0123456789", start), text.size());
     const CEDLString digits = text.substr(start, end - start), zone = readZone(std::string_view(text).substr(end));
-    // A time that is wrong, such as 24:00, doesn't cost the date.
     constexpr size_t daySize = 8, secondSize = 14;
+    // The rest of 2024-2-29 is no zone.
+    if (digits.size() < daySize && end < text.size())
+        return false;
+    // A time that is wrong, such as 24:00, doesn't cost the date.
     size_t size = std::min(digits.size() & ~size_t(1), secondSize);
     for (; !fromPDFString(digits.substr(0, size) + zone); size -= 2) {
         if (size <= daySize)

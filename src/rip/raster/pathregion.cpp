@@ -137,6 +137,12 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
     return options;
 }
 
+// True if both sides of a level line can settle on the same edge between two rows.
+bool has_next_to_no_width(const rip_context* ctx, const stroke_options& options) {
+    const rip_matrix& m = ctx->gs->ctm;
+    return options.half_width * std::hypot(m.b, m.d) * whole_pixel <= settling_distance + 1;
+}
+
 } // namespace
 
 bool stroke_is_thin(const rip_context* ctx) {
@@ -260,15 +266,16 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
         return answer(region_empty(ctx), rule, result);
     const bool stroke = rule == fill_rule::stroke, outline = path->flags & path_glyph_outline;
     const fill_rule inside = stroke ? fill_rule::nonzero : rule;
+    const stroke_options options = stroke ? pixel_stroke_options(ctx, path, first, end, clip) : stroke_options{};
     const auto convert = [&](auto& converter) {
         outline_reader reader(converter, ctx->gs->flatness, range.first, range.end);
-        const bool read = stroke ? stroke_outline(ctx, path, pixel_stroke_options(ctx, path, first, end, clip), reader)
-                                 : path_walk(path, open_subpaths::close, reader);
+        const bool read =
+            stroke ? stroke_outline(ctx, path, options, reader) : path_walk(path, open_subpaths::close, reader);
         return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
     };
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
-        converter.is_hairline = stroke && ctx->gs->half_line_width == 0;
+        converter.is_hairline = stroke && has_next_to_no_width(ctx, options);
         converter.may_part = stroke;
         return convert(converter);
     }
@@ -352,8 +359,8 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
     }
 
     device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
-    if (stroke && gs->half_line_width == 0)
-        pen.y = 0.5F; // on the edge between two rows it paints the upper one
+    if (stroke)
+        pen.y = std::max(pen.y, 0.5F); // on the edge between two rows the thinnest lines paint the upper one
     if (beyond_limits(box)) {
         if (clip)
             return scan_far_path(ctx, path, rule, pen, *clip, rows, result);

@@ -51,8 +51,8 @@ public:
 
     region* finish();
 
-    // Set for the outline of a stroke without width. Both its level sides can fall on the edge between two rows; they
-    // then paint the upper one.
+    // Set for the outline of a stroke with next to no width. Both its level sides can fall on the edge between two
+    // rows; they then paint the upper one.
     bool is_hairline = false;
     // Set for strokes. Very long ones are converted in parts, because their edges could fill the memory.
     bool may_part = false;

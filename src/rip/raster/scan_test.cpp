@@ -46,6 +46,15 @@ TEST_F(ScanTest, fillsPaintWhatTheyTouch) {
         EXPECT_EQ(paint(c.path, fill_rule::nonzero, 6, 4), c.picture) << c.name;
 }
 
+TEST_F(ScanTest, linesOfHardlyAnyWidthShowOnPixelEdges) {
+    for (const float width : {0.0F, 0.002F, 0.018F}) {
+        ctx->gs->half_line_width = width / 2;
+        gs_stroke_margin(ctx->gs);
+        EXPECT_EQ(paint("m 1 1 l 4 1 l 4 3 l 1 3 h", fill_rule::stroke, 6, 4), ".###..\n.#..#.\n.###..\n......\n")
+            << width;
+    }
+}
+
 TEST_F(ScanTest, rulesDecideAboutOverlaps) {
     const std::string star = "m 10 20 l 16 2 l 1 13 l 19 13 l 4 2 h";
     const std::string filled = paint(star, fill_rule::nonzero, 20, 20), holed = paint(star, fill_rule::evenodd, 20, 20);

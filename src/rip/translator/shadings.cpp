@@ -147,14 +147,26 @@ struct drawing_frame {
     }
 };
 
+// Tells whether the data of a lattice end within a row.
+bool ends_within_row(const shading_record& shading) {
+    const shading_data& data = *shading.data;
+    if (shading.type != 5)
+        return false;
+    const int vertex_bits = 2 * data.bits_per_coordinate + data.values * data.bits_per_component;
+    const int vertex_size = data.bytes.empty() ? 2 + data.values : (vertex_bits + 7) / 8;
+    const size_t row_size = static_cast<size_t>(data.vertices_per_row) * static_cast<size_t>(vertex_size);
+    return (data.bytes.empty() ? data.numbers.size() : data.bytes.size()) % row_size != 0;
+}
+
 } // namespace
 
 rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
     constexpr size_t most_remembered = 256; // Forgetting costs only time: equal shadings are written once in any case.
     const shading_record& shading = *pattern.shading;
-    // Interpreters end the job at a matrix that can't be inverted.
+    // Interpreters end the job at a matrix that can't be inverted, and at an incomplete row.
     const bool is_flat = shading.type == 1 && !mtx_is_usable(shading.data->matrix);
-    if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading) || is_flat)
+    if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading) || is_flat ||
+        ends_within_row(shading))
         return rip_status::ok;
     if (const auto known = job.shadings.find(pattern.id); known != job.shadings.end()) {
         resource = known->second;
