@@ -4,7 +4,11 @@
 
 #include "controller/streams/edlstream.h"
 #include "controller/streams/tempstore.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
@@ -131,7 +135,11 @@ TEST_F(PDFStructure, tagsLayersAndMetadataAreKept) {
 }
 
 TEST_F(PDFStructure, aNewElementOwnsWhatWasTaggedWithIt) {
-    for (const char* incremental : {"false", "true"}) {
+    const struct {
+        const char* incremental;
+        bool isTranslucent; // such content is written as a form
+    } cases[] = {{"false", false}, {"true", false}, {"false", true}};
+    for (const auto& [incremental, isTranslucent] : cases) {
         const shared_ptr<IDocumentAssembly> assembly = open();
         const shared_ptr<IDocument> document = assembly->getDocument(0);
         const shared_ptr<IStructure> structure = document->getStructure();
@@ -140,13 +148,19 @@ TEST_F(PDFStructure, aNewElementOwnsWhatWasTaggedWithIt) {
         const shared_ptr<IPage> page = document->getPage(1);
         CEDLVector<shared_ptr<IDOMNode>> runs;
         page->editContent()->findNodesOfType(eNodeGlyphs, runs, false);
+        if (isTranslucent) {
+            const shared_ptr<IDOMNode> group = IDOMTransparencyGroup::create(
+                root.get(), Matrix(), nullptr, 0.5F, nullptr, eBlendNormal, nullptr, false, false);
+            runs[1]->getParentNode()->replaceChild(runs[1], group);
+            group->appendChild(runs[1]);
+        }
         structure->tagNode(caption, page, runs[1]);
 
         const PDFFile file = write(assembly, "incrementaloutput", incremental);
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run(listElements),
                   R"(Document H1 "Head" Span "" Note "Form" Figure Object Link Object P "Second" Caption "Untagged")");
-        EXPECT_EQ(file.run(checkParentTree), "1111111") << incremental;
+        EXPECT_EQ(file.run(checkParentTree), "1111111") << incremental << isTranslucent;
     }
 }
 

@@ -267,8 +267,11 @@ private:
         }
     }
 
-    // The node itself when it is a plain group without details, else a new group around it.
-    shared_ptr<IDOMGroup> findOrCreateGroup(const shared_ptr<IDOMNode>& node) const {
+    // The node itself when it is a plain group without details, else a new group around it. The glyphs of a character
+    // path group are one shape, so they are marked together.
+    shared_ptr<IDOMGroup> findOrCreateGroup(shared_ptr<IDOMNode> node) const {
+        while (node->parentNode() && node->parentNode()->getNodeType() == eNodeCharPathGroup)
+            node = node->getParentNode();
         shared_ptr<IDOMGroup> group = node->getNodeType() == eNodeGroup ? dynamicCast<IDOMGroup>(node) : nullptr;
         if (group && !group->getMarkedContentDetails() && !group->getOptionalContentDetails())
             return group;

@@ -8,7 +8,7 @@
 #include "controller/values/pvalue.h"
 #include "controller/uniqueid.h"
 #include "dom/domproperties.h"
-#include "dom/nodes/domnode.h"
+#include "dom/nodes/domform.h"
 
 using namespace DIZ;
 
@@ -26,6 +26,25 @@ shared_ptr<IPDFFarReference> identify(IDOMNode& node) {
     const shared_ptr<IPDFFarReference> reference = IPDFFarReference::create({id, id, {1, 0}});
     node.setProperty(nodekey::objectRef, PValue(shared_ptr<IRCObject>(reference)));
     return reference;
+}
+
+// Returns the form that holds the node's content when it is written, or null if the page does. Transparency groups are
+// written as forms, so one becomes a form here, which the structure can name.
+shared_ptr<IDOMForm> findOrCreateForm(IEDLClassFactory* factory, const IDOMNode& node) {
+    for (shared_ptr<IDOMNode> inner = node.getParentNode(); inner; inner = inner->getParentNode()) {
+        if (inner->getNodeType() == eNodeForm)
+            return dynamicCast<IDOMForm>(inner);
+        const shared_ptr<IDOMNode> outer = inner->getParentNode();
+        if (inner->getNodeType() != eNodeTransparencyGroup || !outer)
+            continue;
+        if (outer->getNodeType() == eNodeForm && outer->getFirstChild() == outer->getLastChild())
+            return dynamicCast<IDOMForm>(outer);
+        const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), emptyRect);
+        outer->replaceChild(inner, IDOMFormInstance::create(factory, form));
+        form->appendChild(inner);
+        return form;
+    }
+    return nullptr;
 }
 
 // A structure calls its elements under its own lock, so an element holds none while it calls the structure or another
@@ -125,11 +144,8 @@ public:
 
         const shared_ptr<IPDFDictionary> dictionary = createKid("MCR", *page);
         shared_ptr<IPDFFarReference> content = page->getObjectStore()->getRootReference();
-        IDOMNode* top = node.get();
-        while (top->parentNode())
-            top = top->parentNode();
-        if (top->getNodeType() == eNodeForm) {
-            content = identify(*top);
+        if (const shared_ptr<IDOMForm> form = findOrCreateForm(getFactory(), *node)) {
+            content = identify(*form);
             dictionary->put("Stm", content);
         }
         const shared_ptr<IPDFInteger> id = IPDFInteger::create(structure->allocateMCID(content->getValue()));
