@@ -530,6 +530,19 @@ TEST_F(BandPages, FormsSpillToTheFileThatTheJobNames) {
     EXPECT_EQ(draw("%absent%spilled"), "true\n");
 }
 
+// Their outlines have no area, and those of level lines may lie between two rows of pixels.
+TEST_F(BandPages, ThinnestLinesShowPatterns) {
+    const std::string lines = "0 setlinewidth 10 20 80 80 rectstroke "
+                              "[5 3] 0 setdash 10 180 moveto 120 180 lineto stroke";
+    const std::string black =
+        "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 9 0] "
+        "/Extend [true true] /Function << /FunctionType 2 /Domain [0 1] /C1 [0] /N 1 >> >> >> "
+        "matrix makepattern setcolor ";
+    const Pixels plain = page("filepage", "", lines);
+    EXPECT_EQ(page("filepage", "", black + lines), plain);
+    EXPECT_EQ(page("fileband", ";bandsize=1600", black + lines), plain);
+}
+
 // A pattern shows what its cell would show if it were drawn at each step within the mark.
 TEST_F(BandPages, TilingPatterns) {
     struct {

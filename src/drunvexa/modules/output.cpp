@@ -112,8 +112,10 @@ void visitPages(IDocument& document, const std::function<void(const shared_ptr<I
             visit(page);
         }
     }
-    if (missing && missing == index)
+    if (missing && missing == index) {
+        document.getPage(0)->getWidth(); // This throws what is wrong with the page.
         throwError(errPageNotFound);
+    }
 }
 
 shared_ptr<IDOMFixedPage> editForOutput(IPage& copy) {

@@ -191,10 +191,9 @@ private:
         if (annotation.getType() == IAnnotation::eFreeText) {
             turn(dictionary, "Rotate");
         } else if (annotation.getType() == IAnnotation::eWidget) {
-            const shared_ptr<IPDFDictionary> look = IPDFDictionary::create(m_context.factory);
             const auto own = m_storage->get<IPDFDictionary>(dictionary, "MK"); // other fields may share it
-            for (uint32_t i = 0; own && i < own->getLength(); ++i)
-                look->copyEntry(own, i);
+            const auto look =
+                own ? dynamicCast<IPDFDictionary>(own->clone()) : IPDFDictionary::create(m_context.factory);
             turn(*look, "R");
             dictionary.put("MK", look);
         }

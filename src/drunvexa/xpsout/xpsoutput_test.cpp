@@ -128,12 +128,16 @@ TEST_F(XPSOutput, pagesOfPDFLookTheSame) {
 }
 
 TEST_F(XPSOutput, linesKeepTheirWeightInPictures) {
-    const auto findDarkest = [this](const CEDLString& width) {
+    const auto convert = [this](const CEDLString& drawing, const char* resolution) {
         const Assembly source = openPDF({
             {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Times<</BM/Multiply>>>>>>>>"},
-            {4, stream(width + " w 0 20.1 m 72 20.1 l S /Times gs 1 1 0 rg 0 0 72 144 re f")},
+            {4, stream(drawing)},
         });
-        const std::vector<uint8_t> samples = draw(pageOf(read(write(source)))->getContent()).samples;
+        return pageOf(read(write(source, {{"renderresolution", resolution}})))->getContent();
+    };
+    const auto findDarkest = [&](const CEDLString& width) {
+        const CEDLString drawing = width + " w 0 20.1 m 72 20.1 l S /Times gs 1 1 0 rg 0 0 72 144 re f";
+        const std::vector<uint8_t> samples = draw(convert(drawing, "150")).samples;
         int darkest = 255;
         for (size_t i = 0; i < samples.size(); i += 3)
             darkest = std::min<int>(darkest, samples[i]);
@@ -143,6 +147,12 @@ TEST_F(XPSOutput, linesKeepTheirWeightInPictures) {
     EXPECT_GT(fine, 150);
     EXPECT_LT(fine, 250);
     EXPECT_LT(findDarkest("0"), 100) << "XPS has no hairlines; beside a picture, too, they are one unit wide";
+
+    const auto isWhole = [](IDOMNode& node) {
+        return node.getNodeType() == eNodePath && node.getBounds(true, true).height >= 1;
+    };
+    EXPECT_TRUE(containsNode(*convert("/Times gs 0 w 0 20.1 m 72 20.1 l S", "1200"), isWhole))
+        << "the picture of a hairline alone";
 }
 
 // Other readers leave out a point that has no line.
@@ -777,6 +787,9 @@ TEST_F(XPSOutput, aLostPageCostsNoOther) {
         EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
         EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
     }
+    TestPackage only = TestPackage::ofPage("");
+    only.parts["/1/1.fpage"] = "<FixedPage";
+    EXPECT_EQ(errorOf([&] { write(open(only)); }), errXMLParser);
 }
 
 TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {
@@ -1028,6 +1041,23 @@ TEST_F(XPSOutput, aCheckedBoxStaysCheckedWhateverTheEncodingOfItsState) {
         const auto page = CAnnotationPrinter(root).takeContent(*kept->getDocument(0), *pageOf(kept));
         EXPECT_EQ(draw(page).at(40, 40), 0xff0000u) << state;
     }
+}
+
+TEST_F(XPSOutput, fieldsOfTurnedPagesMayHaveLostAnEntryOfTheirLook) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Rotate 90/Annots[10 0 R]>>"},
+        {10, "<</Subtype/Widget/FT/Tx/Rect[9 9 36 18]/MK<</BG[1]/CA(x)/R 180>>>>"},
+    });
+    const auto getLook = [](const Assembly& assembly) {
+        const auto store = pageOf(assembly)->getAnnotations().at(0)->getObjectStore();
+        return dynamicCast<IPDFDictionary>(store->resolve(dynamicCast<IPDFDictionary>(store->getRoot())->get("MK")));
+    };
+    getLook(source)->remove("BG");
+    const auto look = getLook(read(write(source, {{"generateannotations", "true"}})));
+    EXPECT_FALSE(look->get("BG"));
+    int32_t rotation = 0;
+    look->get("R")->getInt(rotation);
+    EXPECT_EQ(rotation, 90);
 }
 
 TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {

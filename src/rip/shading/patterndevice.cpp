@@ -311,12 +311,29 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
     return paint(ctx, s, below(node), path, rule, path);
 }
 
+// Finds the shape that a stroke clips the pattern to. The outline of the thinnest lines has no area, and would be lost
+// between two rows of pixels. So they clip to the pixels that they paint in a plain colour.
+rip_status shape_of_stroke(rip_context* ctx, rip_path* path, rip_path*& shape) {
+    if (!stroke_is_thin(ctx) || ctx->gs->device_flags & dev_keeps_geometry) {
+        shape = stroke_to_path(ctx, path);
+    } else {
+        region* pixels = nullptr;
+        RETURN_IF_FAILED(path_to_region(ctx, path, fill_rule::stroke, ctx->gs->clip->region, nullptr, pixels));
+        const ps_holder held(ctx, pixels); // It may belong to a cache, and keeps its rule there.
+        region* const own = region_copy(ctx, pixels);
+        if (own)
+            own->rule = fill_rule::any;
+        shape = path_of_region(ctx, own);
+    }
+    return shape ? rip_status::ok : rip_status::VMerror;
+}
+
 rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
     rip_path* outline = nullptr;
     if (rip_path* path = std::exchange(s.path, nullptr)) {
-        outline = stroke_to_path(ctx, path);
-        ps_unref(ctx, path);
+        const ps_holder held(ctx, path);
+        RETURN_IF_FAILED(shape_of_stroke(ctx, path, outline));
     } else if (s.shape) {
         outline = path_of_region(ctx, std::exchange(s.shape, nullptr));
     } else {

@@ -85,7 +85,9 @@ public:
     CPlanner(IEDLClassFactory* factory, const CRenderSettings& settings, CRenderDecisions& decisions, CRenderPlan& plan,
              const CTransformState& state)
         : m_factory(factory), m_settings(settings), m_decisions(decisions), m_plan(plan),
-          m_scale(settings.resolution / 96.0), m_page(getPixels(state.bounds, 0)) {}
+          m_scale(settings.resolution / 96.0),
+          m_margin(settings.solidHairlines ? 1 + int32_t(std::ceil(m_scale / 2)) : 1),
+          m_page(getPixels(state.bounds, 0)) {}
 
     // Makes units of the parent's children. With wholly, every one on the stage is chosen.
     void analyseChildren(IDOMNode& parent, const CTransformState& state, bool knockout, bool onStage, bool wholly) {
@@ -168,7 +170,7 @@ private:
         m_repeatedUnits += m_repeatDepth > 0;
         CTransformState within = state;
         within.limitBounds(node->getBounds(true, true));
-        const CDOMIntRect area = getPixels(within.bounds, 1);
+        const CDOMIntRect area = getPixels(within.bounds, m_margin);
         const int32_t x = std::max(area.x, m_page.x), y = std::max(area.y, m_page.y);
         const CDOMIntRect seen{x, y, std::min(getRight(area), getRight(m_page)) - x,
                                std::min(getBottom(area), getBottom(m_page)) - y};
@@ -196,7 +198,8 @@ private:
     const CRenderSettings& m_settings;
     CRenderDecisions& m_decisions;
     CRenderPlan& m_plan;
-    const double m_scale; // pixels for each unit
+    const double m_scale;   // pixels for each unit
+    const int32_t m_margin; // The bounds of a hairline don't tell that it can be drawn a unit wide.
     const CDOMIntRect m_page;
     std::set<shared_ptr<IDOMForm>> m_unpackedForms;
     uint32_t m_repeatDepth = 0; // The planner is within so many forms that had been unpacked before.
