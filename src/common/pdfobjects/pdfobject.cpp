@@ -94,8 +94,8 @@ public:
         return true;
     }
     void writePostScript(const shared_ptr<IOutputStream>& output) override {
-        // The text is also that of calculator functions in PDF files, where numbers have no exponents. Six decimals would
-        // lose small factors, so there are as many as a reader's float needs.
+        // The text is also that of calculator functions in PDF files, where numbers have no exponents. Six decimals
+        // would lose small factors, so there are as many as a reader's float needs.
         char text[512] = "";
         constexpr int fewestDecimals = 6, mostDecimals = 60;
         for (int decimals = fewestDecimals; decimals <= mostDecimals; ++decimals) {

@@ -38,8 +38,8 @@ enum eXPSPartType : int32_t {
 };
 // An empty content type gives ePartUntyped.
 eXPSPartType xpsPartTypeOf(std::string_view contentType);
-// Returns the content type of a font, image or profile by its first bytes, and the one that is stated for anything else.
-// Many writers go by the name of a file, or know no type for fonts.
+// Returns the content type of a font, image or profile by its first bytes, and the one that is stated for anything
+// else. Many writers go by the name of a file, or know no type for fonts.
 std::string_view xpsFindResourceType(const shared_ptr<IInputStream>& stream, std::string_view stated);
 
 // The base of the readers below. After an error a reader must not be given further pieces.
