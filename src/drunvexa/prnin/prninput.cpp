@@ -78,7 +78,7 @@ bool startsWithEPSComment(CJobReader reader) {
     return true;
 }
 
-// Returns the format of a file that is one document without any PJL.
+// Returns the format of a file that starts with a document rather than with PJL.
 std::optional<eFormat> recognisePlainFile(const shared_ptr<CJobData>& data) {
     CJobReader reader(data);
     if (reader.startsWith("%PDF"))
@@ -105,7 +105,7 @@ private:
     shared_ptr<IJobDocument> findNextDocument() override {
         while (!m_job || !m_job->documentExists(m_takenFromJob)) {
             finishJob();
-            if (m_isPlainFile || !openNextJob())
+            if (!openNextJob())
                 return nullptr;
         }
         const shared_ptr<IDocument> document = m_job->getDocument(m_takenFromJob++);
@@ -142,7 +142,6 @@ private:
     }
 
     void openPlainFile(eFormat format) {
-        m_isPlainFile = true;
         m_job = createInput(format)->open(takeBytesUpToUEL());
         IDOMDocumentSequence::Data data;
         data.jobTicket = m_job->getJobTicket();
@@ -192,7 +191,6 @@ private:
     }
 
     const CPRNSettings m_prn;
-    bool m_isPlainFile = false;
     shared_ptr<IRCObject> m_permanentResources; // of PCL5 jobs
 
     // The current job.

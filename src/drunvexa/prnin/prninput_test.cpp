@@ -61,6 +61,7 @@ TEST_F(PrnInput, filesWithoutAHeaderAreKnownByTheirFirstBytes) {
     EXPECT_EQ(coloursOf(open(redPCL5)), "r");
     EXPECT_EQ(coloursOf(open(greenXL)), "g");
     EXPECT_EQ(coloursOf(open(bluePostScript)), "bb");
+    EXPECT_EQ(coloursOf(open(bluePostScript + "\4" + pjlJob("", "PCL", redPCL5))), "bb|r");
 }
 
 TEST_F(PrnInput, takesPDFAndPostScriptWithQuotedControlCodes) {
