@@ -393,8 +393,8 @@ TEST(Translator, UseCIEColorHoldsBeneathIndexedAndSpotColours) {
         /MatrixABC [0.41 0.21 0.02 0.36 0.72 0.12 0.18 0.07 0.95] >>] /ColorSpace defineresource pop
         << /UseCIEColor true >> setpagedevice )";
     const auto colour = [&device](const std::string& space) {
-        const std::string program = translate("level3", device + space + " 0 0 700 900 rectfill showpage");
-        return runOn(program, ghostscript + "-sDEVICE=ppmraw -r1 -o - $F | tail -c 3 | od -An -tu1");
+        const std::string program = translate("level3", device + space + " 0 0 100 100 rectfill showpage");
+        return runOn(program, ghostscript + "-sDEVICE=ppmraw -o - $F | tail -c 3 | od -An -tu1");
     };
     const std::string expected = colour("1 0.2 0.4 setrgbcolor");
     EXPECT_NE(expected, colour("[/DeviceRGB] setcolorspace 1 0 0 setcolor"));

@@ -58,8 +58,7 @@ private:
     template<class F> rip::rip_status guarded(F&& action);
 
     rip::dist_value convertReference(const CPDFReference& reference, std::string_view key, int depth);
-    rip::dist_object&
-    takeExpected(const CPDFReference& reference); // It makes the object if nothing has referred to it.
+    rip::dist_object& takeExpected(const CPDFReference& reference); // It makes a new one if nothing has referred to it.
     rip::dist_value convertFarReference(const DrunVexa::CPDFFarReference& reference, std::string_view key, int depth);
     rip::dist_dict convertEntries(const DrunVexa::IPDFDictionary& dictionary, int depth);
     rip::dist_object& writeStream(const Object& stream, bool isMetadata, int depth);
@@ -75,8 +74,7 @@ private:
     const shared_ptr<CPDFDocumentStorage> m_storage;
     std::map<CPDFReference, rip::dist_object*> m_objects;
     std::deque<std::pair<CPDFReference, rip::dist_object*>> m_unfilled;
-    // Marked content may refer to later pages. These are the empty objects that stand for what the storage lacks so
-    // far.
+    // Marked content may refer to later pages. These empty objects stand for what the storage lacks so far.
     std::map<CPDFReference, rip::dist_object*> m_expected;
     bool m_pagesFollow = true;
     std::exception_ptr m_failure;
