@@ -19,6 +19,8 @@ constexpr int escapeByte = 0x1b;
 constexpr std::string_view endOfTransmission = "\x04";
 // Others fill up the printer's buffer with these.
 constexpr std::string_view padding{"\0", 1};
+// With these bytes (^A M) drivers begin a PostScript job whose control codes are quoted for a serial line.
+constexpr std::string_view quotedJob = "\x01M";
 // DOS puts this byte (^Z) behind files that it joins.
 constexpr std::string_view endOfFile = "\x1a";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
@@ -150,7 +152,7 @@ ePjlLanguage sniffLanguage(CJobReader& reader) {
     constexpr std::string_view xlHeader = ") HP-PCL XL;", bigEndianXLHeader = "( HP-PCL XL;";
     if (reader.peek() == escapeByte)
         return ePjlPCL5;
-    if (reader.startsWith("%!PS"))
+    if (reader.startsWith("%!PS") || reader.startsWith(quotedJob))
         return ePjlPostScript;
     if (reader.startsWith("%PDF"))
         return ePjlPDF;
