@@ -403,7 +403,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
     if (group)
         group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(*annotation, page.getRotate())));
     if (group && annotation->getOptionalContentDetails(nullptr))
-        group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));
+        group->setOptionalContentDetails(getLayersOf(*annotation, page, document.getOptionalContent()));
     return group;
 }
 
