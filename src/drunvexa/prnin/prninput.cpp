@@ -12,6 +12,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/documents/domsecurity.h"
 
+#include <deque>
 #include <set>
 
 using namespace DIZ;
@@ -27,16 +28,38 @@ struct CPRNSettings {
     std::optional<bool> forcedTBCP; // unset: a PostScript job's first bytes tell
 };
 
+// Each PDF or PostScript job has an engine, and a file can have thousands of jobs. Those that were used last keep
+// theirs.
+class CRecentJobs {
+public:
+    void use(const shared_ptr<ISource>& source) {
+        if (!m_sources.empty() && m_sources.back() == source)
+            return;
+        std::erase(m_sources, source);
+        m_sources.push_back(source);
+        if (m_sources.size() > mostEngines) {
+            m_sources.front()->releaseEngine();
+            m_sources.pop_front();
+        }
+    }
+
+private:
+    static constexpr size_t mostEngines = 8;
+    std::deque<shared_ptr<ISource>> m_sources; // The one that was used last is at the end.
+};
+
 // Wraps a document of the input that reads its job. It keeps no page's content.
 class CPRNDocument : public IJobDocument {
 public:
-    CPRNDocument(const shared_ptr<IDocument>& document, bool discardFetchedPages)
-        : m_document(dynamicCast<CDoc>(document)), m_discardFetchedPages(discardFetchedPages) {
+    CPRNDocument(CRecentJobs& recentJobs, const shared_ptr<IDocument>& document, bool discardFetchedPages)
+        : m_recentJobs(recentJobs), m_document(dynamicCast<CDoc>(document)),
+          m_discardFetchedPages(discardFetchedPages) {
         if (!m_document)
             throwError(errUndefined);
+        use();
     }
 
-    bool pageExists(uint32_t page) override { return m_document->pageExists(page); }
+    bool pageExists(uint32_t page) override { return use().pageExists(page); }
     shared_ptr<IDOMFixedPage> getPage(uint32_t page) override {
         if (m_discarded.contains(page))
             throwError(errGeneral, "Attempted to request a page which has been discarded");
@@ -50,20 +73,25 @@ public:
     shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) override {
         return getOwnPage(page)->getPageLevelMetadata();
     }
-    shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_document->getDocumentLevelMetadata(); }
+    shared_ptr<CDocumentLevelMetadata> getMetadata() override { return use().getDocumentLevelMetadata(); }
     void releaseFonts() override {
         if (const auto source = dynamicCast<CPrintJobSource>(m_document->getSource()))
             source->releaseFonts();
     }
 
 private:
+    CDoc& use() {
+        m_recentJobs.use(m_document->getSource());
+        return *m_document;
+    }
     shared_ptr<CPage> getOwnPage(uint32_t page) {
-        const shared_ptr<CPage> own = dynamicCast<CPage>(m_document->getPage(page));
+        const shared_ptr<CPage> own = dynamicCast<CPage>(use().getPage(page));
         if (!own)
             throwError(errUndefined);
         return own;
     }
 
+    CRecentJobs& m_recentJobs; // of the source that owns this document
     const shared_ptr<CDoc> m_document;
     const bool m_discardFetchedPages;
     std::set<uint32_t> m_discarded;
@@ -113,7 +141,7 @@ private:
             if (const shared_ptr<IDOMJobTk> ticket = makeDuplexTicket(m_root, *m_settings.pjlParser))
                 document->setJobTicket(ticket);
         }
-        return new CRCObjectSingle<CPRNDocument>(document, m_prn.discardFetchedPages);
+        return new CRCObjectSingle<CPRNDocument>(m_recentJobs, document, m_prn.discardFetchedPages);
     }
 
     void finishJob() {
@@ -160,7 +188,17 @@ private:
                     ->open(isQuoted ? IInputStream::createTbcpDecoder(m_root.get(), bytes, true) : bytes);
     }
 
-    // Binary data may hold the bytes of a UEL, so only the language's own parser can find the end of such a job.
+    // Binary data may hold the bytes of a UEL, so only the language's own parser can find the end of such a job. Where
+    // the data were cut off, it would take the next job for their rest, but no data hold a whole header.
+    int64_t findNextHeader() {
+        if (m_nextHeader < m_reader.tell()) {
+            CJobReader reader(m_data, m_reader.tell());
+            reader.findText(CEDLString(universalExit) + "@PJL");
+            m_nextHeader = reader.tell();
+        }
+        return m_nextHeader;
+    }
+
     void openPCLJob(eFormat format) {
         const shared_ptr<IPrintJobInput> input = dynamicCast<IPrintJobInput>(createInput(format));
         input->setSingleJob(true);
@@ -169,9 +207,11 @@ private:
             pcl5->setSkipPrescribe(m_prn.skipPrescribe);
             pcl5->setPermanentResourceStore(m_permanentResources);
         }
-        m_pclStream = m_data->createStream(0, m_data->clampToEnd(INT64_MAX));
+        const int64_t end = findNextHeader();
+        m_pclStream = m_data->createStream(0, end);
         m_pclStream->seekOrThrow(m_reader.tell());
-        m_reader.get(); // Were a job to take no byte, it would be found again and again.
+        if (m_reader.tell() < end)
+            m_reader.get(); // Were a job to take no byte, it would be found again and again.
         m_job = input->open(shared_ptr<IInputStream>(m_pclStream));
     }
 
@@ -192,6 +232,9 @@ private:
 
     const CPRNSettings m_prn;
     shared_ptr<IRCObject> m_permanentResources; // of PCL5 jobs
+    CRecentJobs m_recentJobs;
+
+    int64_t m_nextHeader = -1; // It is looked for again when the reader has passed it.
 
     // The current job.
     shared_ptr<IDocumentAssembly> m_job;

@@ -6,10 +6,12 @@
 #include "drunvexa/printjob/jobreader.h"
 #include "drunvexa/printjob/pjlparser.h"
 #include "drunvexa/printjob/printjobtest.h"
+#include "drunvexa/textrun.h"
 
 #include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 #include "dom/documents/dommetadata.h"
+#include "dom/nodes/domglyphs.h"
 #include "platform/testhost.h"
 
 using namespace DIZ;
@@ -72,6 +74,26 @@ TEST_F(PrnInput, takesPDFAndPostScriptWithQuotedControlCodes) {
               "r|#|g");
 }
 
+TEST_F(PrnInput, onlyTheLatestJobsKeepTheirEngines) {
+    const std::string page = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /F "
+                             "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >>";
+    const std::string job = pjlJob(
+        "", "PDF",
+        pdftest::makePDF(pdftest::with(pdftest::onePage, {{3, page}, {4, pdftest::stream("BT /F 9 Tf (a) Tj ET")}})));
+    std::string file;
+    for (int i = 0; i < 20; ++i)
+        file += job;
+    const shared_ptr<IDocumentAssembly> assembly = open(file);
+    // An engine makes each font once.
+    const auto fontOf = [&](uint32_t document) {
+        return assembly->getDocument(document)->getPage(0)->getTextRuns().at(0)->getGlyphs()->getFont();
+    };
+    const auto first = fontOf(0);
+    EXPECT_EQ(fontOf(0), first);
+    fontOf(19);
+    EXPECT_NE(fontOf(0), first);
+}
+
 TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {
     const std::string define = "\033E\033&f1y0X\033&l0E\033*p0x0Y\033*c300a300b0P\033&f1x10X\f";
     const std::string use = pjlJob("", "PCL", "\033E\033&f1y2X\f");
@@ -96,6 +118,13 @@ TEST_F(PrnInput, anErrorCostsNoOtherJob) {
         EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPJL);
     }
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"12 further jobs have errors"});
+}
+
+TEST_F(PrnInput, aJobThatIsCutOffInItsDataTakesNoneOfTheNext) {
+    const std::string cutPCL5 = redPCL5.substr(0, redPCL5.size() - 2) + "\033*p600y600X\033*r1A\033*b9999Wx";
+    const std::string cutXL = greenXL.substr(0, greenXL.size() - 2) + "\xFA\xFF\xFF";
+    EXPECT_EQ(coloursOf(open(pjlJob("", "PCL", cutPCL5) + pjlJob("", "PCLXL", cutXL) + pjlJob("", "PCL", redPCL5))),
+              "r|g|r");
 }
 
 TEST_F(PrnInput, theCallersSettingsApply) {
@@ -134,6 +163,7 @@ TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
         {"@PJL SET LPARM : pcl SYMSET=PC8\n\033E", ePjlPCL5, "LPARM:PCL SYMSET=PC8;"},
         {"@PJL SET A=\"x = y\" B=\"\"\n%PDF", ePjlPDF, "A=x = y;B=;"},
         {"!R! RES; EXIT;\033%-12345X%!PS", ePjlPostScript},
+        {"\033%-12345X\001M%!PS", ePjlPostScript},
         {"\033%-12345X) HP-PCL XL;2;0\n", ePjlPCLXL},
         {"\033%-12345X( HP-PCL XL;2;0\n", ePjlPCLXL},
         {"@PJL EOJ\033%-12345X", ePjlEndOfData},

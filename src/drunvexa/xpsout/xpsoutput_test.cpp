@@ -723,6 +723,45 @@ TEST_F(XPSOutput, linksFollowPagesThatAreMergedIntoOneDocument) {
     EXPECT_NE(getPart(bytes, "/1/Pages/1.fpage").find("/1/DOC.fdoc#There"), CEDLString::npos);
 }
 
+TEST_F(XPSOutput, linksByNumberFollowTheirPage) {
+    TestPackage package({TestPackage::Pages{
+        "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000' FixedPage.NavigateUri='/seq.fdseq#3'/>", "", ""}});
+    package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
+    package.parts["/1/doc.struct"] = "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
+                                     "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
+                                     "<OutlineEntry Description='a' OutlineTarget='/seq.fdseq#3'/>"
+                                     "</DocumentOutline></DocumentStructure.Outline></DocumentStructure>";
+    const auto targetOf = [](const Assembly& assembly) {
+        return assembly->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue()->getTarget();
+    };
+    for (const char* copy : {"true", "false"}) {
+        const Assembly source = open(package);
+        const auto rewrite = [&] { return read(write(source, {{"copyexistingxpspartswherepossible", copy}})); };
+        const auto linksOf = [&](const Assembly& assembly) {
+            const auto scanner = ILinkScannerTransform::create(root);
+            scanner->transformPage(pageOf(assembly), true, false);
+            return scanner->getLinks().at(0);
+        };
+        source->getDocument(0)->removePageAt(1);
+        const Assembly written = rewrite();
+        const auto links = linksOf(written);
+        ASSERT_EQ(links.size(), 1u) << copy;
+        EXPECT_EQ(links[0].pageIndex, 2) << copy;
+        EXPECT_EQ(dynamicCast<IDOMPageTarget>(targetOf(written))->getPageIndex(), 2u) << copy;
+
+        const Assembly pdf = read(write(source, {}, eFormatPDF), eFormatPDF);
+        EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(targetOf(pdf))->getPageID(), pageOf(pdf, 1)->getDOMid());
+        const auto link = dynamicCast<ILinkAnnotation>(pageOf(pdf)->getAnnotations().at(0));
+        const auto place = dynamicCast<IPDFArray>(link->getAction());
+        ASSERT_TRUE(place);
+        EXPECT_EQ(dynamicCast<IPDFFarReference>(place->get(0))->getValue(),
+                  static_cast<CPage&>(*pageOf(pdf, 1)).getObjectStoreRoot()->getValue());
+
+        source->getDocument(0)->removePageAt(1);
+        EXPECT_TRUE(linksOf(rewrite()).empty()) << copy;
+    }
+}
+
 // The copy has other relationships, so readers would call its signature broken.
 TEST_F(XPSOutput, signaturesStayBehind) {
     TestPackage package = TestPackage::ofPage("");
@@ -777,19 +816,47 @@ TEST_F(XPSOutput, aLostPageCostsNoOther) {
     encrypted[encrypted.rfind("PK\1\2", encrypted.rfind("1/1.fpage")) + 8] |= 1;
     package.parts["/1/1.fpage"] = "<FixedPage";
     const CEDLString cut = pack(package);
+    package.parts["/1/1.fpage"] = package.page("", "Height='40'");
+    const CEDLString withoutWidth = pack(package);
     package.parts.erase("/1/1.fpage");
-    for (const CEDLString& bytes : {encrypted, cut, pack(package)}) {
+    for (const CEDLString& bytes : {encrypted, cut, withoutWidth, pack(package)}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
         const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
         EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
         EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
-        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing or damaged and was left out (1)"});
     }
     TestPackage only = TestPackage::ofPage("");
     only.parts["/1/1.fpage"] = "<FixedPage";
     EXPECT_EQ(errorOf([&] { write(open(only)); }), errXMLParser);
+}
+
+TEST_F(XPSOutput, aPageWithFaultyContentStaysBlankAndCostsNoOther) {
+    const CEDLString sound = "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>", faulty = "<Path Opacity='2'/>";
+    for (const eFormat format : {eFormatXPS, eFormatPDF, eFormatPostScript}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const Settings settings =
+            format == eFormatXPS ? Settings{{"copyexistingxpspartswherepossible", "false"}} : Settings();
+        const Assembly source =
+            open(TestPackage({TestPackage::Pages{sound, faulty}, TestPackage::Pages{faulty, sound}}));
+        const Assembly written = read(write(source, settings, format), format);
+        std::vector<shared_ptr<IPage>> pages;
+        for (uint32_t document = 0; document < written->getNumDocuments(); ++document)
+            for (uint32_t page = 0; page < written->getDocument(document)->getNumPages(); ++page)
+                pages.push_back(pageOf(written, page, document));
+        ASSERT_EQ(pages.size(), 4u);
+        for (size_t i = 0; i < pages.size(); ++i) {
+            const bool isSound = i == 0 || i == 3;
+            EXPECT_NEAR(pages[i]->getWidth(), 40, 0.01);
+            EXPECT_NE(draw(pages[i]->getContent()).at(5, 3) == 0xffffffu, isSound) << format << ' ' << i;
+        }
+        EXPECT_EQ(losses.describe(),
+                  std::vector<std::string>{"2 pages of the output are blank, since their content is damaged (2, 3)"});
+        EXPECT_EQ(errorOf([&] { write(open(TestPackage::ofPage(faulty)), settings, format); }), errInvalidAttribute);
+    }
 }
 
 TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {
@@ -1076,6 +1143,8 @@ TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     };
     EXPECT_TRUE(hasText(pageOf(read(write(source)))->getContent()));
     EXPECT_TRUE(hasText(pageOf(read(write(openForm(""))))->getContent())) << "although it wouldn't be printed";
+    EXPECT_TRUE(hasText(pageOf(read(write(openForm("/F 36"))))->getContent())) << "although only paper shows it";
+    EXPECT_FALSE(hasText(pageOf(read(write(openForm("/F 32"))))->getContent()));
 
     // The field stays one, and is drawn by whoever prints the page.
     const Assembly kept = read(write(source, {{"generateannotations", "true"}}));
