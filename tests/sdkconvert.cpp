@@ -3,10 +3,14 @@
 #include "app/renderoptions.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/streams/tempstore.h"
-#include "drunvexa/output.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/resources/domiccprofile.h"
+#include "drunvexa/outputintent.h"
+#include "drunvexa/pdfout/pdfoutput.h"
 #include "platform/memory.h"
 #include "platform/pendingfile.h"
 
@@ -17,6 +21,8 @@
 using namespace DrunVexa;
 
 namespace {
+
+constexpr uint32_t printerClass = 0x70727472; // 'prtr'
 
 eFormat outputFormatForPath(const std::string& path) {
     const eFormat format = inputFormatForPath(path);
@@ -64,6 +70,39 @@ void configure(IOutput& output, const std::vector<std::string>& settings) {
     }
 }
 
+// PDF/X names the press that its CMYK colours are meant for: that of the target profile, or else that which the document
+// names itself. The standard output intent would give the document's inks another meaning.
+void choosePress(const shared_ptr<IDrunVexa>& root, IDocument& document, IPDFOutput& output) {
+    const CPDFOutputOptions options = output.getOptions();
+    const shared_ptr<DIZ::IDOMColorSpace>& target = options.targetColorSpace;
+    const DIZ::eColorSpaceType kind = target->getColorSpaceType();
+    if (options.version != ePDFX1a && (options.version != ePDFX4 || target->getNumComponents() != 4))
+        return;
+    const shared_ptr<DIZ::IColorManager> colorManager = DIZ::IColorManager::create(root.get());
+    if (kind == DIZ::eColorSpaceICCBased && target->getNumComponents() == 4)
+        colorManager->setDefaultCMYKSpace(target);
+    if (kind == DIZ::eColorSpaceICCBased || kind == DIZ::eColorSpaceDeviceGray)
+        return;
+    for (const shared_ptr<IOutputIntent>& intent : document.getOutputIntents()) {
+        const shared_ptr<DIZ::IDOMICCProfile>& profile = intent->getDestOutputProfile();
+        if (intent->getSubtype() != "GTS_PDFX" || !profile)
+            continue;
+        const bool fits = DIZ::attempt([&] {
+            const auto space = DIZ::IDOMColorSpaceICCBased::create(root.get(), profile);
+            uint8_t major = 0, minor = 0;
+            colorManager->getProfileVersion(space, major, minor);
+            if (space->getNumComponents() != 4 || profile->getDeviceClass() != printerClass ||
+                (options.version == ePDFX1a && major > 2))
+                DIZ::throwError(DIZ::errBadColorSpace);
+            colorManager->setDefaultCMYKSpace(space);
+            output.setOutputIntent(intent);
+        });
+        if (!fits)
+            printMessage("The document's output intent doesn't fit the standard, and is replaced");
+        return;
+    }
+}
+
 bool hasPages(IDocumentAssembly& assembly) {
     for (uint32_t i = 0; assembly.documentExists(i); ++i)
         if (assembly.getDocument(i)->pageExists(0))
@@ -93,6 +132,8 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
         output->setAllowedPermissions(ePermissionPrintWell);
     chooseColours(*output, format, settings);
     configure(*output, settings);
+    if (format == eFormatPDF)
+        choosePress(root, *assembly->getDocument(0), static_cast<IPDFOutput&>(*output));
     output->writeAssembly(assembly, target);
     printLosses("", losses);
     assembly->throwInputError();

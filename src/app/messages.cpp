@@ -43,7 +43,8 @@ static std::string explainException() {
             return "The page is missing from the file";
         case DIZ::errMissingResource:
         case DIZ::errZipEntryNotFound:
-            return "The page needs something that the package lacks: " + getParameter(error);
+            return "The page needs something that the package lacks, or has in an unknown format: " +
+                   getParameter(error);
         case DIZ::errAborted:
             return "The work was interrupted";
         case DIZ::errOutOfMemory:

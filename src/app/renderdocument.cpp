@@ -318,8 +318,8 @@ CPageImage CRun::planImage(const Rect& box, uint32_t number) const {
     if (!(pixelWidth <= largestSide && pixelHeight <= largestSide && pixelWidth * pixelHeight <= mostPixels))
         throwError(errPageTooLarge);
     CPageImage image;
-    image.width = uint32_t(std::max(pixelWidth, 0.0));
-    image.height = uint32_t(std::max(pixelHeight, 0.0));
+    image.width = uint32_t(std::max(pixelWidth, 1.0));
+    image.height = uint32_t(std::max(pixelHeight, 1.0));
     image.xres = m_options.xres;
     image.yres = m_options.yres;
     image.alpha = m_options.alpha && m_options.outputType != OutputType::jpeg;

@@ -58,8 +58,10 @@ TEST(PageFailure, isExplained) {
         DIZ::EDLErrorCode code;
         const char* text;
     } cases[] = {
-        {DIZ::errMissingResource, "The page needs something that the package lacks: /a.png ("},
-        {DIZ::errZipEntryNotFound, "The page needs something that the package lacks: /a.png ("},
+        {DIZ::errMissingResource,
+         "The page needs something that the package lacks, or has in an unknown format: /a.png ("},
+        {DIZ::errZipEntryNotFound,
+         "The page needs something that the package lacks, or has in an unknown format: /a.png ("},
         {DIZ::errOutOfMemory, "There is not enough memory for the page ("},
     };
     for (const auto& c : cases) {

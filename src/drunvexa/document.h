@@ -9,6 +9,7 @@
 
 namespace DIZ {
 class IDOMOutline;
+class IEDLError;
 }
 
 namespace DrunVexa {
@@ -69,9 +70,13 @@ public:
     virtual shared_ptr<IPDFDictionary> getTrailer() = 0;
 };
 
-// Tells whether the page is one that a damaged file counts, but doesn't have. Its size, its content and all else that
-// is asked of it throw errPageNotFound or, if it is a page of XPS, what is wrong with its part.
-bool isMissing(IPage& page);
+// True for an error that lies in the page at hand. Its neighbours can be read all the same, unlike after errors of the
+// run or of the stream that the document comes from.
+bool isPageFault(const DIZ::IEDLError& error);
+// Tells whether nothing can be learnt of the page, not even its size. A damaged file may count pages that it doesn't
+// have; then everything that is asked of them throws errPageNotFound. A page of XPS that breaks the rules of the markup
+// throws what is wrong with it.
+bool isUnreadable(IPage& page);
 
 class CDoc : public IDocument {
 public:

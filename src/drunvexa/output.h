@@ -5,6 +5,9 @@
 #include "drunvexa/input.h"
 #include "drunvexa/outputfile.h"
 
+#include "controller/losses.h"
+
+#include <exception>
 #include <functional>
 
 namespace DIZ {
@@ -65,15 +68,30 @@ protected:
                                              const shared_ptr<IDocumentAssembly>& assembly, const CEDLString& path);
 };
 
+// Pages that can't be read cost only themselves, unless there are no others.
+class CPageFaults {
+public:
+    // Reads the next page. If the page is at fault, this tells the loss under the page's number and returns false.
+    bool read(DIZ::CLossKind loss, const std::function<void()>& readPage);
+    // Counts a page that is written without being read.
+    void passOver() { ++m_pages; }
+    // Throws the first fault if all pages had one.
+    void requireSoundPage() const;
+
+private:
+    uint32_t m_pages = 0, m_faulty = 0;
+    std::exception_ptr m_first;
+};
+
 // Does the work of writeAssembly: it tells the monitor how many pages there are, opens a writer, and gives it all of
 // them.
 void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_ptr<IProgressMonitor>& monitor,
                     const std::function<shared_ptr<IOutputWriter>()>& openWriter);
-// Visits the document's pages in order. A damaged file may count pages that it doesn't have: they are told as a loss,
-// but without a single page that is there this throws errPageNotFound.
-void visitPages(IDocument& document, const std::function<void(const shared_ptr<IPage>&)>& visit);
-// Writers prepare the content of a page's copy. A page that was made without a size becomes a sheet of A4.
-shared_ptr<DIZ::IDOMFixedPage> editForOutput(IPage& copy);
+// Visits the document's pages in order, but for those of which not even the size can be read.
+void visitPages(IDocument& document, CPageFaults& faults, const std::function<void(const shared_ptr<IPage>&)>& visit);
+// Writers prepare the content of a page's copy. If it can't be read the page stays blank, so that whatever leads to a
+// later page still does. A page that was made without a size becomes a sheet of A4.
+shared_ptr<DIZ::IDOMFixedPage> editForOutput(CPage& copy, CPageFaults& faults);
 // The monitor may be null.
 void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor);
 

@@ -109,6 +109,8 @@ public:
     // Tells whether the page has such a copy, which may differ from what its source says.
     bool hasOwnMetadata();
     CPageBoxes getPageBoxes();
+    // Gives a page whose content can't be read an empty one, of the same size.
+    void makeBlank();
     // Moves the annotations, and all places on the page that PDF objects name, along with the content.
     void moveAnnotations(double dx, double dy);
     // Returns the space of the numbers in the page's PDF objects, which may not be the page's own once its box or size

@@ -65,6 +65,8 @@ public:
     virtual shared_ptr<DIZ::IInputStream> getMetadataStream() { return nullptr; } // It is an XMP packet.
     virtual shared_ptr<DIZ::IDOMCatalog> getCatalog() = 0;
     virtual uint64_t getSerial() = 0; // It is unique in the process, and never 0.
+    // Frees the engine that the source keeps for further questions. The next one that needs an engine starts another.
+    virtual void releaseEngine() {}
     // Returns the input with a position of its own, or null where it can't be read again.
     virtual shared_ptr<DIZ::IInputStream> getInputStream() { return nullptr; }
     virtual eFormat getFormat() = 0;

@@ -86,7 +86,7 @@ int read_number_list(const char*& cursor, double* values, int count, bool allowE
     do {
         if (read == count || !read_number(next, values[read++], allowExponent))
             return -1;
-    } while (skipComma(next));
+    } while (skipComma(next) && *next); // Some writers end the list with a comma, too.
     cursor = next;
     return read;
 }

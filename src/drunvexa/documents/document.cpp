@@ -4,6 +4,7 @@
 #include "drunvexa/drunvexa.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/domoutline.h"
@@ -26,21 +27,27 @@ shared_ptr<IDocument> IDocument::create(const shared_ptr<IDrunVexa>& root,
     return document;
 }
 
-bool isMissing(IPage& page) {
+bool isPageFault(const IEDLError& error) {
+    switch (error.getErrorCode()) {
+    case errRead:
+    case errWrite:
+    case errIO:
+    case errOpenForRead:
+    case errOpenForWrite:
+        return false;
+    default:
+        return !isFatal(error);
+    }
+}
+
+bool isUnreadable(IPage& page) {
     try {
         page.getWidth();
         return false;
     } catch (const IEDLError& error) {
-        switch (error.getErrorCode()) {
-        case errPageNotFound:
-        case errPart:
-        case errInvalidZip:
-        case errXMLParser:
-        case errDeflate:
-            return true;
-        default:
+        if (!isPageFault(error))
             throw;
-        }
+        return true;
     }
 }
 
@@ -144,7 +151,7 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
     m_pagesEdited = true;
     tick();
     if (source && source.get() != this) {
-        if (!isMissing(*page))
+        if (!isUnreadable(*page))
             mergeOutlineLocked(index, source);
         mergeOptionalContentLocked(source);
     }
@@ -187,7 +194,7 @@ uint32_t CDoc::getPageIndexForDOMid(uint64_t id) {
         const auto page = dynamicCast<CPage>(m_pages[i]);
         if (!page)
             throwError(errUndefined);
-        if (isMissing(*page))
+        if (isUnreadable(*page))
             continue;
         const std::vector<uint64_t> ids = page->getDOMids();
         if (std::find(ids.begin(), ids.end(), id) != ids.end())
@@ -202,7 +209,7 @@ shared_ptr<IAnnotation> CDoc::findAnnotation(const shared_ptr<IAnnotationReferen
     CEDLLock lock(m_lock);
     completeLocked();
     for (uint32_t i = 0; i < m_pages.size(); ++i) {
-        if (isMissing(*m_pages[i]))
+        if (isUnreadable(*m_pages[i]))
             continue;
         try {
             shared_ptr<IAnnotation> annotation = m_pages[i]->findAnnotation(reference);

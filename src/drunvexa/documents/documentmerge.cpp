@@ -150,7 +150,7 @@ private:
         if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {
             if (m_pages.empty()) {
                 for (uint32_t i = 0; i < m_document.getNumPages(); ++i)
-                    if (const shared_ptr<IPage> page = m_document.getPage(i); !isMissing(*page))
+                    if (const shared_ptr<IPage> page = m_document.getPage(i); !isUnreadable(*page))
                         m_pages.emplace(page->getDOMid(), i); // the first of equal ones
             }
             if (const auto found = m_pages.find(rect->getPageID()); found != m_pages.end())
@@ -210,7 +210,7 @@ IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
     if (!own)
         throwError(errUndefined);
     IForm::Widgets widgets;
-    if (isMissing(*page))
+    if (isUnreadable(*page))
         return widgets;
     std::set<CPDFFarReference> seen;
     for (const shared_ptr<IAnnotation>& annotation : own->getPageLevelMetadata()->annotations) {

@@ -18,8 +18,10 @@ namespace DrunVexa {
 
 namespace {
 
-constexpr CLossKind lossPage{"page is missing from the file and was left out",
-                             "pages are missing from the file and were left out"};
+constexpr CLossKind lossPage{"page is missing or damaged and was left out",
+                             "pages are missing or damaged and were left out"};
+constexpr CLossKind lossContent{"page of the output is blank, since its content is damaged",
+                                "pages of the output are blank, since their content is damaged"};
 
 // Another writer, and the file that it writes to.
 class CFileWriter : public IOutputWriter {
@@ -91,35 +93,50 @@ void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_
         monitor->getProgressTick()->setPageCount(pages);
     }
     const shared_ptr<IOutputWriter> writer = openWriter();
+    CPageFaults faults;
     for (uint32_t i = 0; assembly->documentExists(i); ++i) {
         const shared_ptr<IDocument> document = assembly->getDocument(i);
         writer->beginDocument(document);
-        visitPages(*document, [&](const shared_ptr<IPage>& page) { writer->writePage(page); });
+        visitPages(*document, faults, [&](const shared_ptr<IPage>& page) { writer->writePage(page); });
         writer->endDocument();
     }
     throwIfAborted(monitor);
+    faults.requireSoundPage();
     writer->finish();
 }
 
-void visitPages(IDocument& document, const std::function<void(const shared_ptr<IPage>&)>& visit) {
-    uint32_t missing = 0, index = 0;
-    for (; document.pageExists(index); ++index) {
-        const shared_ptr<IPage> page = document.getPage(index);
-        if (isMissing(*page)) {
-            reportLoss(lossPage, std::to_string(index + 1));
-            ++missing;
-        } else {
-            visit(page);
-        }
-    }
-    if (missing && missing == index) {
-        document.getPage(0)->getWidth(); // This throws what is wrong with the page.
-        throwError(errPageNotFound);
+bool CPageFaults::read(CLossKind loss, const std::function<void()>& readPage) {
+    ++m_pages;
+    try {
+        readPage();
+        return true;
+    } catch (const IEDLError& error) {
+        if (!isPageFault(error))
+            throw;
+        if (m_faulty++ == 0)
+            m_first = std::current_exception();
+        reportLoss(loss, std::to_string(m_pages));
+        return false;
     }
 }
 
-shared_ptr<IDOMFixedPage> editForOutput(IPage& copy) {
+void CPageFaults::requireSoundPage() const {
+    if (m_first && m_faulty == m_pages)
+        std::rethrow_exception(m_first);
+}
+
+void visitPages(IDocument& document, CPageFaults& faults, const std::function<void(const shared_ptr<IPage>&)>& visit) {
+    for (uint32_t index = 0; document.pageExists(index); ++index) {
+        const shared_ptr<IPage> page = document.getPage(index);
+        if (faults.read(lossPage, [&] { page->getWidth(); }))
+            visit(page);
+    }
+}
+
+shared_ptr<IDOMFixedPage> editForOutput(CPage& copy, CPageFaults& faults) {
     constexpr double unitsPerMillimetre = 96 / 25.4;
+    if (!faults.read(lossContent, [&] { copy.getContent(); }))
+        copy.makeBlank();
     const shared_ptr<IDOMFixedPage> content = copy.editContent();
     if (!(content->getWidth() > 0))
         content->setWidth(210 * unitsPerMillimetre);

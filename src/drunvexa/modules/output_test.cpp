@@ -50,7 +50,7 @@ TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
         const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
         open(lacking);
         output->writeAssembly(m_assembly, file->createWriter());
-        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (2)"});
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing or damaged and was left out (2)"});
 
         const auto written = IInput::create(root, format)->open(file->createReader(false))->getDocument(0);
         ASSERT_EQ(written->getNumPages(), 2U);

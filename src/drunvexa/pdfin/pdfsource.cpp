@@ -291,6 +291,11 @@ void CPDFSource::restartIfTooFull() {
         m_engine.reset();
 }
 
+void CPDFSource::releaseEngine() {
+    CEDLLock lock(m_engineLock);
+    m_engine.reset();
+}
+
 shared_ptr<IPDFArray> CPDFSource::readAnnotationList(uint32_t page) {
     return withEngine([page](CPDFInputJob& engine) -> shared_ptr<IPDFArray> {
         CPdfObjectAccessor& accessor = engine.getObjectAccessor();

@@ -53,6 +53,7 @@ public:
     shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() override;
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;
     uint64_t getSerial() override { return m_serial; }
+    void releaseEngine() override;
     shared_ptr<DIZ::IInputStream> getInputStream() override;
     eFormat getFormat() override { return eFormatPDF; }
     shared_ptr<DIZ::IInputStream> getMetadataStream() override;

@@ -149,6 +149,7 @@ private:
 
     CMetadataPacker m_packer;
     std::unique_ptr<CPDFOutputJob> m_job; // null: closed
+    CPageFaults m_faults;                 // used by the one that reads pages
     std::future<CPendingPage> m_pageBeingRead;
     std::deque<CPendingPage> m_gatheredPages; // the group whose fonts are being merged
     std::deque<CPendingPage> m_readyPages;    // what is left of the group before
@@ -319,6 +320,7 @@ void CPDFOutputWriter::finish() {
         if (!m_packer.getStorage())
             setUpDocument(IDocument::create(m_root));
         flushPages();
+        m_faults.requireSoundPage();
         if (!pdfXVersion(m_options.version))
             m_packer.setLinkInfo(m_linkScanner->getLinks(), m_linkScanner->getTargets());
         if (m_standard)
@@ -351,10 +353,17 @@ void CPDFOutputWriter::writePage(const shared_ptr<IPage>& page) {
 // Pages come in groups, whose fonts and inks are known before the first of their pages is written. While a page of one
 // group is being read on another thread, a page of the group before is written, so no more are held than one group has.
 void CPDFOutputWriter::takePage(const CPendingPage& page) {
-    const auto read = [page, losses = CLossScope::getCurrent()] {
+    const auto read = [this, given = page, losses = CLossScope::getCurrent()] {
         const CLossScope scope(losses);
+        CPendingPage page = given;
+        if (!page.needsWriting) { // The source may have no object that could stay.
+            const CPDFFarReference identity = page.page->getObjectStoreRoot()->getValue();
+            page.needsWriting = identity.allocatorId != identity.sourceId;
+        }
         if (page.needsWriting)
-            editForOutput(*page.page); // the copy is ours, so the transforms need make no other
+            editForOutput(*page.page, m_faults); // the copy is ours, so the transforms need make no other
+        else
+            m_faults.passOver();
         // When the page is written, its source is busy with reading a later one.
         page.page->getPageLevelMetadata();
         return page;
@@ -412,11 +421,6 @@ void CPDFOutputWriter::flushPages() {
 }
 
 void CPDFOutputWriter::skipPage(const shared_ptr<CPage>& page) {
-    const CPDFFarReference identity = page->getObjectStoreRoot()->getValue();
-    if (identity.allocatorId != identity.sourceId) { // The source has no object that could stay.
-        editForOutput(*page);
-        return emitPage(page);
-    }
     m_chain->transformPage(page, false, true);
     m_packer.addPage(*page->getPageLevelMetadata(), m_options.allowOptionalContentUpdateDuringWrite);
     m_linkScanner->skipPage();

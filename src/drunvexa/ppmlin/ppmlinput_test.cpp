@@ -219,6 +219,14 @@ TEST_F(PPMLInput, aDamagedPictureCostsOnlyItself) {
     EXPECT_EQ(losses.describe().back(), "1 image is damaged and was left out");
 }
 
+TEST_F(PPMLInput, anImageWithoutDimensionsIsTold) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const std::string source = element("SOURCE", "Format='image/tiff'", external("a.tif"));
+    pagesOf(package(onePage(mark(element("OBJECT", "", source))), {{"a.tif", tiffFile({"abc"})}}));
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 image has no dimensions and was left out"});
+}
+
 TEST_F(PPMLInput, aPackageWithoutItsDirectoryShowsWhatItHas) {
     const CEDLString whole = package(onePage(mark(pdfObject("red.pdf"))));
     CLossReport losses;

@@ -22,6 +22,8 @@ namespace {
 
 constexpr CLossKind lossUnknownOccurrence{"reusable object is not defined and was left out",
                                           "reusable objects are not defined and were left out"};
+constexpr CLossKind lossSizelessImage{"image has no dimensions and was left out",
+                                      "images have no dimensions and were left out"};
 
 // Below a mark's outermost group the origin is the mark's position, and y is negated.
 Rect pageRectToDom(const Box& box) {
@@ -70,6 +72,8 @@ public:
         for (const EmbeddedPage& page : content.pages)
             placeContentPage(*appendGroup(*parent, Matrix(), sourceClip), page);
         if (content.image) {
+            if (object.source.dimensions.width == 0 || object.source.dimensions.height == 0)
+                return reportLoss(lossSizelessImage);
             const shared_ptr<IDOMPathNode> path = attempt([&] {
                 return IDOMPathNode::createImageRectangle(m_factory, content.image, dimensionsRect(object.source));
             });

@@ -12,6 +12,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/documents/domsecurity.h"
 
+#include <deque>
 #include <set>
 
 using namespace DIZ;
@@ -27,16 +28,38 @@ struct CPRNSettings {
     std::optional<bool> forcedTBCP; // unset: a PostScript job's first bytes tell
 };
 
+// Each PDF or PostScript job has an engine, and a file can have thousands of jobs. Those that were used last keep
+// theirs.
+class CRecentJobs {
+public:
+    void use(const shared_ptr<ISource>& source) {
+        if (!m_sources.empty() && m_sources.back() == source)
+            return;
+        std::erase(m_sources, source);
+        m_sources.push_back(source);
+        if (m_sources.size() > mostEngines) {
+            m_sources.front()->releaseEngine();
+            m_sources.pop_front();
+        }
+    }
+
+private:
+    static constexpr size_t mostEngines = 8;
+    std::deque<shared_ptr<ISource>> m_sources; // The one that was used last is at the end.
+};
+
 // Wraps a document of the input that reads its job. It keeps no page's content.
 class CPRNDocument : public IJobDocument {
 public:
-    CPRNDocument(const shared_ptr<IDocument>& document, bool discardFetchedPages)
-        : m_document(dynamicCast<CDoc>(document)), m_discardFetchedPages(discardFetchedPages) {
+    CPRNDocument(CRecentJobs& recentJobs, const shared_ptr<IDocument>& document, bool discardFetchedPages)
+        : m_recentJobs(recentJobs), m_document(dynamicCast<CDoc>(document)),
+          m_discardFetchedPages(discardFetchedPages) {
         if (!m_document)
             throwError(errUndefined);
+        use();
     }
 
-    bool pageExists(uint32_t page) override { return m_document->pageExists(page); }
+    bool pageExists(uint32_t page) override { return use().pageExists(page); }
     shared_ptr<IDOMFixedPage> getPage(uint32_t page) override {
         if (m_discarded.contains(page))
             throwError(errGeneral, "Attempted to request a page which has been discarded");
@@ -50,20 +73,25 @@ public:
     shared_ptr<CPageLevelMetadata> getPageMetadata(uint32_t page) override {
         return getOwnPage(page)->getPageLevelMetadata();
     }
-    shared_ptr<CDocumentLevelMetadata> getMetadata() override { return m_document->getDocumentLevelMetadata(); }
+    shared_ptr<CDocumentLevelMetadata> getMetadata() override { return use().getDocumentLevelMetadata(); }
     void releaseFonts() override {
         if (const auto source = dynamicCast<CPrintJobSource>(m_document->getSource()))
             source->releaseFonts();
     }
 
 private:
+    CDoc& use() {
+        m_recentJobs.use(m_document->getSource());
+        return *m_document;
+    }
     shared_ptr<CPage> getOwnPage(uint32_t page) {
-        const shared_ptr<CPage> own = dynamicCast<CPage>(m_document->getPage(page));
+        const shared_ptr<CPage> own = dynamicCast<CPage>(use().getPage(page));
         if (!own)
             throwError(errUndefined);
         return own;
     }
 
+    CRecentJobs& m_recentJobs; // of the source that owns this document
     const shared_ptr<CDoc> m_document;
     const bool m_discardFetchedPages;
     std::set<uint32_t> m_discarded;
@@ -78,7 +106,7 @@ bool startsWithEPSComment(CJobReader reader) {
     return true;
 }
 
-// Returns the format of a file that is one document without any PJL.
+// Returns the format of a file that starts with a document rather than with PJL.
 std::optional<eFormat> recognisePlainFile(const shared_ptr<CJobData>& data) {
     CJobReader reader(data);
     if (reader.startsWith("%PDF"))
@@ -105,7 +133,7 @@ private:
     shared_ptr<IJobDocument> findNextDocument() override {
         while (!m_job || !m_job->documentExists(m_takenFromJob)) {
             finishJob();
-            if (m_isPlainFile || !openNextJob())
+            if (!openNextJob())
                 return nullptr;
         }
         const shared_ptr<IDocument> document = m_job->getDocument(m_takenFromJob++);
@@ -113,7 +141,7 @@ private:
             if (const shared_ptr<IDOMJobTk> ticket = makeDuplexTicket(m_root, *m_settings.pjlParser))
                 document->setJobTicket(ticket);
         }
-        return new CRCObjectSingle<CPRNDocument>(document, m_prn.discardFetchedPages);
+        return new CRCObjectSingle<CPRNDocument>(m_recentJobs, document, m_prn.discardFetchedPages);
     }
 
     void finishJob() {
@@ -142,7 +170,6 @@ private:
     }
 
     void openPlainFile(eFormat format) {
-        m_isPlainFile = true;
         m_job = createInput(format)->open(takeBytesUpToUEL());
         IDOMDocumentSequence::Data data;
         data.jobTicket = m_job->getJobTicket();
@@ -192,8 +219,8 @@ private:
     }
 
     const CPRNSettings m_prn;
-    bool m_isPlainFile = false;
     shared_ptr<IRCObject> m_permanentResources; // of PCL5 jobs
+    CRecentJobs m_recentJobs;
 
     // The current job.
     shared_ptr<IDocumentAssembly> m_job;

@@ -6,10 +6,12 @@
 #include "drunvexa/printjob/jobreader.h"
 #include "drunvexa/printjob/pjlparser.h"
 #include "drunvexa/printjob/printjobtest.h"
+#include "drunvexa/textrun.h"
 
 #include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 #include "dom/documents/dommetadata.h"
+#include "dom/nodes/domglyphs.h"
 #include "platform/testhost.h"
 
 using namespace DIZ;
@@ -61,6 +63,7 @@ TEST_F(PrnInput, filesWithoutAHeaderAreKnownByTheirFirstBytes) {
     EXPECT_EQ(coloursOf(open(redPCL5)), "r");
     EXPECT_EQ(coloursOf(open(greenXL)), "g");
     EXPECT_EQ(coloursOf(open(bluePostScript)), "bb");
+    EXPECT_EQ(coloursOf(open(bluePostScript + "\4" + pjlJob("", "PCL", redPCL5))), "bb|r");
 }
 
 TEST_F(PrnInput, takesPDFAndPostScriptWithQuotedControlCodes) {
@@ -69,6 +72,26 @@ TEST_F(PrnInput, takesPDFAndPostScriptWithQuotedControlCodes) {
         pdftest::makePDF(pdftest::with(pdftest::onePage, {{4, pdftest::stream("0 0 72 144 re f")}}));
     EXPECT_EQ(coloursOf(open(pjlJob("", "POSTSCRIPT", quoted) + pjlJob("", "PDF", pdf) + pjlJob("", "PCLXL", greenXL))),
               "r|#|g");
+}
+
+TEST_F(PrnInput, onlyTheLatestJobsKeepTheirEngines) {
+    const std::string page = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /F "
+                             "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >>";
+    const std::string job = pjlJob(
+        "", "PDF",
+        pdftest::makePDF(pdftest::with(pdftest::onePage, {{3, page}, {4, pdftest::stream("BT /F 9 Tf (a) Tj ET")}})));
+    std::string file;
+    for (int i = 0; i < 20; ++i)
+        file += job;
+    const shared_ptr<IDocumentAssembly> assembly = open(file);
+    // An engine makes each font once.
+    const auto fontOf = [&](uint32_t document) {
+        return assembly->getDocument(document)->getPage(0)->getTextRuns().at(0)->getGlyphs()->getFont();
+    };
+    const auto first = fontOf(0);
+    EXPECT_EQ(fontOf(0), first);
+    fontOf(19);
+    EXPECT_NE(fontOf(0), first);
 }
 
 TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {

@@ -137,7 +137,7 @@ public:
 
 private:
     struct CPendingPage {
-        shared_ptr<IPage> page; // a copy
+        shared_ptr<CPage> page; // a copy
         shared_ptr<IDocument> document;
     };
 
@@ -157,6 +157,7 @@ private:
     CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocument> m_document;
     std::deque<CPendingPage> m_pendingPages;
+    CPageFaults m_faults;
 };
 
 CPSOutputWriter::CPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
@@ -198,7 +199,10 @@ void CPSOutputWriter::writePage(const shared_ptr<IPage>& page) {
         throwError(errBadArguments);
     const std::lock_guard lock(m_lock);
     requireState(true);
-    m_pendingPages.push_back({page->clone(), m_document});
+    const auto copy = dynamicCast<CPage>(page->clone());
+    if (!copy)
+        throwError(errUndefined);
+    m_pendingPages.push_back({copy, m_document});
     if (m_pendingPages.size() < m_options.maxAccumulatedPages)
         return;
     // An error takes the job with it: a program that has lost a page must never be finished.
@@ -212,6 +216,7 @@ void CPSOutputWriter::finish() {
     requireState(false);
     const std::unique_ptr<CPostScriptOutputJob> job = std::move(m_job);
     emitPages(*job);
+    m_faults.requireSoundPage();
     job->endJob();
     if (!m_stream->flush())
         throwError(errWrite);
@@ -219,7 +224,7 @@ void CPSOutputWriter::finish() {
 }
 
 shared_ptr<IDOMFixedPage> CPSOutputWriter::preparePage(const CPendingPage& pending, CPostScriptOutputJob& job) {
-    editForOutput(*pending.page); // The copy is ours, so the transforms need make no other.
+    editForOutput(*pending.page, m_faults); // The copy is ours, so the transforms need make no other.
     m_annotationPrinter.print(*pending.document, *pending.page);
     m_layerFixer->setOptionalContent(pending.document->getOptionalContent());
     m_chain->transformPage(pending.page, true, false);

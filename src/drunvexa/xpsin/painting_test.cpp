@@ -168,7 +168,7 @@ TEST_F(XPSPainting, brushesOpacitiesAndMasksCombine) {
          fill(image("", "{ColorConvertedBitmap /opaque.png /linear.ttf}")),
          {red, green, blue, 0xbcbcbc}},
         {"sRGB after scRGB",
-         fill("<SolidColorBrush Color='sc#0.5,0.5,0.5'/>") + "<Path Data='M0,0 H20 V20 H0' Fill='#808080'/>",
+         fill("<SolidColorBrush Color='sc#0.5,0.5,0.5,'/>") + "<Path Data='M0,0 H20 V20 H0' Fill='#808080'/>",
          {gray, 0xbcbcbc, 0xbcbcbc, 0xbcbcbc}},
         {"ContextColor",
          fill("<SolidColorBrush Color='ContextColor /linear.icc 1,0.5,0.5,0.5'/>"),

@@ -97,6 +97,7 @@ private:
     CXPSOutputLinks m_links;
     CAnnotationPrinter m_annotationPrinter{m_root};
     std::vector<CPlannedDocument> m_documents;
+    CPageFaults m_faults;
     std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
 };
 
@@ -159,10 +160,11 @@ void CXPSOutputWriter::planDocuments() {
     CXPSDocumentSequencePart& sequence = m_package->getDocumentSequence();
     std::vector<CXPSFixedDocumentPart*> unused = m_sourceParts = std::exchange(sequence.documents, {});
     uint32_t pageCount = 0;
+    CPageFaults faults;
     for (uint32_t i = 0; m_assembly->documentExists(i); ++i) {
         CPlannedDocument plan;
         plan.document = asOwn<CDoc>(m_assembly->getDocument(i));
-        visitPages(*plan.document, [&](const shared_ptr<IPage>& page) {
+        visitPages(*plan.document, faults, [&](const shared_ptr<IPage>& page) {
             throwIfAborted(m_monitor);
             plan.pages.push_back({asOwn<CPage>(page), {nullptr, ++pageCount}});
         });
@@ -180,6 +182,7 @@ void CXPSOutputWriter::planDocuments() {
         plan.outline = plan.document->getOutline();
         m_documents.push_back(std::move(plan));
     }
+    faults.requireSoundPage();
     if (m_monitor && m_monitor->getProgressTick())
         m_monitor->getProgressTick()->setPageCount(pageCount);
 }
@@ -237,7 +240,7 @@ shared_ptr<CPage> CXPSOutputWriter::preparePage(CDoc& document, const CPlannedPa
     throwIfAborted(m_monitor);
     const shared_ptr<CPage> page = asOwn<CPage>(plan.page->clone());
     // The copy is ours alone, so the transforms needn't make another.
-    const shared_ptr<IDOMFixedPage> content = editForOutput(*page);
+    const shared_ptr<IDOMFixedPage> content = editForOutput(*page, m_faults);
     if (!m_options.generateAnnotations)
         drawAnnotations(m_annotationPrinter, document, *plan.page, *content);
     m_links.placeMarkers(page->getDOMid(), *content);
@@ -300,10 +303,12 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
             CXPSFixedPagePart* const copy = batch[i].copy;
             if (!copy || !page->getPageLevelMetadata()->annotations.empty())
                 m_chain->transformPage(page, !copy, m_options.generateAnnotations);
-            if (copy)
+            if (copy) {
                 keepPage(*batch[i].page, *part.pages.emplace_back(copy));
-            else
+                m_faults.passOver();
+            } else {
                 writeFixedPage(*page, batch[i].place, part.addPage());
+            }
             if (m_options.generateAnnotations)
                 annotatedPages.emplace_back(m_root.get(), *page, batch[i].page->getPageBoxes());
         }
@@ -349,6 +354,7 @@ void CXPSOutputWriter::write(const shared_ptr<IOutputStream>& stream) {
     writeJobParts();
     for (uint32_t i = 0; i < m_documents.size(); ++i)
         writeDocument(m_documents[i], i);
+    m_faults.requireSoundPage();
     throwIfAborted(m_monitor);
     m_package->finish(stream);
 }

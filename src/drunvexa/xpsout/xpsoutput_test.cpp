@@ -777,19 +777,47 @@ TEST_F(XPSOutput, aLostPageCostsNoOther) {
     encrypted[encrypted.rfind("PK\1\2", encrypted.rfind("1/1.fpage")) + 8] |= 1;
     package.parts["/1/1.fpage"] = "<FixedPage";
     const CEDLString cut = pack(package);
+    package.parts["/1/1.fpage"] = package.page("", "Height='40'");
+    const CEDLString withoutWidth = pack(package);
     package.parts.erase("/1/1.fpage");
-    for (const CEDLString& bytes : {encrypted, cut, pack(package)}) {
+    for (const CEDLString& bytes : {encrypted, cut, withoutWidth, pack(package)}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         const Assembly source = input()->open(shared_ptr<IInputStream>(memory(bytes)));
         const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
         EXPECT_EQ(written->getDocument(0)->getNumPages(), 1u);
         EXPECT_EQ(draw(pageOf(written)->getContent()).at(5, 3), 0u);
-        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing from the file and was left out (1)"});
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is missing or damaged and was left out (1)"});
     }
     TestPackage only = TestPackage::ofPage("");
     only.parts["/1/1.fpage"] = "<FixedPage";
     EXPECT_EQ(errorOf([&] { write(open(only)); }), errXMLParser);
+}
+
+TEST_F(XPSOutput, aPageWithFaultyContentStaysBlankAndCostsNoOther) {
+    const CEDLString sound = "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>", faulty = "<Path Opacity='2'/>";
+    for (const eFormat format : {eFormatXPS, eFormatPDF, eFormatPostScript}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const Settings settings =
+            format == eFormatXPS ? Settings{{"copyexistingxpspartswherepossible", "false"}} : Settings();
+        const Assembly source =
+            open(TestPackage({TestPackage::Pages{sound, faulty}, TestPackage::Pages{faulty, sound}}));
+        const Assembly written = read(write(source, settings, format), format);
+        std::vector<shared_ptr<IPage>> pages;
+        for (uint32_t document = 0; document < written->getNumDocuments(); ++document)
+            for (uint32_t page = 0; page < written->getDocument(document)->getNumPages(); ++page)
+                pages.push_back(pageOf(written, page, document));
+        ASSERT_EQ(pages.size(), 4u);
+        for (size_t i = 0; i < pages.size(); ++i) {
+            const bool isSound = i == 0 || i == 3;
+            EXPECT_NEAR(pages[i]->getWidth(), 40, 0.01);
+            EXPECT_NE(draw(pages[i]->getContent()).at(5, 3) == 0xffffffu, isSound) << format << ' ' << i;
+        }
+        EXPECT_EQ(losses.describe(),
+                  std::vector<std::string>{"2 pages of the output are blank, since their content is damaged (2, 3)"});
+        EXPECT_EQ(errorOf([&] { write(open(TestPackage::ofPage(faulty)), settings, format); }), errInvalidAttribute);
+    }
 }
 
 TEST_F(XPSOutput, resourcesWithoutAUsefulTypeAreCopied) {

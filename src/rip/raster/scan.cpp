@@ -55,6 +55,7 @@ void scan_workspace_release(rip_context* ctx) {
     mem_free(ctx, work->buckets);
     mem_free(ctx, work->active);
     mem_free(ctx, work->merged);
+    mem_free(ctx, work->side_ends);
     *work = {};
 }
 
@@ -74,7 +75,8 @@ scan_converter::~scan_converter() { ps_unref(ctx, finished_parts); }
 
 void scan_converter::clear_edges() {
     std::fill_n(work.buckets, static_cast<size_t>(int64_t{end_row} - first_row), -1);
-    edge_count = 0;
+    edge_count = side_end_count = 0;
+    has_moved_sides = false;
 }
 
 scan_edge* scan_converter::new_edge(int32_t row) {
@@ -179,7 +181,10 @@ void scan_converter::make_room() {
 
 scan_converter::point scan_converter::place_of(device_point p) const {
     const point exact{to_fixed(p.x), to_fixed(p.y)};
-    return pixels == pixel_rule::cover ? point{settled_on_edge(exact.x), settled_on_edge(exact.y)} : exact;
+    if (pixels != pixel_rule::cover)
+        return exact;
+    const int64_t y = settled_on_edge(exact.y);
+    return {settled_on_edge(exact.x), y, exact.y - y};
 }
 
 void scan_converter::begin(device_point p) {
@@ -194,6 +199,8 @@ void scan_converter::advance(point to) {
     if (to.y == at.y) {
         flat.low = std::min(flat.low, to.x);
         flat.high = std::max(flat.high, to.x);
+        if (pixels == pixel_rule::cover && to.y % whole_pixel == 0 && to.x != at.x)
+            keep_level_side(at, to);
     } else {
         const int way = to.y > at.y ? 1 : -1;
         if (pixels == pixel_rule::cover) {
@@ -236,6 +243,51 @@ void scan_converter::turn(int before, int after, const plateau& place) {
     const bool reaches_middle = before < after ? into <= half_pixel : before > after && into > half_pixel;
     if (!is_point || !reaches_middle)
         add_pixels(row, floor_pixel(place.low), std::max(ceil_pixel(place.high), floor_pixel(place.low) + 1));
+}
+
+// ----- slivers
+
+void scan_converter::keep_level_side(point from, point to) {
+    const int64_t row = to.y / whole_pixel;
+    if (row < first_row || row > end_row)
+        return;
+    if (failed || !reserve(ctx, work.side_ends, work.side_ends_capacity, side_end_count + size_t{2})) {
+        failed = true;
+        return;
+    }
+    const int32_t winding = from.x < to.x ? 1 : -1;
+    const auto [left, right] = std::minmax(from.x, to.x);
+    const auto beside = static_cast<int32_t>(from.beside_row + to.beside_row);
+    has_moved_sides |= beside != 0;
+    work.side_ends[side_end_count++] = {left, static_cast<int32_t>(row), beside, winding, 1};
+    work.side_ends[side_end_count++] = {right, static_cast<int32_t>(row), beside, -winding, -1};
+}
+
+// A part of a shape that is thinner than a hair can have both its sides settled on the same edge between two rows, and
+// would be lost between them. The shape is then alike above and below the edge: the sides there cancel each other. A
+// row of pixels is painted for them. Where it is a gap that has closed in this way, they are painted anyhow.
+void scan_converter::add_slivers() {
+    if (!has_moved_sides)
+        return;
+    std::sort(work.side_ends, work.side_ends + side_end_count, [](const level_side_end& a, const level_side_end& b) {
+        return a.row != b.row ? a.row < b.row : a.x < b.x;
+    });
+    // Of the sides that run below the current place:
+    int64_t sides = 0, winding = 0, beside = 0, squares = 0;
+    for (uint32_t i = 0; i < side_end_count; ++i) {
+        const level_side_end end = work.side_ends[i];
+        sides += end.sides;
+        winding += end.winding;
+        beside += int64_t{end.sides} * end.beside;
+        squares += int64_t{end.sides} * end.beside * end.beside;
+        const bool cancel = rule == fill_rule::evenodd ? sides % 2 == 0 : winding == 0;
+        const bool differ = sides * squares != beside * beside; // Without thickness there was nothing to lose.
+        if (!cancel || !differ)
+            continue;
+        const int64_t next = work.side_ends[i + 1].x; // There is one, as some sides haven't ended yet.
+        if (next > end.x)
+            add_pixels(beside < 0 ? end.row - 1 : end.row, floor_pixel(end.x), ceil_pixel(next));
+    }
 }
 
 // ----- rows
@@ -453,6 +505,9 @@ region* scan_converter::finish() {
 }
 
 region* scan_converter::convert_edges() {
+    add_slivers();
+    if (failed)
+        return nullptr;
     if (!edge_count)
         return region_empty(ctx);
     region_scratch* scratch = region_scratch_begin(ctx, 64, 256);

@@ -31,6 +31,15 @@ struct scan_edge {
     int32_t next;      // This is the next edge that begins in the same row, or -1.
 };
 
+// Where a level line on the edge between two rows begins (sides is 1) or ends (-1), from left to right.
+struct level_side_end {
+    int64_t x;
+    int32_t row;     // the one above that edge
+    int32_t beside;  // how far from that edge the line lay before it was settled there
+    int32_t winding; // that of the line, with the sign of `sides`
+    int32_t sides;
+};
+
 void scan_workspace_release(rip_context* ctx);
 
 class scan_converter {
@@ -60,6 +69,7 @@ public:
 private:
     struct point {
         int64_t x, y;
+        int64_t beside_row = 0; // what settling took from y
     };
     struct plateau { // Here a contour goes neither up nor down.
         int64_t low, high, y;
@@ -74,6 +84,8 @@ private:
     void add_edge(point a, point b);
     void add_cover_ends(point top, point bottom, double slope, int64_t first_row, int64_t end_row);
     void turn(int before, int after, const plateau& at);
+    void keep_level_side(point from, point to);
+    void add_slivers();
     void advance(point to);
 
     rip_context* ctx;
@@ -81,7 +93,8 @@ private:
     const pixel_rule pixels;
     const fill_rule rule;
     const int32_t first_row, end_row;
-    uint32_t edge_count = 0;
+    uint32_t edge_count = 0, side_end_count = 0;
+    bool has_moved_sides = false; // Some level side lay beside the edge between two rows.
     region* finished_parts = nullptr;
     bool failed = false;
 

@@ -40,10 +40,18 @@ TEST_F(ScanTest, fillsPaintWhatTheyTouch) {
         {"a level line", "m .5 2.5 l 4.5 2.5 h", "......\n#####.\n......\n......\n"},
         {"a hole that ends within a row", "m 0 0 l 6 0 l 6 4 l 0 4 h m 1.2 .8 l 1.2 3.8 l 4.8 3.8 l 4.8 .8 h",
          "######\n##..##\n##..##\n######\n"},
+        {"slivers on pixel edges between larger parts",
+         "m 0 1 l 1 1 l 1 1.995 l 4 1.995 l 4 1 l 6 1 l 6 3 l 5 3 l 5 2 l 1 2 l 1 3 l 0 3 h",
+         "......\n#....#\n######\n......\n"},
         {"a tip just inside a row", "m 1 0 l 3 0 l 2.6 2.2 h", "......\n..#...\n..#...\n.##...\n"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(paint(c.path, fill_rule::nonzero, 6, 4), c.picture) << c.name;
+}
+
+TEST_F(ScanTest, framesKeepSidesThinnerThanAHair) {
+    EXPECT_EQ(paint("m 1 0 l 5 0 l 5 4 l 1 4 h m 2 .005 l 4 .005 l 4 3.995 l 2 3.995 h", fill_rule::evenodd, 6, 4),
+              ".####.\n.#..#.\n.#..#.\n.####.\n");
 }
 
 TEST_F(ScanTest, linesOfHardlyAnyWidthShowOnPixelEdges) {

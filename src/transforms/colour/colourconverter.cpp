@@ -123,8 +123,9 @@ public:
         // A mask counts by its alpha, whatever becomes of its inks.
         if (!result && use == eBrushUseOpacityMask)
             return brush;
-        if (result && result != brush && !m_settings.keepOverprintMode && changesInks(*result)) {
-            CConversionContext& context = CColorRouter::getContext(state);
+        CConversionContext& context = CColorRouter::getContext(state);
+        if (result && result != brush && !m_settings.keepOverprintMode && !isInTarget(*brush, context) &&
+            changesInks(*result)) {
             if (keepsPlate(*brush, context))
                 ++context.keptPlates;
             else
@@ -294,6 +295,13 @@ private:
             return false;
         const auto space = static_cast<const IDOMSolidColorBrush&>(brush).getColor()->getColorSpace();
         return retargetDeviceColorants(getFactory(), space, target) != space;
+    }
+
+    // A colour in the profile that stands for the target's inks only gets another name.
+    bool isInTarget(const IDOMBrush& brush, const CConversionContext& context) const {
+        return !context.steps->next && brush.getBrushType() == eSolidColorBrush &&
+               static_cast<const IDOMSolidColorBrush&>(brush).getColor()->getColorSpace()->isEquivalent(
+                   m_settings.targetColorSpace, false);
     }
 
     // Told from the converted brush, since it may have come from the cache. Of images, only those whose spots were

@@ -515,13 +515,15 @@ TEST_F(ColorConverter, coloursGoThroughTheSpacesOfTheirGroups) {
 
 TEST_F(ColorConverter, aConvertedColourCostsItsOverprintModeAlsoTheSecondTime) {
     converter->setKeepOverprintMode(false);
-    const float cyan[] = {1, 0, 0, 0};
-    for (const bool converts : {true, true, false}) {
-        const auto path = rectangle(
-            {0, 0, 1, 1}, converts ? solid(1, 0, 0) : IDOMSolidColorBrush::createFromValues(factory, cmyk, 1, cyan));
+    const float values[] = {1, 0, 0, 0};
+    const auto inks = IColorManager::create(factory)->getDefaultCMYKSpace();
+    ASSERT_EQ(inks->getColorSpaceType(), eColorSpaceICCBased);
+    const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(factory);
+    for (const auto& space : {rgb, rgb, cmyk, inks}) { // the last only gets another name
+        const auto path = rectangle({0, 0, 1, 1}, IDOMSolidColorBrush::createFromValues(factory, space, 1, values));
         path->setOverprintMode(true);
-        convertFill(path);
-        EXPECT_EQ(path->getOverprintMode(), !converts);
+        EXPECT_EQ(convertFill(path)[0] == 1, space != rgb);
+        EXPECT_EQ(path->getOverprintMode(), space != rgb);
     }
 }
 
