@@ -2,7 +2,9 @@
 #include "distilled.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
+#include "dom/documents/dommetadata.h"
 #include "dom/nodes/dompage.h"
 #include "drunvexa/distiller/distiller.h"
 #include "drunvexa/document.h"
@@ -125,7 +127,8 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "pdfinfo $F",
          "612 x 792"},
         {{},
-         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 tabloid showpage\x1b%-12345X\n\x04\x1b%-12345X",
+         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 /sheet { tabloid showpage } def "
+         "sheet\x1b%-12345X\n\x04\x1b%-12345X",
          "pdfinfo $F",
          "792 x 1224"},
         {{}, "showpage quit oops", "qpdf --show-npages $F", "1"},
@@ -237,6 +240,15 @@ TEST_F(DistillerSDK, aJobKeepsThePasswordOfItsCaller) {
     EXPECT_PRED_FORMAT2(IsSubstring, "P = -60", convert(job).run("qpdf --password=caller --show-encryption $F"));
 }
 
+TEST_F(DistillerSDK, securitySettingsThatProtectNothingAreTold) {
+    for (const auto& [key, expected] : {std::pair{"Password", 1}, {"UserPassword", 0}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        convert(std::string("<< /Security << /") + key + " (x) >> >> setdistillerparams showpage");
+        EXPECT_EQ(losses.describe().size(), expected) << key;
+    }
+}
+
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {
@@ -313,9 +325,12 @@ TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     EXPECT_EQ(file.complaints() + file.run("qpdf --show-npages $F"), "2\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "no pages", convert("% nothing").messages);
     EXPECT_PRED_FORMAT2(IsSubstring, "stackoverflow", convert("6000000 { 1 } repeat").messages);
-    const PDFFile endless = convert("showpage errordict /undefined undef foo");
-    EXPECT_PRED_FORMAT2(IsSubstring, "Error occurred before errordict set up", endless.messages);
-    EXPECT_EQ(endless.bytes, "");
+    for (const char* handlers : {"errordict /undefined undef", "errordict /undefined { foo } put",
+                                 "errordict { pop errordict exch { foo pop } put } forall"}) {
+        const PDFFile broken = convert(std::string("showpage ") + handlers + " foo");
+        EXPECT_PRED_FORMAT2(IsSubstring, "%%[ Error: ", broken.messages);
+        EXPECT_EQ(broken.run("qpdf --show-npages $F"), "1\n") << handlers;
+    }
     for (const char* name : {"/etc/passwd", "%os%/etc/passwd", "%font%../../etc/passwd"})
         EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: file",
                             convert(std::string("(") + name + ") (r) file").messages);
@@ -496,12 +511,15 @@ TEST_F(DistillerSDK, translucentMarksOfAJobThatIsOnlyReadStaySo) {
 TEST_F(DistillerSDK, whatAJobAsksOfAWrittenFileDoesNotChangeItsPages) {
     const shared_ptr<IPSInput> input = IPSInput::create(getRoot(root), false, nullptr);
     const shared_ptr<IDocumentAssembly> pages = input->open(streamOf(R"(
-        [ /Title /DOCINFO pdfmark [ /Rect [ 1 2 ] /ANN pdfmark
+        [ /Title /DOCINFO pdfmark [ /Title (Map) /Pages 1 /DOCINFO pdfmark [ /Rect [ 1 2 ] /ANN pdfmark
         << /AutoRotatePages /All /TransferFunctionInfo /Remove /AllowTransparency true >> setdistillerparams
         currentdistillerparams dup /TransferFunctionInfo get /Preserve eq exch /AllowTransparency get and
         { showpage } if)"));
     EXPECT_NO_THROW(pages->throwInputError());
     EXPECT_EQ(pages->getDocument(0)->getNumPages(), 1U);
+    PValue title;
+    EXPECT_TRUE(pages->getCoreProperties()->getValue(IDOMMetadata::ePDFInformation, "Title", title));
+    EXPECT_EQ(title.getWideString(), u"Map"); // Only the entry of a wrong type is missing.
 }
 
 } // namespace
