@@ -164,6 +164,15 @@ TEST(DistillerText, parametersDecideWhatIsEmbedded) {
     }
 }
 
+// Readers fit their substitute by letters such as m, which the text may not have. They know the standard fonts.
+TEST(DistillerText, fontsThatAreNotEmbeddedTellTheWidthsOfUnusedLetters) {
+    const auto widths = [](const std::string& font) {
+        return distil("/" + font + " 10 selectfont 9 9 moveto (ac) show", "/EmbedAllFonts false").text();
+    };
+    EXPECT_PRED_FORMAT2(IsSubstring, "500 553 444 611", widths("Palatino-Roman"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "/Widths [ 556 0 500 ]", widths("Helvetica"));
+}
+
 TEST(DistillerText, oneProgramIsOneFontHoweverItIsEncoded) {
     const std::string job = R"(
         /recode { /Palatino-Roman findfont dup length dict copy dup /Encoding 4 -1 roll put /R exch definefont } def
