@@ -125,7 +125,8 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "pdfinfo $F",
          "612 x 792"},
         {{},
-         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 tabloid showpage\x1b%-12345X\n\x04\x1b%-12345X",
+         "\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\n\x04 /sheet { tabloid showpage } def "
+         "sheet\x1b%-12345X\n\x04\x1b%-12345X",
          "pdfinfo $F",
          "792 x 1224"},
         {{}, "showpage quit oops", "qpdf --show-npages $F", "1"},
@@ -313,9 +314,12 @@ TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     EXPECT_EQ(file.complaints() + file.run("qpdf --show-npages $F"), "2\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "no pages", convert("% nothing").messages);
     EXPECT_PRED_FORMAT2(IsSubstring, "stackoverflow", convert("6000000 { 1 } repeat").messages);
-    const PDFFile endless = convert("showpage errordict /undefined undef foo");
-    EXPECT_PRED_FORMAT2(IsSubstring, "Error occurred before errordict set up", endless.messages);
-    EXPECT_EQ(endless.bytes, "");
+    for (const char* handlers : {"errordict /undefined undef", "errordict /undefined { foo } put",
+                                 "errordict { pop errordict exch { foo pop } put } forall"}) {
+        const PDFFile broken = convert(std::string("showpage ") + handlers + " foo");
+        EXPECT_PRED_FORMAT2(IsSubstring, "%%[ Error: ", broken.messages);
+        EXPECT_EQ(broken.run("qpdf --show-npages $F"), "1\n") << handlers;
+    }
     for (const char* name : {"/etc/passwd", "%os%/etc/passwd", "%font%../../etc/passwd"})
         EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: file",
                             convert(std::string("(") + name + ") (r) file").messages);

@@ -84,6 +84,13 @@ const struct {
     {"true 0 startjob = currentglobal =", "true\nfalse\n"},
     {"{ 0 true startjob } stopped { $error begin errorname = command = newerror false def end } if clear",
      "typecheck\nstartjob\n"},
+    // A job may break the handling of its own errors.
+    {"errordict { pop errordict exch { nix pop } put } forall nix",
+     "%%[ Error: execstackoverflow; OffendingCommand: --nostringval-- ]%%\n"},
+    {"errordict /undefined { nix } put { nix } stopped = $error /errorname get =", "true\nexecstackoverflow\n"},
+    {"errordict /undefined undef { nix } stopped =",
+     "%%[ Error: undefined; OffendingCommand: nix ]%%\n"
+     "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n"},
     {"userdict readonly pop statusdict noaccess pop", ""},
     {"userdict wcheck = statusdict rcheck =", "true\ntrue\n"},
     {"serverdict begin 0 exitserver 1 /kept defineusername", "%%[ exitserver: permanent state may be changed ]%%\n"},
@@ -255,6 +262,12 @@ trailer <</Root 1 0 R>>
         };
     });
     EXPECT_PRED_FORMAT2(testing::IsSubstring, "\n0\n", instance.run(job));
+}
+
+TEST(Startup, aJobThatFillsAllMemoryWithItsDictionariesIsReported) {
+    Instance instance([](rip_config& config) { config.reserve_size = [] { return uint64_t{64} << 20; }; });
+    EXPECT_EQ(instance.run("{ 1 dict begin } loop").substr(0, 20), "%%[ Error: VMerror; ");
+    EXPECT_EQ(instance.run("(next) ="), "next\n");
 }
 
 TEST(Startup, memoryIsReportedOnRequest) {

@@ -176,8 +176,8 @@ public:
     // Stores the target as an action under the key, in place of the holder's /Dest.
     bool writeTargetAction(const shared_ptr<IDOMTarget>& target, DrunVexa::IPDFDictionary& holder,
                            const CEDLString& key) const;
-    // These return null when the page isn't in the document.
-    Array makePageDestination(int32_t number) const;
+    // These return null when the page isn't in the document. An identifier tells more than the page's number.
+    Array makePageDestination(int32_t number, DOMid id = 0) const;
     Array makePageRectDestination(const IDOMPageRectTarget& target) const;
     // Makes a URI action, or a launch action for a file's URI or a bare name.
     Dictionary makeUriAction(const CEDLString& uri, bool isMap) const;

@@ -109,7 +109,8 @@ public:
 
     // The producer sets these members, and the status last.
     shared_ptr<IEDLObject> result;
-    CEDLVector<uint64_t> values; // The values are DOMids.
+    CEDLVector<uint64_t> values; // The DOMids of a page's link targets.
+    uint64_t pageID = 0;         // The DOMid of the page itself.
     std::exception_ptr error;    // It tells why the request failed.
     std::atomic<Status> status{pending};
 };

@@ -42,9 +42,12 @@ public:
     eTargetType getTargetType() const override { return eTargetPage; }
     uint32_t getPageIndex() const override { return m_pageNumber; }
     void setPageIndex(uint32_t number) override { m_pageNumber = number; }
+    DOMid getPageID() const override { return m_pageID; }
+    void setPageID(DOMid id) override { m_pageID = id; }
 
 private:
     uint32_t m_pageNumber = 0;
+    DOMid m_pageID = 0;
 };
 
 class CDOMPageRectTarget : public IDOMPageRectTarget {

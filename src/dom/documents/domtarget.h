@@ -41,6 +41,10 @@ class IDOMPageTarget : public IDOMTarget {
 public:
     virtual uint32_t getPageIndex() const = 0; // Pages are counted from 1.
     virtual void setPageIndex(uint32_t number) = 0;
+    // The page that a document's own link leads to. It may have another number in the output, or be missing there. With
+    // 0, the number is that of the output.
+    virtual DOMid getPageID() const = 0;
+    virtual void setPageID(DOMid id) = 0;
 };
 
 // Leads to a view of a page, as a PDF destination does.

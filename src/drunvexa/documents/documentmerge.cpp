@@ -30,13 +30,21 @@ using EntryPath = std::vector<shared_ptr<IDOMOutlineEntry>>;
 
 constexpr uint32_t noPage = UINT32_MAX; // behind all others
 
+// The page that the target names, or 0.
+DOMid getPageID(const shared_ptr<IDOMTarget>& target) {
+    if (const auto page = dynamicCast<IDOMPageTarget>(target))
+        return page->getPageID();
+    const auto rect = dynamicCast<IDOMPageRectTarget>(target);
+    return rect ? rect->getPageID() : 0;
+}
+
 // Of several actions, the first that leads into the document tells where the bookmark leads.
 shared_ptr<IDOMTarget> getPlace(const shared_ptr<IDOMTarget>& target) {
     if (!target || target->getTargetType() != eTargetActionArray)
         return target;
     const auto targets = static_cast<IDOMActionArray&>(*target).getTargets();
     for (shared_ptr<IDOMTarget> next; targets->getNext(&next);)
-        if (dynamicCast<IDOMInternalTarget>(next) || dynamicCast<IDOMPageRectTarget>(next))
+        if (dynamicCast<IDOMInternalTarget>(next) || getPageID(next))
             return next;
     return nullptr;
 }
@@ -45,6 +53,10 @@ bool areEqual(const IDOMTarget& a, const IDOMTarget& b) {
     if (const auto* internal = dynamic_cast<const IDOMInternalTarget*>(&a)) {
         const auto* other = dynamic_cast<const IDOMInternalTarget*>(&b);
         return other && internal->getTargetID() == other->getTargetID();
+    }
+    if (const auto* page = dynamic_cast<const IDOMPageTarget*>(&a)) {
+        const auto* other = dynamic_cast<const IDOMPageTarget*>(&b);
+        return other && page->getPageID() == other->getPageID();
     }
     const auto* rect = dynamic_cast<const IDOMPageRectTarget*>(&a);
     const auto* other = dynamic_cast<const IDOMPageRectTarget*>(&b);
@@ -98,8 +110,7 @@ private:
     bool leadsToPage(const shared_ptr<IDOMTarget>& target) const {
         if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
             return std::find(m_ids.begin(), m_ids.end(), internal->getTargetID()) != m_ids.end();
-        const auto rect = dynamicCast<IDOMPageRectTarget>(target);
-        return rect && rect->getPageID() == m_pageId;
+        return m_pageId && getPageID(target) == m_pageId;
     }
 
     void insert(const EntryPath& path) {
@@ -147,13 +158,13 @@ private:
                     throw;
             }
         }
-        if (const auto rect = dynamicCast<IDOMPageRectTarget>(target)) {
+        if (const DOMid id = getPageID(target)) {
             if (m_pages.empty()) {
                 for (uint32_t i = 0; i < m_document.getNumPages(); ++i)
                     if (const shared_ptr<IPage> page = m_document.getPage(i); !isUnreadable(*page))
                         m_pages.emplace(page->getDOMid(), i); // the first of equal ones
             }
-            if (const auto found = m_pages.find(rect->getPageID()); found != m_pages.end())
+            if (const auto found = m_pages.find(id); found != m_pages.end())
                 return found->second;
         }
         for (uint32_t i = 0; i < node.getChildCount(); ++i) {

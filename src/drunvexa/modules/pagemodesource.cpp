@@ -177,7 +177,7 @@ CPageModeSource::CPageDetails* CPageModeSource::findPageLocked(uint32_t document
     if (!answer)
         return nullptr;
     CPageDetails& details = pages[page];
-    details.id = dizNewUniqueID();
+    details.id = answer->pageID ? answer->pageID : dizNewUniqueID();
     details.linkTargets.assign(answer->values.begin(), answer->values.end());
     return &details;
 }

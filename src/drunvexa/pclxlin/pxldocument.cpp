@@ -23,6 +23,8 @@ bool CPxlDocument::pageExists(uint32_t page) {
 }
 
 void CPxlDocument::scanNextPage() {
+    if (m_cutOffError)
+        std::rethrow_exception(m_cutOffError);
     CPxlParser parser(m_job, m_fonts, m_scanned, ePxlPass::scan);
     if (parser.runPage() && parser.session.media.copies != 0) {
         const bool isLikeLast = !m_pages.empty() && parser.session.media == m_lastMedia;
@@ -33,6 +35,7 @@ void CPxlDocument::scanNextPage() {
     }
     m_scanned = parser.getBookmark();
     m_complete = parser.isSessionEnded();
+    m_cutOffError = parser.getCutOffError();
 }
 
 shared_ptr<IDOMFixedPage> CPxlDocument::getPage(uint32_t page) {

@@ -39,6 +39,7 @@ private:
     CPxlMediaSettings m_lastMedia;     // The last of these pages has these settings.
     CPxlBookmark m_scanned;            // The scan has come this far.
     bool m_complete = false;
+    std::exception_ptr m_cutOffError; // Behind the last page of a job that was cut off, this is told.
 };
 
 } // namespace DrunVexa

@@ -92,6 +92,20 @@ public:
     CImageReader(CPxlParser& parser, const CImageFormat& format) : m_parser(parser), m_format(format) {}
 
     shared_ptr<IDOMImage> readImage(ePxlOperator blockTag, ePxlOperator endTag) {
+        try {
+            readBlocks(blockTag, endTag);
+        } catch (const IEDLError& error) {
+            if (isFatal(error) || m_strip.rows == 0 || !m_parser.isCutOff())
+                throw;
+            // The rows that haven't arrived are missing from the last strip's data, which its decoder tells.
+            m_strip.rows += m_format.height - m_rowsRead;
+        }
+        finishStrip();
+        return m_strips.size() == 1 ? m_strips[0] : IDOMCompositeImage::create(m_parser.getFactory(), m_strips);
+    }
+
+private:
+    void readBlocks(ePxlOperator blockTag, ePxlOperator endTag) {
         for (ePxlOperator tag = m_parser.readNextInGroup(); tag != endTag; tag = m_parser.readNextInGroup()) {
             if (tag != blockTag)
                 m_parser.fail("Image: IllegalOperatorSequence");
@@ -99,11 +113,8 @@ public:
         }
         if (m_rowsRead != m_format.height)
             m_parser.fail("Image: IllegalOperatorSequence: Missing image data");
-        finishStrip();
-        return m_strips.size() == 1 ? m_strips[0] : IDOMCompositeImage::create(m_parser.getFactory(), m_strips);
     }
 
-private:
     struct CStrip {
         eCompressMode mode = noCompression;
         uint8_t padMultiple = 0;
@@ -147,19 +158,22 @@ private:
         if (!m_strip.canGrow || m_strip.mode != mode || m_strip.padMultiple != padMultiple || isFull ||
             staysInJob == m_strip.parts.empty())
             finishStrip();
+        uint64_t arrived;
         if (staysInJob) {
             const int64_t start = stream.position();
-            stream.skip(length);
-            m_strip.parts.push_back({start, start + length});
+            arrived = uint64_t(stream.getReader().skip(length));
+            m_strip.parts.push_back({start, start + int64_t(arrived)});
             m_strip.canGrow = isPlain;
         } else {
-            stream.append(m_strip.bytes, length);
-            m_strip.canGrow = holdsExactRows(std::span(m_strip.bytes).last(length), mode, rowBytes, uint64_t(rows));
+            arrived = stream.getReader().append(m_strip.bytes, length);
+            m_strip.canGrow = holdsExactRows(std::span(m_strip.bytes).last(arrived), mode, rowBytes, uint64_t(rows));
         }
         m_strip.mode = mode;
         m_strip.padMultiple = padMultiple;
         m_strip.rows += rows;
         m_rowsRead += rows;
+        if (arrived < length)
+            m_parser.fail("Unexpected EOF");
     }
 
     void finishStrip() {

@@ -24,7 +24,7 @@ private:
             return nullptr;
         }
         CPxlJob job{m_root, m_monitor, m_settings, m_attributeFilter, m_data, stream.isLittleEndian()};
-        job.settings.pjlParser = m_settings.pjlParser->copy();
+        job.settings.pjlParser = m_settings.pjlParser->copyState();
         m_last = new CRCObjectSingle<CPxlDocument>(job, stream.position());
         return m_last;
     }

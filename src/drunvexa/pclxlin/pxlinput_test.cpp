@@ -601,12 +601,19 @@ TEST_F(PxlInput, errorsNameTheirCause) {
         const std::string message = errorMessageOf(session(page(c.marks)));
         EXPECT_NE(message.find(c.message), std::string::npos) << message;
     }
+}
 
-    const std::string twoPages = session(page("") + page(fill(0, 0, 9, 9)));
-    const shared_ptr<IDocumentAssembly> cut = open(twoPages.substr(0, twoPages.size() - 6));
-    EXPECT_TRUE(cut->getDocument(0)->getPage(0)->getContent());
-    cut->getDocument(0)->getNumPages();
-    EXPECT_NE(errorOf([&] { cut->throwInputError(); }), 0);
+TEST_F(PxlInput, aPageThatIsCutOffShowsWhatHasArrived) {
+    const std::string twoRows = rgb(red) + rgb(red) + rgb(green) + rgb(green), lastRow = rgb(blue) + rgb(blue);
+    const std::string picture = image(raster(2, 3), op(ePOReadImage, rows(0, 3, 0), twoRows + lastRow));
+    const std::string job = session(page("") + page(noPen + fill(2, 0, 3, 1) + picture + fill(3, 0, 4, 1)));
+    const std::string cut = job.substr(0, job.find(twoRows) + twoRows.size());
+    for (const auto& assembly : {open(cut), input->open(sequential(cut))}) {
+        const shared_ptr<IDocument> document = assembly->getDocument(0);
+        EXPECT_EQ(document->getNumPages(), 2u);
+        EXPECT_EQ(describe(render(document->getPage(1)->getContent()), 4, 3), "rr#./gg../....");
+        EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPCLXL);
+    }
 }
 
 TEST_F(PxlInput, missingCharactersAreToldAsALoss) {

@@ -1,5 +1,7 @@
 #include "drunvexa/pclxlin/pxlparser.h"
 
+#include "controller/attempt.h"
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -37,6 +39,19 @@ CPxlParser::CPxlParser(const CPxlJob& job, CPxlFontStore& fonts, const CPxlBookm
 }
 
 bool CPxlParser::runPage() {
+    try {
+        return runOperatorsOfPage();
+    } catch (const IEDLError& error) {
+        if (isFatal(error) || states.empty() || !isCutOff())
+            throw;
+        m_cutOffError = std::current_exception();
+    }
+    if (openText)
+        std::exchange(openText, nullptr)->finishRun();
+    return true;
+}
+
+bool CPxlParser::runOperatorsOfPage() {
     while (true) {
         checkAbort();
         const bool nested = m_frames.size() > 1;

@@ -8,6 +8,7 @@
 #include "drunvexa/printjob/jobsettings.h"
 
 #include <deque>
+#include <exception>
 
 namespace DrunVexa {
 
@@ -90,14 +91,19 @@ class CPxlParser {
 public:
     CPxlParser(const CPxlJob& job, CPxlFontStore& fonts, const CPxlBookmark& start, ePxlPass pass);
 
-    // Returns false when the session has ended without a further page.
+    // Returns false when the session has ended without a further page. A page that the job's data end in is finished
+    // with what has arrived.
     bool runPage();
+    // Returns the error of such a page, else null.
+    const std::exception_ptr& getCutOffError() const { return m_cutOffError; }
     bool isSessionEnded() const { return m_sessionEnded; }
     const CPxlBookmark& getPageStart() const { return m_pageStart; }
     CPxlBookmark getBookmark() const { return {m_frames.front().stream.position(), session}; }
 
     // The rest is for the handlers.
     DIZ::IEDLClassFactory* getFactory() const { return job.root.get(); }
+    // Returns true where the job's data have ended.
+    bool isCutOff() { return m_frames.front().stream.getReader().atEnd(); }
     bool isScanning() const { return m_pass == ePxlPass::scan; }
     CPxlStream& stream() { return m_frames.back().stream; }
     [[noreturn]] void fail(std::string_view text) { stream().fail(text); }
@@ -126,6 +132,7 @@ public:
     std::unique_ptr<IPxlOpenText> openText;
 
 private:
+    bool runOperatorsOfPage();
     ePxlOperator readOperator();
     void executeOperator(ePxlOperator tag);
     void finishOperator();
@@ -143,6 +150,7 @@ private:
     uint32_t m_operatorCount = 0;
     CPxlBookmark m_pageStart;
     bool m_sessionEnded = false;
+    std::exception_ptr m_cutOffError;
 };
 
 // Fills and strokes the current path.

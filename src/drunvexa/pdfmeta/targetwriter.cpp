@@ -83,8 +83,9 @@ std::vector<shared_ptr<IDOMTarget>> listActions(const shared_ptr<IDOMTarget>& fi
 
 } // namespace
 
-CPDFDocumentStorage::Array CPDFDocumentStorage::makePageDestination(int32_t number) const {
-    const Reference page = getPageReference(number);
+CPDFDocumentStorage::Array CPDFDocumentStorage::makePageDestination(int32_t number, DOMid id) const {
+    const PageRecord* const known = id ? findPageByDOMId(id) : nullptr;
+    const Reference page = id ? (known ? known->reference : nullptr) : getPageReference(number);
     return page ? IPDFArray::create({page, IPDFName::create(m_factory, "Fit")}) : nullptr;
 }
 
@@ -161,7 +162,7 @@ CPDFDocumentStorage::Dictionary CPDFDocumentStorage::makeAction(const IDOMTarget
     }
     Array destination;
     if (const auto* page = dynamic_cast<const IDOMPageTarget*>(&target))
-        destination = makePageDestination(int32_t(page->getPageIndex()));
+        destination = makePageDestination(int32_t(page->getPageIndex()), page->getPageID());
     else if (const auto* view = dynamic_cast<const IDOMPageRectTarget*>(&target))
         destination = makePageRectDestination(*view);
     if (!destination)

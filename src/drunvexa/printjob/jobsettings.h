@@ -93,7 +93,7 @@ public:
         const shared_ptr<CPjlParser> own = DIZ::dynamicCast<CPjlParser>(parser);
         if (!own)
             DIZ::throwError(DIZ::errUndefined);
-        m_settings.pjlParser = own->copy();
+        m_settings.pjlParser = own->copyState();
     }
     void setSingleJob(bool singleJob) override { m_settings.singleJob = singleJob; }
     void setMediaSizeResolver(IMediaSizeResolver* resolver) override { m_settings.mediaSizeResolver = resolver; }

@@ -22,7 +22,7 @@ CPrintJobSource::CPrintJobSource(const shared_ptr<CDrunVexa>& root, const shared
     : m_root(root), m_monitor(monitor), m_settings(settings),
       m_data(settings.singleJob ? CJobData::borrow(root, stream) : CJobData::open(root, stream)), m_reader(m_data),
       m_stream(stream), m_serial(dizNewUniqueID()) {
-    m_settings.pjlParser = settings.pjlParser->copy();
+    m_settings.pjlParser = settings.pjlParser->copyState();
     m_settings.pjlParser->keepSettings();
     IDOMDocumentSequence::Data data;
     m_documentSequence =

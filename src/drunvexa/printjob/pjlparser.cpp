@@ -19,6 +19,8 @@ constexpr int escapeByte = 0x1b;
 constexpr std::string_view endOfTransmission = "\x04";
 // Others fill up the printer's buffer with these.
 constexpr std::string_view padding{"\0", 1};
+// With these bytes (^A M) drivers begin a PostScript job whose control codes are quoted for a serial line.
+constexpr std::string_view quotedJob = "\x01M";
 // DOS puts this byte (^Z) behind files that it joins.
 constexpr std::string_view endOfFile = "\x1a";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
@@ -150,7 +152,7 @@ ePjlLanguage sniffLanguage(CJobReader& reader) {
     constexpr std::string_view xlHeader = ") HP-PCL XL;", bigEndianXLHeader = "( HP-PCL XL;";
     if (reader.peek() == escapeByte)
         return ePjlPCL5;
-    if (reader.startsWith("%!PS"))
+    if (reader.startsWith("%!PS") || reader.startsWith(quotedJob))
         return ePjlPostScript;
     if (reader.startsWith("%PDF"))
         return ePjlPDF;
@@ -185,9 +187,15 @@ shared_ptr<CPjlParser> CPjlParser::createWithDefaults(const shared_ptr<IDrunVexa
     return parser;
 }
 
-shared_ptr<CPjlParser> CPjlParser::copy() const {
+shared_ptr<CPjlParser> CPjlParser::copyState() const {
     const shared_ptr<CPjlParser> parser(new CRCObjectSingle<CPjlParser>(m_root));
-    *parser = *this;
+    parser->m_state = m_state;
+    return parser;
+}
+
+shared_ptr<IPJLParser> CPjlParser::clone() const {
+    const shared_ptr<CPjlParser> parser = copyState();
+    parser->m_attributes = m_attributes;
     return parser;
 }
 
@@ -242,18 +250,18 @@ ePjlLanguage CPjlParser::parse(const shared_ptr<IInputPushbackStream>& stream) {
         throw;
     }
     reader.getData()->leaveStreamAt(reader.tell());
-    return m_language;
+    return m_state.language;
 }
 
 void CPjlParser::endSettingsOfJob() {
-    if (!m_isInJob)
-        m_settings = m_defaults;
+    if (!m_state.isInJob)
+        m_state.settings = m_state.defaults;
 }
 
 ePjlLanguage CPjlParser::parse(CJobReader& reader) {
     endSettingsOfJob();
-    m_language = readHeader(reader);
-    return m_language;
+    m_state.language = readHeader(reader);
+    return m_state.language;
 }
 
 ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
@@ -276,9 +284,13 @@ ePjlLanguage CPjlParser::readHeader(CJobReader& reader) {
             return enterLanguage(reader, attributes);
         if (command == "SET")
             for (const CPjlAttributeValue& setting : attributes)
-                m_settings[setting.name] = setting.value;
+                m_state.settings[setting.name] = setting.value;
+        if (command == "JOB")
+            for (const CPjlAttributeValue& attribute : attributes)
+                if (attribute.name == "NAME")
+                    m_state.jobName = attribute.value;
         if (command == "JOB" || command == "EOJ")
-            m_isInJob = command == "JOB";
+            m_state.isInJob = command == "JOB";
         if (command == "EOJ")
             endSettingsOfJob();
         CPjlAttributes& stored = m_attributes[command];
@@ -299,14 +311,9 @@ CPjlAttributes CPjlParser::getAttributes(const CEDLString& command, const CEDLSt
     return found;
 }
 
-std::optional<CEDLString> CPjlParser::getValue(const CEDLString& command, const CEDLString& name) const {
-    const CPjlAttributes found = getAttributes(command, name);
-    return found.empty() ? std::nullopt : std::optional(found.back().value);
-}
-
 std::optional<CEDLString> CPjlParser::getSetting(const CEDLString& name) const {
-    const auto found = m_settings.find(name);
-    return found == m_settings.end() ? std::nullopt : std::optional(found->second);
+    const auto found = m_state.settings.find(name);
+    return found == m_state.settings.end() ? std::nullopt : std::optional(found->second);
 }
 
 bool CPjlParser::isSetTo(const CEDLString& name, std::string_view word) const {
@@ -315,7 +322,7 @@ bool CPjlParser::isSetTo(const CEDLString& name, std::string_view word) const {
 
 void CPjlParser::set(const CEDLString& name, const CEDLString& value) {
     m_attributes["SET"].push_back({{}, name, value});
-    m_settings[name] = m_defaults[name] = value;
+    m_state.settings[name] = m_state.defaults[name] = value;
 }
 
 void CPjlParser::setPaper(const CEDLString& paper) {
@@ -335,8 +342,8 @@ void CPjlParser::removeAttributes(const CEDLString& command, const CEDLString& n
         throwError(errUndefined);
     std::erase_if(m_attributes[command], [&name](const CPjlAttributeValue& each) { return each.name == name; });
     if (command == "SET") {
-        m_settings.erase(name);
-        m_defaults.erase(name);
+        m_state.settings.erase(name);
+        m_state.defaults.erase(name);
     }
 }
 

@@ -52,8 +52,10 @@ public:
     explicit CPjlParser(const shared_ptr<IDrunVexa>& root);
     // Creates a parser with a printer's factory settings: portrait, one copy, simplex and no manual feed.
     static shared_ptr<CPjlParser> createWithDefaults(const shared_ptr<IDrunVexa>& root);
-    shared_ptr<CPjlParser> copy() const;
-    shared_ptr<IPJLParser> clone() const override { return copy(); }
+    // The copy knows what holds, but not the statements that were read. A print file can have thousands of jobs, each
+    // with a copy.
+    shared_ptr<CPjlParser> copyState() const;
+    shared_ptr<IPJLParser> clone() const override;
 
     // These three return true if they found and consumed what they are named after. Otherwise the reader stays where it
     // was.
@@ -66,13 +68,12 @@ public:
     // Call this at the start of a job that has no header.
     void endSettingsOfJob();
     // From now on, the settings that hold do so for every job.
-    void keepSettings() { m_defaults = m_settings; }
+    void keepSettings() { m_state.defaults = m_state.settings; }
     // Returns the result of the last parse. A job that was entered as HP-GL/2 starts in that mode.
-    ePjlLanguage getLanguage() const { return m_language; }
+    ePjlLanguage getLanguage() const { return m_state.language; }
 
     std::vector<CPjlAttributeValue> getAttributes(const CEDLString& command, const CEDLString& name) const override;
-    // Returns the value that holds, which is the last one.
-    std::optional<CEDLString> getValue(const CEDLString& command, const CEDLString& name) const;
+    const CEDLString& getJobName() const { return m_state.jobName; } // of the last JOB statement that has one
     // Returns the value of a SET statement that still holds. A job's own settings hold up to its EOJ or, without a JOB
     // statement, up to the next header.
     std::optional<CEDLString> getSetting(const CEDLString& name) const;
@@ -91,12 +92,17 @@ private:
     ePjlLanguage readHeader(CJobReader& reader);
     void set(const CEDLString& name, const CEDLString& value);
 
-    shared_ptr<IDrunVexa> m_root;
-    std::map<CEDLString, std::vector<CPjlAttributeValue>> m_attributes;
-    std::map<CEDLString, CEDLString> m_settings; // those that hold for this job, by name
-    std::map<CEDLString, CEDLString> m_defaults; // those of every job
-    bool m_isInJob = false;                      // No EOJ has followed the last JOB statement.
-    ePjlLanguage m_language = ePjlEndOfData;
+    struct CState {
+        std::map<CEDLString, CEDLString> settings; // those that hold for this job, by name
+        std::map<CEDLString, CEDLString> defaults; // those of every job
+        CEDLString jobName;
+        bool isInJob = false; // No EOJ has followed the last JOB statement.
+        ePjlLanguage language = ePjlEndOfData;
+    };
+
+    const shared_ptr<IDrunVexa> m_root;
+    CState m_state;
+    std::map<CEDLString, std::vector<CPjlAttributeValue>> m_attributes; // all that were read or set, by command
 };
 
 } // namespace DrunVexa

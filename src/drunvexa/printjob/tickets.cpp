@@ -90,9 +90,8 @@ shared_ptr<IDOMMetadata> makeJobMetadata(const shared_ptr<IDrunVexa>& root, cons
         metadata->setValue(IDOMMetadata::ePDFInformation, informationKey, value);
         metadata->setValue(IDOMMetadata::eCoreProperties, coreKey, value);
     };
-    const std::optional<CEDLString> jobName = pjl.getValue("JOB", "NAME");
-    const bool isNamed = jobName && !jobName->empty();
-    set(isNamed ? jobName : pjl.getSetting("JOBNAME"), "Title", "title");
+    const CEDLString& jobName = pjl.getJobName();
+    set(jobName.empty() ? pjl.getSetting("JOBNAME") : jobName, "Title", "title");
     set(pjl.getSetting("USERNAME"), "Author", "lastModifiedBy");
     return metadata;
 }

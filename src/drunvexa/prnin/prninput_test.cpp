@@ -156,6 +156,7 @@ TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
         {"@PJL SET LPARM : pcl SYMSET=PC8\n\033E", ePjlPCL5, "LPARM:PCL SYMSET=PC8;"},
         {"@PJL SET A=\"x = y\" B=\"\"\n%PDF", ePjlPDF, "A=x = y;B=;"},
         {"!R! RES; EXIT;\033%-12345X%!PS", ePjlPostScript},
+        {"\033%-12345X\001M%!PS", ePjlPostScript},
         {"\033%-12345X) HP-PCL XL;2;0\n", ePjlPCLXL},
         {"\033%-12345X( HP-PCL XL;2;0\n", ePjlPCLXL},
         {"@PJL EOJ\033%-12345X", ePjlEndOfData},

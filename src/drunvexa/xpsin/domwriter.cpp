@@ -185,10 +185,12 @@ CTSCGetMessage::Status CDOMWriter::answer(CTSCGetMessage& message) {
         return CTSCGetMessage::refused;
     if (!tree.getPage(document, page))
         return CTSCGetMessage::notPresent;
-    if (message.kind == CTSCGetMessage::pageInformation)
+    if (message.kind == CTSCGetMessage::pageInformation) {
         message.values = m_reader->getLinkTargets(document, page);
-    else
+        message.pageID = m_reader->getPageID(document, page);
+    } else {
         message.result = readPage(document, page, message.headerOnly);
+    }
     return CTSCGetMessage::done;
 }
 

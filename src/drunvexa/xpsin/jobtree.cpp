@@ -289,6 +289,20 @@ std::optional<uint32_t> CXPSJobTree::findKeptPage(uint32_t document, uint32_t in
     return found != kept.end() && *found == indexInPart ? std::optional(uint32_t(found - kept.begin())) : std::nullopt;
 }
 
+std::optional<CXPSJobTree::CPlace> CXPSJobTree::findPage(uint32_t number) {
+    for (uint32_t index = 0; Document* document = findDocument(index); ++index) {
+        const std::vector<Page>& pages = document->pages.getReferences();
+        while (pages.size() < number && readMore(document->name, ePartFixedDocument, document->pages)) {
+        }
+        if (number <= pages.size()) {
+            const std::optional<uint32_t> page = findKeptPage(index, number - 1);
+            return page ? std::optional(CPlace{index, *page}) : std::nullopt;
+        }
+        number -= uint32_t(pages.size());
+    }
+    return std::nullopt;
+}
+
 uint32_t CXPSJobTree::countDocuments() {
     findDocument(UINT32_MAX);
     return uint32_t(m_sequence->getReferences().size());

@@ -45,6 +45,11 @@ public:
     // Turns a page's index in the document's part into its index for getPage. Returns nothing for a page outside the
     // range.
     std::optional<uint32_t> findKeptPage(uint32_t document, uint32_t indexInPart);
+    // Finds the page of that number, which counts from 1 through all documents, also those outside the range.
+    struct CPlace {
+        uint32_t document, page; // as getPage takes them
+    };
+    std::optional<CPlace> findPage(uint32_t number);
     uint32_t countDocuments();
     uint32_t countPages(uint32_t document);
 

@@ -42,6 +42,17 @@ DOMid CXPSLinks::registerName(const CEDLString& documentName, std::string_view n
     return m_catalog->registerURI(xpsPartKey(documentName).append("#").append(name));
 }
 
+// The same part may be several pages, so its name isn't enough.
+DOMid CXPSLinks::getPageID(uint32_t document, uint32_t page) {
+    return m_catalog->registerURI("page " + std::to_string(document) + " " + std::to_string(page));
+}
+
+// A number that no page has gets an identifier all the same, which leads nowhere.
+DOMid CXPSLinks::findPageID(uint32_t number) {
+    const auto place = attempt([&] { return m_tree.findPage(number); });
+    return place ? getPageID(place->document, place->page) : m_catalog->registerURI("page " + std::to_string(number));
+}
+
 const CXPSLinks::Place* CXPSLinks::findPlace(const CEDLString& key) {
     while (!m_places.contains(key)) {
         std::optional<CEDLString> document;
@@ -50,7 +61,7 @@ const CXPSLinks::Place* CXPSLinks::findPlace(const CEDLString& key) {
             const uint32_t index = m_indexedDocuments++;
             document = m_tree.getDocumentName(index);
             for (uint32_t i = 0; const auto page = m_tree.getPage(index, i); ++i) {
-                const Place place{*document, ++m_indexedPages};
+                const Place place{*document, index, i, ++m_indexedPages};
                 if (i == 0) {
                     m_places.emplace(xpsPartKey(m_tree.getPackage().startPart), place);
                     m_places.emplace(xpsPartKey(*document), place);
@@ -81,9 +92,10 @@ shared_ptr<IDOMTarget> CXPSLinks::makeInternalTarget(DOMid id) const {
     return target;
 }
 
-shared_ptr<IDOMTarget> CXPSLinks::makePageTarget(uint32_t number) const {
+shared_ptr<IDOMTarget> CXPSLinks::makePageTarget(uint32_t number, DOMid id) const {
     const auto target = makeObject<IDOMPageTarget>(m_factory, classid::CDOMPageTarget);
     target->setPageIndex(number);
+    target->setPageID(id);
     return target;
 }
 
@@ -100,7 +112,7 @@ shared_ptr<IDOMTarget> CXPSLinks::resolveNavigateUri(const CEDLString& text, con
     const bool inPackage = path.starts_with('/') && !text.starts_with("//");
     const eXPSPartType type = inPackage ? m_provider.getPartType(path) : ePartUntyped;
     if (int32_t number = 0; type == ePartFixedDocumentSequence && attr_positive_int(name.c_str(), number))
-        return makePageTarget(uint32_t(number));
+        return makePageTarget(uint32_t(number), findPageID(uint32_t(number)));
     // Bookmarks often have the paths of links on pages, though their part lies in another folder. Then the name tells.
     if (type == ePartFixedDocument && !name.empty() && isDocument(path))
         return makeInternalTarget(registerName(path, name));
@@ -109,7 +121,8 @@ shared_ptr<IDOMTarget> CXPSLinks::resolveNavigateUri(const CEDLString& text, con
         const Place* place = findPlace(name.empty() || type == ePartFixedPage ? key : "#" + name);
         if (!name.empty())
             return makeInternalTarget(registerName(place ? place->documentName : documentName, name));
-        return place ? makePageTarget(place->pageNumber) : makeInternalTarget(m_catalog->registerURI(key));
+        return place ? makePageTarget(place->pageNumber, getPageID(place->document, place->page))
+                     : makeInternalTarget(m_catalog->registerURI(key));
     }
 
     const auto target = makeObject<IDOMExternalTarget>(m_factory, classid::CDOMExternalTarget);

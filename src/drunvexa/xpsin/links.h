@@ -19,6 +19,8 @@ public:
     ~CXPSLinks();
 
     DOMid registerName(const CEDLString& documentName, std::string_view name);
+    // Returns the identifier of a page itself. Both indexes are those of the job tree.
+    DOMid getPageID(uint32_t document, uint32_t page);
     // Makes the target of a link that stands in a part of the given document. Returns null if the text is no URI.
     shared_ptr<IDOMTarget> resolveNavigateUri(const CEDLString& text, const CEDLString& partName,
                                               const CEDLString& documentName);
@@ -26,6 +28,7 @@ public:
 private:
     struct Place {
         CEDLString documentName;
+        uint32_t document, page;
         uint32_t pageNumber; // It counts from 1, through all documents.
     };
     // Finds the first page of the part with that key, or the one that announces the link target of that "#name".
@@ -33,7 +36,8 @@ private:
     const Place* findPlace(const CEDLString& key);
     bool isDocument(const CEDLString& partName) const;
     shared_ptr<IDOMTarget> makeInternalTarget(DOMid id) const;
-    shared_ptr<IDOMTarget> makePageTarget(uint32_t number) const;
+    shared_ptr<IDOMTarget> makePageTarget(uint32_t number, DOMid id) const;
+    DOMid findPageID(uint32_t number);
 
     IEDLClassFactory* const m_factory;
     const shared_ptr<IDOMCatalog> m_catalog;

@@ -25,6 +25,7 @@ public:
     shared_ptr<IDOMFixedDocument> readDocument(uint32_t document, bool withAnnotationsPart);
     // Returns the identifiers of the names on a page that links from elsewhere may lead to.
     CEDLVector<DOMid> getLinkTargets(uint32_t document, uint32_t page);
+    DOMid getPageID(uint32_t document, uint32_t page) { return m_links.getPageID(document, page); }
     // Returns the size of the page's markup in bytes.
     uint64_t getPageSize(uint32_t document, uint32_t page);
     // Reads a page with its ticket, thumbnail and page group. See readFixedPage and CXPSProcessor for the two flags.

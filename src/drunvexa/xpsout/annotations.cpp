@@ -279,7 +279,10 @@ private:
 void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& page, IDOMFixedPage& content) {
     std::optional<std::map<CPDFFarReference, shared_ptr<IAnnotation>>> printing;
     for (shared_ptr<IAnnotation> annotation : page.getAnnotations()) {
-        if (annotation->getType() == IAnnotation::ePopup || annotation->getFlags() & IAnnotation::eFlagHidden)
+        // The page has one look for the screen and for paper: it gets what shows on either.
+        const uint32_t flags = annotation->getFlags();
+        const bool isSeen = !(flags & (IAnnotation::eFlagHidden | IAnnotation::eFlagNoView));
+        if (annotation->getType() == IAnnotation::ePopup || !(isSeen || annotationPrints(flags)))
             continue;
         const bool hasAppearances = !annotation->getAppearances().empty();
         if (annotation->getType() == IAnnotation::eWidget &&

@@ -222,8 +222,13 @@ CEDLString CXPSOutputLinks::getLinkUri(const IDOMTarget& target) {
         // An element that its document doesn't list as a link target can be meant only from within that document.
         return getElementUri(
             findOrAddElement(static_cast<const IDOMInternalTarget&>(target).getTargetID(), m_catalog.get(), m_place));
-    case eTargetPage:
-        return getPageUri(static_cast<const IDOMPageTarget&>(target).getPageIndex());
+    case eTargetPage: {
+        const auto& page = static_cast<const IDOMPageTarget&>(target);
+        if (!page.getPageID())
+            return getPageUri(page.getPageIndex());
+        const auto known = m_pages.find(page.getPageID());
+        return known == m_pages.end() ? CEDLString() : getPageUri(known->second.place.pageNumber);
+    }
     default:
         return {};
     }

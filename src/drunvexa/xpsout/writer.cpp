@@ -99,6 +99,7 @@ private:
     std::vector<CPlannedDocument> m_documents;
     CPageFaults m_faults;
     std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
+    std::vector<uint32_t> m_sourcePages{0};            // how many pages there are before each of them, and in all
 };
 
 CXPSOutputWriter::CXPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
@@ -159,6 +160,8 @@ void CXPSOutputWriter::findCopiedParts(CPlannedDocument& plan, std::vector<CXPSF
 void CXPSOutputWriter::planDocuments() {
     CXPSDocumentSequencePart& sequence = m_package->getDocumentSequence();
     std::vector<CXPSFixedDocumentPart*> unused = m_sourceParts = std::exchange(sequence.documents, {});
+    for (const CXPSFixedDocumentPart* part : m_sourceParts)
+        m_sourcePages.push_back(m_sourcePages.back() + uint32_t(part->pages.size()));
     uint32_t pageCount = 0;
     CPageFaults faults;
     for (uint32_t i = 0; m_assembly->documentExists(i); ++i) {
@@ -187,24 +190,37 @@ void CXPSOutputWriter::planDocuments() {
         m_monitor->getProgressTick()->setPageCount(pageCount);
 }
 
-// A link names the part of the document that it leads into. Where pages have changed their document, the markup of
-// those that lead to them has to be written anew.
+// A link names the part of the document that it leads into, or the number of a page. Where pages have changed their
+// document or their number, the markup of those that lead to them has to be written anew.
 void CXPSOutputWriter::dropMarkupWithOldLinks() {
     std::set<DOMid> moved;
+    std::map<DOMid, uint32_t> numbers;
+    uint32_t pagesInPlace = 0;
     forEachPage([&](const CPlannedPage& plan) {
-        if (comesFromSource(*plan.page) && plan.place.document != m_sourceParts.at(plan.page->getDocumentIndex()))
+        numbers.try_emplace(plan.page->getDOMid(), plan.place.pageNumber);
+        if (!comesFromSource(*plan.page))
+            return;
+        const uint32_t document = plan.page->getDocumentIndex();
+        pagesInPlace += plan.place.pageNumber == m_sourcePages.at(document) + plan.page->getPageIndex() + 1;
+        if (plan.place.document != m_sourceParts.at(document))
             for (const DOMid id : plan.page->getDOMids())
                 moved.insert(id);
     });
-    if (moved.empty())
+    if (moved.empty() && pagesInPlace == m_sourcePages.back())
         return;
+    const auto isOld = [&](const ILinkScannerTransform::CLinkInfo& link) {
+        if (link.type != ILinkScannerTransform::CLinkInfo::ePage)
+            return moved.contains(link.internalTarget);
+        const auto page = numbers.find(link.internalTarget);
+        return page == numbers.end() || page->second != uint32_t(link.pageIndex);
+    };
     forEachPage([&](CPlannedPage& plan) {
         if (!plan.copy)
             return;
         const shared_ptr<ILinkScannerTransform> scanner = ILinkScannerTransform::create(m_root);
-        scanner->transformPage(plan.page->clone(), true, false);
-        if (std::ranges::any_of(scanner->getLinks().at(0),
-                                [&](const auto& link) { return moved.contains(link.internalTarget); }))
+        // Faulty markup can't be written anew, so it stays.
+        if (attempt([&] { scanner->transformPage(plan.page->clone(), true, false); }) &&
+            std::ranges::any_of(scanner->getLinks().at(0), isOld))
             plan.copy = nullptr;
     });
 }

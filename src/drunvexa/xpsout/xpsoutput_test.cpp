@@ -723,6 +723,45 @@ TEST_F(XPSOutput, linksFollowPagesThatAreMergedIntoOneDocument) {
     EXPECT_NE(getPart(bytes, "/1/Pages/1.fpage").find("/1/DOC.fdoc#There"), CEDLString::npos);
 }
 
+TEST_F(XPSOutput, linksByNumberFollowTheirPage) {
+    TestPackage package({TestPackage::Pages{
+        "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000' FixedPage.NavigateUri='/seq.fdseq#3'/>", "", ""}});
+    package.relate("/1/doc.fdoc", package.flavour.documentStructure->text, "doc.struct");
+    package.parts["/1/doc.struct"] = "<DocumentStructure xmlns='" + package.flavour.documentStructure->text +
+                                     "'><DocumentStructure.Outline><DocumentOutline xml:lang='en'>"
+                                     "<OutlineEntry Description='a' OutlineTarget='/seq.fdseq#3'/>"
+                                     "</DocumentOutline></DocumentStructure.Outline></DocumentStructure>";
+    const auto targetOf = [](const Assembly& assembly) {
+        return assembly->getDocument(0)->getOutline()->getTree()->getRoot()->getChild(0)->getValue()->getTarget();
+    };
+    for (const char* copy : {"true", "false"}) {
+        const Assembly source = open(package);
+        const auto rewrite = [&] { return read(write(source, {{"copyexistingxpspartswherepossible", copy}})); };
+        const auto linksOf = [&](const Assembly& assembly) {
+            const auto scanner = ILinkScannerTransform::create(root);
+            scanner->transformPage(pageOf(assembly), true, false);
+            return scanner->getLinks().at(0);
+        };
+        source->getDocument(0)->removePageAt(1);
+        const Assembly written = rewrite();
+        const auto links = linksOf(written);
+        ASSERT_EQ(links.size(), 1u) << copy;
+        EXPECT_EQ(links[0].pageIndex, 2) << copy;
+        EXPECT_EQ(dynamicCast<IDOMPageTarget>(targetOf(written))->getPageIndex(), 2u) << copy;
+
+        const Assembly pdf = read(write(source, {}, eFormatPDF), eFormatPDF);
+        EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(targetOf(pdf))->getPageID(), pageOf(pdf, 1)->getDOMid());
+        const auto link = dynamicCast<ILinkAnnotation>(pageOf(pdf)->getAnnotations().at(0));
+        const auto place = dynamicCast<IPDFArray>(link->getAction());
+        ASSERT_TRUE(place);
+        EXPECT_EQ(dynamicCast<IPDFFarReference>(place->get(0))->getValue(),
+                  static_cast<CPage&>(*pageOf(pdf, 1)).getObjectStoreRoot()->getValue());
+
+        source->getDocument(0)->removePageAt(1);
+        EXPECT_TRUE(linksOf(rewrite()).empty()) << copy;
+    }
+}
+
 // The copy has other relationships, so readers would call its signature broken.
 TEST_F(XPSOutput, signaturesStayBehind) {
     TestPackage package = TestPackage::ofPage("");
@@ -1104,6 +1143,8 @@ TEST_F(XPSOutput, aFieldWithoutAppearanceShowsItsValue) {
     };
     EXPECT_TRUE(hasText(pageOf(read(write(source)))->getContent()));
     EXPECT_TRUE(hasText(pageOf(read(write(openForm(""))))->getContent())) << "although it wouldn't be printed";
+    EXPECT_TRUE(hasText(pageOf(read(write(openForm("/F 36"))))->getContent())) << "although only paper shows it";
+    EXPECT_FALSE(hasText(pageOf(read(write(openForm("/F 32"))))->getContent()));
 
     // The field stays one, and is drawn by whoever prints the page.
     const Assembly kept = read(write(source, {{"generateannotations", "true"}}));

@@ -97,8 +97,9 @@ rip_status show_job::of_string(rip_context* ctx, std::span<const uint8_t> text, 
     if (text.empty())
         return rip_status::ok;
     ps_dict* font = ctx->gs->font;
-    if (!ctx->gs->has_current_point() && purpose != show_purpose::measure)
-        return rip_status::nocurrentpoint;
+    if (purpose != show_purpose::measure)
+        if (rip_status status = text_need_point(ctx); failed(status))
+            return status;
     if (!font_of_dict(font))
         return rip_status::invalidfont;
     job = std::make_unique<show_job>(ctx, purpose);
@@ -466,6 +467,7 @@ ps_value show_job::begin_procedure() {
         origin = {std::round(origin.x), std::round(origin.y)};
     gs_set_ctm(ctx, {c.matrix.a, c.matrix.b, c.matrix.c, c.matrix.d, origin.x, origin.y});
     drawn.bracket.start = ctx->gs->ctm;
+    drawn.origin = origin;
     if (!failed(status))
         status = gs_newpath(ctx);
     if (!failed(status))
@@ -510,6 +512,7 @@ rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
     if (c.vertical) { // The glyph hangs from its other origin.
         const device_point by = mtx_distance(before, widths.vertical_origin);
         gs_set_ctm(ctx, {before.a, before.b, before.c, before.d, before.tx - by.x, before.ty - by.y});
+        drawn.origin = {drawn.origin.x - by.x, drawn.origin.y - by.y};
     }
     rip_status status = rip_status::ok;
     if (device_takes_text && purpose == show_purpose::paint) {
@@ -577,6 +580,17 @@ int* text_fixed_colour(rip_context* ctx) {
 bool text_refuses_images(rip_context* ctx) {
     const show_job* job = job_with_fixed_colour(ctx);
     return job && !job->collects_outlines();
+}
+
+const device_point* text_glyph_origin(const rip_context* ctx) {
+    return ctx->fonts->showing ? ctx->fonts->showing->glyph_origin() : nullptr;
+}
+
+rip_status text_need_point(rip_context* ctx) {
+    if (ctx->gs->has_current_point())
+        return rip_status::ok;
+    const device_point* origin = text_glyph_origin(ctx);
+    return origin ? path_moveto_dev(ctx, origin->x, origin->y) : rip_status::nocurrentpoint;
 }
 
 // `handled`: the device has kept the marks instead of painting them.

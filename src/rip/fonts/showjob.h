@@ -44,6 +44,7 @@ public:
     bool awaits_metrics() const { return drawn.running && !drawn.measured; }
     rip_status take_metrics(glyph_widths widths, const glyph_box* box);
     int* fixed_colour();
+    const device_point* glyph_origin() const { return drawn.running ? &drawn.origin : nullptr; }
     bool collects_outlines() const { return drawn.outline != nullptr; }
     const text_code& current() const { return codes[index]; }
 
@@ -62,6 +63,7 @@ private:
     struct drawn_glyph {
         glyph_bracket bracket{};
         const gstate* saved = nullptr; // The glyph ends by returning to this state.
+        device_point origin{};
         // The colour is fixed on this device chain. The pointer is compared, never followed.
         const dev_node* fixed_chain = nullptr;
         int colour_operands = 0;

@@ -1,5 +1,6 @@
 // Operators that build, change and tell the current path, and paint or clip with it; and their PDF counterparts.
 #include "rip/displaylist/list.h"
+#include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/stroke.h"
@@ -38,9 +39,10 @@ namespace {
 
 // A clip brought back by clippath becomes segments before it grows.
 rip_status ready_to_build(rip_context* ctx, bool needs_point) {
+    if (needs_point)
+        if (rip_status status = text_need_point(ctx); failed(status))
+            return status;
     const gstate* gs = ctx->gs;
-    if (needs_point && !gs->has_current_point())
-        return rip_status::nocurrentpoint;
     return gs->path->empty() && gs->path->region ? path_from_region(ctx) : rip_status::ok;
 }
 
@@ -189,13 +191,14 @@ rip_status op_newpath(rip_context* ctx, ps_object*) { return gs_newpath(ctx); }
 
 rip_status op_currentpoint(rip_context* ctx, ps_object*) {
     const gstate* gs = ctx->gs;
-    if (!gs->has_current_point())
+    const device_point* point = gs->has_current_point() ? &gs->current_point : text_glyph_origin(ctx);
+    if (!point)
         return rip_status::nocurrentpoint;
     if (gs->ctm_inv_det == 0)
         return rip_status::undefinedresult;
     if (rip_status status = ps_ostack_reserve(ctx, 2); status != rip_status::ok)
         return status;
-    return ps_push_user_point(ctx, gs->current_point);
+    return ps_push_user_point(ctx, *point);
 }
 
 rip_status op_pathbbox(rip_context* ctx, ps_object*) {

@@ -78,7 +78,6 @@ struct rip_context : ps_object {
     ps_operator* spent_operators; // These operators of programs are freed between two frames.
     rip_status last_error;
     bool limit_lifted;     // The exec stack may grow further while an execstackoverflow is handled.
-    bool unwound;          // That handler overflowed too, so all frames went. The next error ends the job server.
     bool interrupt_framed; // An interrupt frame is on the stack.
     bool input_waits;      // The status input_wait may leave the exec loop.
     bool packing;

@@ -337,25 +337,35 @@ static void forget_old_errorinfo(rip_context* ctx) {
         info.object()->sub_flags |= array_is_old_errorinfo;
 }
 
-// Leaves the offending object on the operand stack and answers the handler, or 0 when there is none yet. With
+// While an error's handler runs, it stands on a frame of its own. A handler that causes the same error again and again
+// thus comes to an end.
+struct handler_frame {
+    rip_status code;
+
+    ps_value run(cont_frame&) { return rip_status::ok; }
+    bool cleanup(cont_frame&, cleanup_reason) { return true; }
+};
+
+// True when the handler of a lack of memory or frames lacks them itself.
+static bool handler_is_helpless(rip_context* ctx, rip_status code) {
+    if (code == rip_status::execstackoverflow)
+        return std::exchange(ctx->limit_lifted, true);
+    if (code != rip_status::VMerror)
+        return false;
+    for (cont_frame* frame = ctx->exec_top; frame; frame = frame->next)
+        if (frame->run == frame_run_of<handler_frame> && frame->as<handler_frame>().code == code)
+            return true;
+    return false;
+}
+
+// Leaves the offending object on the operand stack and answers the handler, or 0 when there is none that works. With
 // ps_no_value it lies there already.
 static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offending) {
-    if (ctx->unwound)
-        return rip_status::ok;
     ps_value command = ctx->error_object ? ctx->error_object : offending;
     if (command.is_status() || (command == ps_no_value && !ps_has_operands(ctx, 1)))
         command = ps_null;
     ps_holder held(ctx, ps_ref(command)); // frames and operands that hold it may go now
-    if (code == rip_status::execstackoverflow) {
-        if (!ctx->limit_lifted)
-            ctx->limit_lifted = true;
-        else {
-            while (ctx->exec_top->next)
-                ps_pop_frame(ctx);
-            ctx->limit_lifted = false;
-            ctx->unwound = true;
-        }
-    }
+    const bool is_helpless = handler_is_helpless(ctx, code);
     bool there =
         ps_has_operands(ctx, 1) && (command == ps_no_value || (code == rip_status::undefined && *ctx->op == command));
     rip_status room = there ? rip_status::ok : ps_ostack_reserve(ctx, 1);
@@ -379,13 +389,39 @@ static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offendin
     ctx->last_error = code;
     forget_old_errorinfo(ctx);
 
-    ps_value handler = ctx->errordict ? ps_dict_get(ctx->errordict, ps_error_name(code)) : ps_no_value;
-    if (handler == ps_no_value) {
+    const ps_value handler = ctx->errordict ? ps_dict_get(ctx->errordict, ps_error_name(code)) : ps_no_value;
+    return handler == ps_no_value || is_helpless ? ps_value(rip_status::ok) : handler;
+}
+
+// Answers the `stopped` in which the job server runs the job, or null between jobs. The outermost one is around the
+// server itself.
+static cont_frame* job_bracket(rip_context* ctx) {
+    cont_frame *job = nullptr, *server = nullptr;
+    for (cont_frame* frame = ctx->exec_top; frame; frame = frame->next)
+        if (frame->flags & frame_stop)
+            job = std::exchange(server, frame);
+    return job;
+}
+
+// The job's own error handlers are gone or fail without end. Ends all that it runs, so that the job server can report
+// the error and keep what was finished. False: no job runs.
+static bool job_abandon(rip_context* ctx, rip_status code) {
+    const cont_frame* job = job_bracket(ctx);
+    if (!job || !ctx->error_state) {
         static const char text[] = "Error occurred before errordict set up.\nCheck your init files\n";
         rip_host_message(ctx, text, sizeof text - 1);
-        return rip_status::ok;
+        return false;
     }
-    return handler;
+    while (ctx->exec_top != job)
+        ps_pop_frame(ctx);
+    const ps_value command = ps_has_operands(ctx, 1) ? *ctx->op : ps_null;
+    const std::pair<ps_value, ps_value> entries[] = {
+        {"newerror"_n, ps_true}, {"errorname"_n, ps_error_name(code)}, {"command"_n, command}};
+    for (const auto& [key, value] : entries)
+        if (failed(ps_dict_put(ctx, ctx->error_state, key, ps_ref(value))))
+            ps_unref(ctx, value);
+    ps_pop(ctx, ps_operand_count(ctx)); // They may have left no room for the answer of `stopped`.
+    return psop_stop(ctx, nullptr) == rip_status::again;
 }
 
 // Ends the frames above the nearest one that catches errors. False: there is none inside the innermost `stopped`, or
@@ -413,11 +449,16 @@ static bool error_catch(rip_context* ctx, rip_status code) {
             return true;
         ps_value handler = error_raise(ctx, status, offending);
         if (!handler) {
+            if (job_abandon(ctx, ctx->last_error))
+                return true;
             status = rip_status::expired;
             return false;
         }
         offending = handler;
-        status = execute(ctx, handler);
+        auto* frame = ps_push_frame<handler_frame>(ctx, 0, "errordict"_n);
+        if (frame)
+            frame->code = ctx->last_error;
+        status = frame ? execute(ctx, handler) : rip_status::execstackoverflow;
     }
     if (!failed(status))
         return true;
@@ -543,11 +584,7 @@ void ps_deliver_interrupt(rip_context* ctx) {
     rip_status code = ctx->pending_interrupt.exchange(rip_status::ok);
     if (code == rip_status::ok || ctx->interrupt_framed)
         return;
-    // Between jobs nobody could handle it: the outermost `stopped` is the job server's own.
-    int stops = 0;
-    for (cont_frame* frame = ctx->exec_top; frame && stops < 2; frame = frame->next)
-        stops += (frame->flags & frame_stop) != 0;
-    if (stops < 2)
+    if (!job_bracket(ctx)) // Between jobs nobody could handle it.
         return;
     auto* interrupt =
         ps_push_frame<interrupt_frame>(ctx, 0, code == rip_status::interrupt ? "@interrupt"_n : "@timeout"_n);

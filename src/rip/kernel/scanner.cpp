@@ -446,6 +446,14 @@ static void take_terminator(file_body* f, const char_class* classes, bool keep_l
         f->take(1);
 }
 
+// Does the escape sequence that ends a print job begin with the last character of the text? `next` is what follows it.
+static bool ends_in_job_end(std::string_view text, const uint8_t* next, const uint8_t* end) {
+    constexpr std::string_view rest = "%-12345X";
+    const std::string_view ahead(reinterpret_cast<const char*>(next), static_cast<size_t>(end - next));
+    return text.size() > 1 && text.back() == '\033' && !ahead.empty() &&
+           ahead.substr(0, rest.size()) == rest.substr(0, ahead.size());
+}
+
 static ps_value name_collect(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     const char_class* classes = ctx->scanner->classes;
@@ -496,6 +504,8 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
         state.text += text;
         text = state.text;
     }
+    if (!state.pdf && ends_in_job_end(text, p, end)) // Behind the escape, the sequence is a comment.
+        text.remove_suffix(1);
     bool data_follows = state.pdf && text == "ID"; // of an inline image: only CR belongs to the keyword
     take_terminator(f, classes, data_follows);
     ps_value token = name_finish(ctx, state, text);

@@ -90,6 +90,7 @@ private:
         case eTargetPage:
             link.type = CLinkInfo::ePage;
             link.pageIndex = int32_t(static_cast<IDOMPageTarget&>(*target).getPageIndex());
+            link.internalTarget = static_cast<IDOMPageTarget&>(*target).getPageID();
             break;
         default:
             return;

@@ -19,7 +19,9 @@ public:
 
         eType type = eExternal;
         DIZ::Rect bounds = DIZ::emptyRect;
-        DIZ::DOMid internalTarget = 0; // An internal link leads to the target with this key.
+        // An internal link leads to the target with this key, and a link to a page to the page with this identifier.
+        // With 0, only the page's number counts.
+        DIZ::DOMid internalTarget = 0;
         int32_t pageIndex = 0;         // A link to a page has the page's number here, counted from 1.
         DIZ::CEDLString uri;
         bool isMap = false;

@@ -65,7 +65,7 @@ void CMetadataPacker::packScannedLinks() {
             if (link.type == ScannedLink::eInternal)
                 target = makeTargetDestination(link.internalTarget);
             else if (link.type == ScannedLink::ePage)
-                target = m_storage->makePageDestination(link.pageIndex);
+                target = m_storage->makePageDestination(link.pageIndex, link.internalTarget);
             else
                 target = m_storage->makeUriAction(link.uri, link.isMap);
             if (!target || link.bounds.isEmpty())
@@ -289,7 +289,9 @@ static shared_ptr<IDOMTarget> withoutLostPages(const CPDFDocumentStorage& storag
     shared_ptr<IDOMTarget> action;
     for (const auto all = actions->getTargets(); all->getNext(&action);) {
         const auto view = dynamicCast<IDOMPageRectTarget>(action);
-        if (!view || storage.findPageByDOMId(view->getPageID()))
+        const auto page = dynamicCast<IDOMPageTarget>(action);
+        const DOMid id = page ? page->getPageID() : 0;
+        if (view ? bool(storage.findPageByDOMId(view->getPageID())) : !id || storage.findPageByDOMId(id))
             left->appendTarget(action);
     }
     return left;
@@ -312,7 +314,7 @@ void CMetadataPacker::fillOutlineItem(const shared_ptr<IPDFDictionary>& dictiona
     } else if (const auto internal = dynamicCast<IDOMInternalTarget>(target)) {
         destination = makeTargetDestination(internal->getTargetID());
     } else if (const auto page = dynamicCast<IDOMPageTarget>(target)) {
-        destination = m_storage->makePageDestination(int32_t(page->getPageIndex()));
+        destination = m_storage->makePageDestination(int32_t(page->getPageIndex()), page->getPageID());
     } else if (const auto view = dynamicCast<IDOMPageRectTarget>(target)) {
         destination = m_storage->makePageRectDestination(*view);
     } else if (target) {
