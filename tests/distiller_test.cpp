@@ -357,6 +357,8 @@ TEST(DistillerMarks, buildTheDocument) {
         {"[/Title (A) /Count -2 /OUT pdfmark 3 { [/Title (B) /OUT pdfmark } repeat", "<< /Count 2 /First"},
         {"2 { [/Title (A) /Rect [0 0 1 1] /ARTICLE pdfmark } repeat", "<< /Title (A) >>"},
         {"[/Title (one) /DOCINFO pdfmark [/Title (two) /DOCINFO pdfmark", "/Title (one)"},
+        {"{ [/Title (one) /Pages 1 /DOCINFO pdfmark } stopped cleartomark [/Title (two) /DOCINFO pdfmark",
+         "/Title (two)"},
         {"[/CropBox [1 0 3 2] /PAGES pdfmark showpage", "/CropBox [ 1 0 3 2 ]"},
         {"[(i) (ii) (iv) (A-09) (Cover)] { [/Label 3 -1 roll /PAGELABEL pdfmark showpage } forall",
          "/Nums [ 0 << /S /r >> 2 << /S /r /St 4 >> 3 << /P (A-0) /S /D /St 9 >> 4 << /P (Cover) >> ]"},

@@ -2,7 +2,9 @@
 #include "distilled.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
+#include "dom/documents/dommetadata.h"
 #include "dom/nodes/dompage.h"
 #include "drunvexa/distiller/distiller.h"
 #include "drunvexa/document.h"
@@ -236,6 +238,15 @@ TEST_F(DistillerSDK, aJobKeepsThePasswordOfItsCaller) {
     EXPECT_PRED_FORMAT2(IsSubstring, "P = -4", convert(job).run("qpdf --password=job --show-encryption $F"));
     distiller->setSecurity("", "caller", 4);
     EXPECT_PRED_FORMAT2(IsSubstring, "P = -60", convert(job).run("qpdf --password=caller --show-encryption $F"));
+}
+
+TEST_F(DistillerSDK, securitySettingsThatProtectNothingAreTold) {
+    for (const auto& [key, expected] : {std::pair{"Password", 1}, {"UserPassword", 0}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        convert(std::string("<< /Security << /") + key + " (x) >> >> setdistillerparams showpage");
+        EXPECT_EQ(losses.describe().size(), expected) << key;
+    }
 }
 
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
@@ -500,12 +511,15 @@ TEST_F(DistillerSDK, translucentMarksOfAJobThatIsOnlyReadStaySo) {
 TEST_F(DistillerSDK, whatAJobAsksOfAWrittenFileDoesNotChangeItsPages) {
     const shared_ptr<IPSInput> input = IPSInput::create(getRoot(root), false, nullptr);
     const shared_ptr<IDocumentAssembly> pages = input->open(streamOf(R"(
-        [ /Title /DOCINFO pdfmark [ /Rect [ 1 2 ] /ANN pdfmark
+        [ /Title /DOCINFO pdfmark [ /Title (Map) /Pages 1 /DOCINFO pdfmark [ /Rect [ 1 2 ] /ANN pdfmark
         << /AutoRotatePages /All /TransferFunctionInfo /Remove /AllowTransparency true >> setdistillerparams
         currentdistillerparams dup /TransferFunctionInfo get /Preserve eq exch /AllowTransparency get and
         { showpage } if)"));
     EXPECT_NO_THROW(pages->throwInputError());
     EXPECT_EQ(pages->getDocument(0)->getNumPages(), 1U);
+    PValue title;
+    EXPECT_TRUE(pages->getCoreProperties()->getValue(IDOMMetadata::ePDFInformation, "Title", title));
+    EXPECT_EQ(title.getWideString(), u"Map"); // Only the entry of a wrong type is missing.
 }
 
 } // namespace

@@ -415,6 +415,17 @@ TEST_F(PDFOutput, membershipsKeepTheirRule) {
     EXPECT_HAS(file.text(), "/P /AllOn");
 }
 
+TEST_F(PDFOutput, markedContentMayReferToALaterPage) {
+    const std::string page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 4 4] /Contents 5 0 R >>";
+    PdfText source({"<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Count 2 /Kids [3 0 R 4 0 R] >>", page, page,
+                    stream("", "/Span << /First 3 0 R /Last 4 0 R >> BDC 0 0 2 2 re f EMC")});
+    const PDFFile file = write(open(source.withTable()));
+    for (const char* number : {"1", "2"})
+        EXPECT_EQ(file.run(std::string("mutool show $F pages/") + number +
+                           "/Resources/Properties/MC0/Last/Type pages/1/Resources/Properties/MC0/First/Type"),
+                  "/Page\n/Page\n");
+}
+
 TEST_F(PDFOutput, annotationsStandOnceAndAreTransformed) {
     const PDFFile file = write(annotated);
     EXPECT_EQ(file.picture(), redCornerPicture);

@@ -312,6 +312,16 @@ TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
     EXPECT_EQ(countOf(write(open(deep), {{"pdfversion", "1.4"}}).text(), "/BitsPerComponent 16"), 0);
 }
 
+// Other outputs can only take a JPEG file as it is when it is the image's own data.
+TEST_F(PDFOutputPaint, aJPEGFileStaysWithoutTheCompressionAroundIt) {
+    const CSource source{"8 0 0 2 0 0 cm /I Do",
+                         "/XObject << /I 5 0 R >>",
+                         {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 "
+                                 "/Filter [/RunLengthDecode /DCTDecode]",
+                                 "\7the data\x80")}};
+    EXPECT_PRED_FORMAT2(IsSubstring, "stream\nthe data", write(open(source)).bytes);
+}
+
 TEST_F(PDFOutputPaint, whatADamagedImageLacksIsWhite) {
     const std::pair<std::string, const char*> cases[] = {
         {"/DeviceGray", "\xff\xff\xff\xff"},

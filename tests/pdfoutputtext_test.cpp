@@ -180,7 +180,7 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
         {"/V 10 Tf <034b034d> Tj", "あい ", "Mincho-UniJIS-UTF16-V CID Type 0 UniJIS-UTF16-V no;",
          "10 0 0 10 10 30 Tm"},
         {"/D 10 Tf (aa) Tj", "aa ", "[none] Type 3 yes;", "(aa)Tj"},
-        {"/D 10 Tf (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
+        {"/D 10 Tf (ab) Tj", "ab ", "[none] Type 3 yes;[none] Type 3 yes;", "3 Tr"},
         {"/D 10 Tf 3 Tr (ab) Tj", "ab ", "[none] Type 3 yes;", "3 Tr"},
         {"/T 20 Tf 3 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/Z gs /T 20 Tf (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},

@@ -2531,6 +2531,21 @@ TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
     EXPECT_TRUE(show("<< /Differences [66 /C] >>") == usual);
 }
 
+TEST_F(PdfPages, ligaturesThatAFontLacksByNameShowTheirCharacterOrFirstLetter) {
+    const std::string program = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf");
+    const auto show = [&](const std::string& glyph) {
+        return render(onePage("BT /A 9 Tf 2 2 Td (A) Tj ET",
+                              {"<< /Type /Font /Subtype /TrueType /BaseFont /Serif /FontDescriptor << /Flags 32 "
+                               "/FontFile2 7 0 R >> /Encoding << /Differences [65 /" +
+                                   glyph + "] >> >>",
+                               stream("", program)}));
+    };
+    const std::vector<uint8_t> f = show("f");
+    EXPECT_TRUE(show("f_f_i") == show("uniFB03"));
+    EXPECT_TRUE(show("f_j") == f);
+    EXPECT_FALSE(show("f_1") == f); // This is a made-up name, so its code tells.
+}
+
 TEST_F(PdfPages, symbolFontsKeepTheirCodesBesideAnEncodingOfLetters) {
     const auto show = [&](const std::string& encoding) {
         return render(onePage("BT /A 9 Tf 2 2 Td (abc) Tj ET",

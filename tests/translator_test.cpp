@@ -388,6 +388,22 @@ TEST(Translator, spotsKeepTheirColoursWithoutTheirAlternateSpace) {
               colour("1 0 0 0 setcmykcolor 0 0 700 900 rectfill showpage"));
 }
 
+TEST(Translator, UseCIEColorHoldsBeneathIndexedAndSpotColours) {
+    const std::string device = R"(/DefaultRGB [/CIEBasedABC << /WhitePoint [0.95 1 1.09]
+        /MatrixABC [0.41 0.21 0.02 0.36 0.72 0.12 0.18 0.07 0.95] >>] /ColorSpace defineresource pop
+        << /UseCIEColor true >> setpagedevice )";
+    const auto colour = [&device](const std::string& space) {
+        const std::string program = translate("level3", device + space + " 0 0 100 100 rectfill showpage");
+        return runOn(program, ghostscript + "-sDEVICE=ppmraw -o - $F | tail -c 3 | od -An -tu1");
+    };
+    const std::string expected = colour("1 0.2 0.4 setrgbcolor");
+    EXPECT_NE(expected, colour("[/DeviceRGB] setcolorspace 1 0 0 setcolor"));
+    EXPECT_EQ(colour("[/Indexed /DeviceRGB 1 <000000 FF3366>] setcolorspace 1 setcolor"), expected);
+    EXPECT_EQ(colour("[/Separation /Rose /DeviceRGB { dup 0.8 mul 1 exch sub exch 0.6 mul 1 exch sub 1 3 1 roll }] "
+                     "setcolorspace 1 setcolor"),
+              expected);
+}
+
 // At level 1 these have no spaces of their own, and a mark may still be on the plate of its ink.
 TEST(Translator, spotsOfOneNameKeepTheirOwnColoursAtLevel1) {
     const std::string job = R"(/gold { [/Separation /Gold /DeviceCMYK 5 -1 roll] setcolorspace } def

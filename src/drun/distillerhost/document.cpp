@@ -160,8 +160,9 @@ void beginDistilledDocument(CDistillerHost& host, int64_t lengthOfUpdatedFile) {
 void beginDistilledPage(CDistillerHost& host) {
     rip::dist_state& state = host.getState();
     const CPDFReference reference = host.getStorage().getPageList().back();
-    dist_object& page = rip::dist_page_obj(state, state.current_page());
-    host.bind(reference, state.update ? numbered(page, reference) : page);
+    host.bindPage(reference);
+    if (state.update)
+        numbered(*host.find(reference), reference);
 }
 
 void bindDistilledAppearance(CDistillerHost& host, const CPDFReference& reference) {
@@ -171,6 +172,7 @@ void bindDistilledAppearance(CDistillerHost& host, const CPDFReference& referenc
 }
 
 void finishDistilledDocument(CDistillerHost& host) {
+    host.endPages();
     if (host.getState().update)
         finishUpdate(host);
     else

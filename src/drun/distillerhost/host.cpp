@@ -116,6 +116,12 @@ dist_value CDistillerHost::convertReference(const CPDFReference& reference, std:
     if (dist_object* known = find(reference))
         return known;
     const Object target = m_storage->lookupReference(reference);
+    if (!target && m_pagesFollow) {
+        dist_object*& expected = m_expected[reference];
+        if (!expected)
+            expected = &rip::dist_obj_new(m_state);
+        return expected;
+    }
     if (!target || target->getType() == ePDFReference || target->getType() == ePDFFarReference)
         return {};
     if (!isPDFContainer(target->getType()))
@@ -123,8 +129,20 @@ dist_value CDistillerHost::convertReference(const CPDFReference& reference, std:
     // Each picture and page of a document may have a copy of the same packet.
     if (key == "Metadata" && target->getType() == ePDFStream && !target->hasReferences())
         return m_objects[reference] = &writeStream(target, true, depth);
-    m_unfilled.emplace_back(reference, &rip::dist_obj_new(m_state));
+    m_unfilled.emplace_back(reference, &takeExpected(reference));
     return m_objects[reference] = m_unfilled.back().second;
+}
+
+dist_object& CDistillerHost::takeExpected(const CPDFReference& reference) {
+    const auto expected = m_expected.extract(reference);
+    return expected ? *expected.mapped() : rip::dist_obj_new(m_state);
+}
+
+void CDistillerHost::bindPage(const CPDFReference& reference) {
+    const int32_t number = m_state.current_page();
+    const auto expected = m_expected.extract(reference);
+    bind(reference, expected ? rip::dist_page_obj_settle(m_state, number, *expected.mapped())
+                             : rip::dist_page_obj(m_state, number));
 }
 
 dist_value CDistillerHost::convertFarReference(const CPDFFarReference& reference, std::string_view key, int depth) {
@@ -164,6 +182,10 @@ dist_object& CDistillerHost::writeStream(const Object& stream, bool isMetadata, 
 }
 
 void CDistillerHost::copyReferredObjects() {
+    for (const auto& [reference, object] : std::exchange(m_expected, {})) {
+        if (m_objects.try_emplace(reference, object).second)
+            m_unfilled.emplace_back(reference, object);
+    }
     for (; !m_unfilled.empty(); m_unfilled.pop_front()) {
         const auto [reference, object] = m_unfilled.front();
         if (const Object source = m_storage->lookupReference(reference))

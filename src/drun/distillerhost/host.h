@@ -39,6 +39,10 @@ public:
     // From now on the reference leads to this object. What has referred to it before isn't changed.
     void bind(const CPDFReference& reference, rip::dist_object& object) { m_objects[reference] = &object; }
     rip::dist_object* find(const CPDFReference& reference) const; // It answers null for an unknown reference.
+    // Binds the reference to the page that begins. What has referred to it before leads to that page, too.
+    void bindPage(const CPDFReference& reference);
+    // From now on, what the storage lacks is missing from the document.
+    void endPages() { m_pagesFollow = false; }
     void copyReferredObjects();
 
     // Throws what the SDK threw while the engine was asking, if it did.
@@ -54,6 +58,7 @@ private:
     template<class F> rip::rip_status guarded(F&& action);
 
     rip::dist_value convertReference(const CPDFReference& reference, std::string_view key, int depth);
+    rip::dist_object& takeExpected(const CPDFReference& reference); // It makes a new one if nothing has referred to it.
     rip::dist_value convertFarReference(const DrunVexa::CPDFFarReference& reference, std::string_view key, int depth);
     rip::dist_dict convertEntries(const DrunVexa::IPDFDictionary& dictionary, int depth);
     rip::dist_object& writeStream(const Object& stream, bool isMetadata, int depth);
@@ -69,6 +74,9 @@ private:
     const shared_ptr<CPDFDocumentStorage> m_storage;
     std::map<CPDFReference, rip::dist_object*> m_objects;
     std::deque<std::pair<CPDFReference, rip::dist_object*>> m_unfilled;
+    // Marked content may refer to later pages. These empty objects stand for what the storage lacks so far.
+    std::map<CPDFReference, rip::dist_object*> m_expected;
+    bool m_pagesFollow = true;
     std::exception_ptr m_failure;
 };
 

@@ -59,8 +59,8 @@ bool isStrokedText(IDOMTransparencyGroup& group) {
     return type == eSolidColorBrush || (type >= eTilingPatternBrush && type <= eShadingPatternType4567Brush);
 }
 
-// The glyphs of one text knock each other out. Where they don't meet, the text is written without that, since some
-// readers draw the later parts of a knockout group too light.
+// The glyphs of one text knock each other out. Where they don't meet, the text is written without a group, since some
+// readers draw the later parts of a knockout group too light, and blend groups within others wrongly.
 bool isTextOfSeparateGlyphs(IDOMTransparencyGroup& group) {
     constexpr size_t mostGlyphs = 100;
     if (!group.firstChild() || group.firstChild()->getNodeType() != eNodeGlyphs)
@@ -342,9 +342,10 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
     if ((opacity == 0 && m_page.dropsClearMarks()) || isHidden(group))
         co_return;
-    const bool knockout = group.getKnockout() && !(m_page.writesPDF() && isTextOfSeparateGlyphs(group));
+    const bool isSeparateText = group.getKnockout() && m_page.writesPDF() && isTextOfSeparateGlyphs(group);
+    const bool knockout = group.getKnockout() && !isSeparateText;
     const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
-    const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup;
+    const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup && !isSeparateText;
     // XPS has canvases by the thousand. Only those with an opacity or a mask are composited, though all are isolated.
     const bool isolated = group.getIsolated() && group.getNodeType() != eNodeCanvas;
     if (!m_page.pageHasTransparency || (plain && !isolated && !staysAGroup)) {

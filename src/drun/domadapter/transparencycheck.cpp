@@ -41,7 +41,8 @@ bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush
 
 } // namespace
 
-bool turnsGray(IDOMNode& node) {
+// True for a group that is composited in gray.
+static bool turnsGray(IDOMNode& node) {
     if (node.getNodeType() != eNodeTransparencyGroup && node.getNodeType() != eNodeCanvas)
         return false;
     const auto& group = static_cast<const IDOMTransparencyGroup&>(node);

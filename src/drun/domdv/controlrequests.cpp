@@ -239,9 +239,11 @@ Answer answerAboutDrawnGlyph(const CRequest& request) {
     CDomDvNode& node = request.node;
     switch (request.code) {
     case control::type3_font: {
-        const auto& glyph = request.as<const rip::pdf_drawn_glyph>();
+        auto& glyph = request.as<rip::pdf_drawn_glyph>();
+        const shared_ptr<CDomDvFont> font = node.device->getFont(*glyph.font);
+        glyph.is_drawn_in_place = font->isDrawnInPlace(uint8_t(glyph.code));
         return handledIf(node.instance && !node.around && request.ctx->gs->ctm_inv_det != 0 &&
-                         node.device->getFont(*glyph.font)->needsGlyph(glyph.code));
+                         font->needsGlyph(glyph.code));
     }
     case control::type3_capture: {
         const auto& glyph = request.as<const rip::pdf_drawn_glyph>();

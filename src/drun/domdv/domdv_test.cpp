@@ -419,8 +419,8 @@ TEST_F(DOMDeviceTest, showsText) {
         "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar 4 beginbfchar <5> <0070> <5 1> <71> <zz> <0041> "
         "<53> /s endbfchar 3 beginbfrange <61> <6f> <d835dc4e> <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R"
-        "/c 13 0 R/d 14 0 R>>/Encoding<</Differences[97/a/b/c/d]>>/FirstChar 97/LastChar 100/Widths[10 10 10 "
-        "10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
+        "/c 13 0 R/d 14 0 R/e 15 0 R>>/Encoding<</Differences[97/a/b/c/d/e]>>/FirstChar 97/LastChar 101/Widths[10 10 "
+        "10 10 10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
         "/DeviceGray/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>>>>>",
         "stream \n10 0 0 0 8 8 d1 1 0 0 rg 0 0 8 8 re f /S sh",
         "stream \n10 0 d0 1 0 0 rg 0 0 8 8 re f",
@@ -428,6 +428,7 @@ TEST_F(DOMDeviceTest, showsText) {
         "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>",
         "stream \n10 0 0 0 8 8 d1 0 0 8 8 re f 0 0 4 4 re f",
         "stream \n10 0 d0 1 0 0 rg 0 0 8 8 re f 0 0 4 4 re f",
+        "stream \n10 0 0 0 8 8 d1 /G gs 0 0 8 8 re f 0 0 4 4 re f",
     };
     const struct {
         const char *content, *expected;
@@ -449,17 +450,18 @@ TEST_F(DOMDeviceTest, showsText) {
         {"BT /Z 10 Tf (4) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\u2714'"},
         // Glyphs that are drawn: with the text's colour, and with their own
         {"BT /D 10 Tf (aa) Tj (ab) Tj ET",
-         "text Gray(0) [10 0 0 -10 0 0] 'aa' hidden text [10 0 0 -10 20 0] 'ab' fill Gray(0) R20,0 28,8 "
-         "fill RGB(1 0 0) R30,0 38,8"},
+         "text Gray(0) [10 0 0 -10 0 0] 'aaa' hidden text [10 0 0 -10 30 0] 'b' fill RGB(1 0 0) R30,0 38,8"},
         {"BT /D 10 Tf 3 Tr (ab) Tj ET", "hidden text [10 0 0 -10 0 0] 'ab'"},
         {"/G gs BT /D 10 Tf (a) Tj ET", "text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a'"},
-        // A shape is painted once, whatever it consists of; a drawing's marks show through each other.
+        // A shape is painted once, whatever it consists of; a drawing's marks show through each other. Shapes stay text
+        // unless they need what only the page has.
         {"/G gs BT /D 10 Tf (cd) Tj ET",
-         "knockout {hidden text [10 0 0 -10 0 0] 'cd' "
-         "knockout {fill Gray(0) alpha 0.5 R0,0 8,8 fill Gray(0) alpha 0.5 R0,0 4,4} "
+         "knockout {text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'c' hidden text [10 0 0 -10 10 0] 'd' "
          "group {fill RGB(1 0 0) alpha 0.5 R10,0 18,8 fill RGB(1 0 0) alpha 0.5 R10,0 14,4}}"},
-        {"/G gs BT /D 10 Tf (ab) Tj ET", "knockout {hidden text [10 0 0 -10 0 0] 'ab' fill Gray(0) alpha 0.5 R0,0 8,8 "
-                                         "fill RGB(1 0 0) alpha 0.5 R10,0 18,8}"},
+        {"/G gs BT /D 10 Tf (ab) Tj ET", "knockout {text Gray(0) alpha 0.5 [10 0 0 -10 0 0] 'a' "
+                                         "hidden text [10 0 0 -10 10 0] 'b' fill RGB(1 0 0) alpha 0.5 R10,0 18,8}"},
+        {"/G gs BT /D 10 Tf (e) Tj ET", "knockout {hidden text [10 0 0 -10 0 0] 'e' "
+                                        "knockout {fill Gray(0) alpha 0.5 R0,0 8,8 fill Gray(0) alpha 0.5 R0,0 4,4}}"},
         // Text that is stroked, or clips
         {"BT /F 10 Tf 2 Tr [(a) -100 (b)] TJ ET 0 0 5 5 re S",
          "text Gray(0) [10 0 0 -10 0 0] 'ab' stroke Gray(0) {outlines [10 0 0 -10 0 0] 'ab'} "

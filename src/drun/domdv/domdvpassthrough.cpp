@@ -141,7 +141,8 @@ CPassthroughImage::Params CPassthroughImage::readParams(eDOMImageType kind, cons
     }
 }
 
-// The filters at the end of the chain that images know themselves stay; the engine applies the others.
+// The filters at the end of the chain that images know themselves stay; the engine applies the others. A JPEG file
+// stays without what has been wrapped around it, so that outputs can take it as it is.
 CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream& stream,
                                                           const shared_ptr<IDOMColorSpace>& space) {
     rip::rip_context* ctx = m_device.getEngineContext();
@@ -149,7 +150,8 @@ CPassthroughImage::CFilters CPassthroughImage::getFilters(const rip::pdf_stream&
     auto* mutableStream = const_cast<rip::pdf_stream*>(&stream);
     const std::vector<ps_value> names = accessor.getFilters(mutableStream);
     size_t first = names.size();
-    while (first > 0 && getFilterKind(names[first - 1]) != eImageNone)
+    const auto isJPEG = [&names](size_t i) { return i < names.size() && getFilterKind(names[i]) == eImageJPEG; };
+    while (first > 0 && getFilterKind(names[first - 1]) != eImageNone && !isJPEG(first))
         --first;
     // The data is asked for by the name of the first filter that is to stay.
     while (first < names.size() &&

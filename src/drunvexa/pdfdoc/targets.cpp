@@ -7,6 +7,7 @@
 #include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/values/filespecpath.h"
 #include "controller/text/textencoding.h"
 #include "dom/documents/domcatalog.h"
@@ -34,6 +35,7 @@ constexpr CDestinationFit fits[] = {
 };
 
 constexpr size_t mostOutlineLevels = 500;
+constexpr CLossKind lossDeepBookmarks{"Bookmarks are nested too deeply; the innermost were left out", nullptr};
 
 // A relative name stays one: it counts from the document, wherever that is taken.
 CEDLString getLaunchURI(const CEDLString& name) {
@@ -336,6 +338,8 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
             throwError(errUndefined);
         if (const shared_ptr<IPDFObject> child = item->get("First"); child && levels.size() < mostOutlineLevels)
             levels.push_back({node, child});
+        else if (child)
+            reportLoss(lossDeepBookmarks);
     }
     return outline;
 }

@@ -188,7 +188,6 @@ private:
                     ->open(isQuoted ? IInputStream::createTbcpDecoder(m_root.get(), bytes, true) : bytes);
     }
 
-    // Binary data may hold the bytes of a UEL, so only the language's own parser can find the end of such a job.
     void openPCLJob(eFormat format) {
         const shared_ptr<IPrintJobInput> input = dynamicCast<IPrintJobInput>(createInput(format));
         input->setSingleJob(true);
@@ -197,9 +196,11 @@ private:
             pcl5->setSkipPrescribe(m_prn.skipPrescribe);
             pcl5->setPermanentResourceStore(m_permanentResources);
         }
-        m_pclStream = m_data->createStream(0, m_data->clampToEnd(INT64_MAX));
+        const int64_t end = findNextHeader();
+        m_pclStream = m_data->createStream(0, end);
         m_pclStream->seekOrThrow(m_reader.tell());
-        m_reader.get(); // Were a job to take no byte, it would be found again and again.
+        if (m_reader.tell() < end)
+            m_reader.get(); // Were a job to take no byte, it would be found again and again.
         m_job = input->open(shared_ptr<IInputStream>(m_pclStream));
     }
 

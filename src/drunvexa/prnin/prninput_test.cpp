@@ -120,6 +120,13 @@ TEST_F(PrnInput, anErrorCostsNoOtherJob) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"12 further jobs have errors"});
 }
 
+TEST_F(PrnInput, aJobThatIsCutOffInItsDataTakesNoneOfTheNext) {
+    const std::string cutPCL5 = redPCL5.substr(0, redPCL5.size() - 2) + "\033*p600y600X\033*r1A\033*b9999Wx";
+    const std::string cutXL = greenXL.substr(0, greenXL.size() - 2) + "\xFA\xFF\xFF";
+    EXPECT_EQ(coloursOf(open(pjlJob("", "PCL", cutPCL5) + pjlJob("", "PCLXL", cutXL) + pjlJob("", "PCL", redPCL5))),
+              "r|g|r");
+}
+
 TEST_F(PrnInput, theCallersSettingsApply) {
     const auto input = getInput<IPRNInput>();
     input->setMode(true);

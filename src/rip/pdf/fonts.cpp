@@ -756,7 +756,7 @@ private:
         };
         uint32_t found = symbolic || !named ? by_code() : by_names();
         // A character that the font's own table of characters lacks isn't there. Its code would find another one.
-        if (!found && tells_characters && unicode_of_glyph(ctx, glyph == ps_no_value ? usual_name : glyph))
+        if (!found && tells_characters && character_of(glyph == ps_no_value ? usual_name : glyph))
             return 0;
         if (!found)
             found = symbolic || !named ? by_names() : by_code();
@@ -772,19 +772,30 @@ private:
         const std::string_view chars = ps_name_chars(ctx, glyph);
         if (const uint32_t found = face->glyph_named(chars))
             return found;
-        const uint32_t character = unicode_of_glyph(ctx, glyph);
-        if (const uint32_t found = character ? face->glyph_of_unicode(ctx, character) : 0)
-            return found;
-        return 0;
+        const uint32_t character = character_of(glyph);
+        return character ? face->glyph_of_unicode(ctx, character) : 0;
+    }
+    // Returns the character that shows what a glyph's name tells, or 0. A font that lacks a ligature such as f_i by
+    // this name may have it as a character, and shows at least its first letter.
+    uint32_t character_of(ps_value glyph) {
+        if (const uint32_t character = unicode_of_glyph(ctx, glyph))
+            return character;
+        const std::string_view chars = ps_name_chars(ctx, glyph);
+        const auto joints = std::ranges::count(chars, '_');
+        const std::u16string text = joints ? text_of_glyph_name(ctx, chars) : std::u16string();
+        if (std::ssize(text) <= joints) // Not all of its parts are characters.
+            return 0;
+        const uint32_t ligature = character_of_text(text);
+        return ligature && face->glyph_of_unicode(ctx, ligature) ? ligature : text[0];
     }
     uint32_t by_character(ps_value glyph) {
         if (glyph == ".notdef"_n)
             return 0;
-        // A name such as a.sc is a variant of its character, and only the font knows which glyph that is.
-        if (const std::string_view chars = ps_name_chars(ctx, glyph); chars.find('.') != std::string_view::npos)
+        // A name such as a.sc or f_i is a variant or a ligature, and only the font knows which glyph that is.
+        if (const std::string_view chars = ps_name_chars(ctx, glyph); chars.find_first_of("._") != chars.npos)
             if (const uint32_t found = face->glyph_named(chars))
                 return found;
-        const uint32_t character = unicode_of_glyph(ctx, glyph);
+        const uint32_t character = character_of(glyph);
         if (const uint32_t found = character ? face->glyph_of_code(3, 1, character) : 0)
             return found;
         if (face->has_charmap(1, 0))

@@ -180,6 +180,7 @@ std::string pdf_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data
 struct pdf_drawn_glyph {
     const pdf_font_data* font;
     uint32_t code;
+    bool is_drawn_in_place = false; // The device sets it for a glyph that it can't show as text.
 };
 
 // Loads the font of a font dictionary, or of an indirect reference to one. Returns a new reference or an error.

@@ -280,6 +280,7 @@ struct show_op_frame {
     text_job* job;        // owned
     size_t index;         // of the next procedure
     size_t run_index;     // of the next run, where they are painted one by one
+    size_t piece_end;     // The procedures up to this one are all shown as text, or all drawn where they stand.
     uint32_t looked_at;   // the code of the glyph that may be a bitmap
     uint64_t lent_before; // by the resources around that glyph
     step next;
@@ -521,7 +522,7 @@ private:
             saved = false;
             return gs_pop(ctx);
         case procedure:
-            while (index < job->runs[run_index].end) {
+            while (index < piece_end) {
                 const placed_procedure& glyph = job->procedures[index++];
                 if (pdf_text_is_kept(ctx)) {
                     const rip_status offered = offer_glyph(ctx, glyph);
@@ -534,7 +535,7 @@ private:
                     result != rip_status::ok)
                     return result;
             }
-            ++run_index;
+            run_index += index == job->runs[run_index].end;
             next = drawn_run;
             return rip_status::ok;
         case procedure_end: {
@@ -688,27 +689,35 @@ private:
     ps_value show_drawn_run(rip_context* ctx, bool invisible) {
         const text_job::run& r = job->runs[run_index];
         next = procedure;
+        piece_end = r.end;
         if (!dev_text_possible(ctx))
             return rip_status::ok;
         // The glyphs of the last run may have set a transparency of their own.
         RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, job->state, pdf_paints::both));
-        for (size_t i = index; i < r.end; ++i) {
+        bool in_place = false;
+        for (size_t i = index; i < piece_end; ++i) {
             pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code};
             if (const rip_status status = dev_control(ctx, control::type3_font, &glyph, sizeof glyph); failed(status))
                 return status;
-            else if (status != rip_status::handled)
-                continue;
-            if (const ps_value result = begin_procedure(ctx, job->procedures[i], capture_end, &glyph);
-                result != rip_status::ok)
-                return result;
+            else if (status == rip_status::handled)
+                if (const ps_value result = begin_procedure(ctx, job->procedures[i], capture_end, &glyph);
+                    result != rip_status::ok)
+                    return result;
+            // Letters that the device has drawn where they stand leave those around them text.
+            if (i == index)
+                in_place = glyph.is_drawn_in_place;
+            else if (in_place != glyph.is_drawn_in_place)
+                piece_end = i;
         }
-        const rip_status status = send_run(ctx, r, invisible);
+        const text_job::run piece{r.text.subspan(index - r.begin, piece_end - index),
+                                  index == r.begin ? r.at : job->procedures[index].at, index, piece_end};
+        const rip_status status = send_run(ctx, piece, invisible);
         const bool is_done = invisible && !pdf_text_is_kept(ctx);
         if (status != rip_status::handled && !(status == rip_status::ok && is_done))
             return status;
-        index = r.end;
-        ++run_index;
+        index = piece_end;
         next = drawn_run;
+        run_index += index == r.end;
         return rip_status::ok;
     }
 

@@ -119,6 +119,24 @@ rip_status capture_duotone_inks(xlat_job& job, const ps_array& inks, ps_value sh
 
 // ----- the job's arrays
 
+// The space that the page gives device colours, or ps_no_value. It counts where it can be written as it is.
+ps_value space_for_device_colours(const xlat_job& job, uint32_t code) {
+    const page_params* page = job.ctx->gs->page_device;
+    const bool counts = page && code <= cspace_cmyk && page->default_codes[code] & cspace_cie &&
+                        job.options.level == 3 && job.options.cie && !job.options.separations;
+    return counts ? page->default_spaces[code] : ps_no_value;
+}
+
+// Captures the base or alternate space of another.
+rip_status capture_underlying(xlat_job& job, ps_value given, space_ptr& result) {
+    const int code = cspace_classify(job.ctx, given);
+    if (const ps_value cie = code > 0 ? space_for_device_colours(job, static_cast<uint32_t>(code)) : ps_no_value;
+        cie != ps_no_value)
+        if (const rip_status status = capture_space(job, cie, result); !failed(status))
+            return status;
+    return capture_space(job, given, result);
+}
+
 rip_status read_named(xlat_job& job, xlat_space& space) {
     const ps_value names = space.item(1);
     for (const ps_value name :
@@ -129,7 +147,7 @@ rip_status read_named(xlat_job& job, xlat_space& space) {
     space.family = ps_is_array(names) ? xlat_family::devicen : xlat_family::separation;
     space.ranges.assign(space.colorants.size(), {0, 1});
 
-    RETURN_UNLESS_OK(capture_space(job, space.item(2), space.base));
+    RETURN_UNLESS_OK(capture_underlying(job, space.item(2), space.base));
     const auto outputs = static_cast<int32_t>(space.base->components());
     space.is_duotone = ps_is_array(names) && duotone_has_inks(job.ctx, names);
     const ps_value tint = space.is_duotone
@@ -152,7 +170,7 @@ rip_status read_indexed(xlat_job& job, xlat_space& space) {
     const std::optional<duotone> tones = duotone_of(job.ctx, *space.array->get().as<ps_array>());
     RETURN_UNLESS_OK(tones ? capture_duotone_inks(job, *space.item(1).as<ps_array>()->items[1].as<ps_array>(),
                                                   tones->shown_space, space.base)
-                           : capture_space(job, space.item(1), space.base));
+                           : capture_underlying(job, space.item(1), space.base));
     const auto last = static_cast<int32_t>(space.item(2).integer());
     const size_t n = space.base->components();
     space.family = xlat_family::indexed;
@@ -246,9 +264,15 @@ space_ptr space_of_profile(xlat_job& job, int32_t number, size_t components) {
     return !profile.program->empty() && profile.space->components() == components ? profile.space : nullptr;
 }
 
+bool stands_for_device_colours(const xlat_job& job, const xlat_space& space) {
+    const page_params* page = job.ctx->gs->page_device;
+    return space.family == xlat_family::device ||
+           (space.array && page && std::ranges::count(page->default_spaces, space.array->get()) > 0);
+}
+
 // A PDF's ICC-based space comes as its alternate one, and the colour names the profile.
 space_ptr with_profile(xlat_job& job, const space_ptr& space, int32_t number) {
-    if (space->family == xlat_family::device) {
+    if (stands_for_device_colours(job, *space)) {
         const space_ptr described = space_of_profile(job, number, space->components());
         return described ? described : space;
     }
@@ -342,11 +366,8 @@ rip_status xlat_space_of(xlat_job& job, const colour_record& colour, std::shared
         space = with_profile(job, device_space(code), colour.icc_index);
         return rip_status::ok;
     }
-    // The page may give device colours a CIE-based space. It counts where it can be written as it is.
-    const page_params* page = job.ctx->gs->page_device;
-    const bool has_default = colour.icc_index == -1 && page && page->default_codes[code] & cspace_cie &&
-                             job.options.level == 3 && job.options.cie && !job.options.separations;
-    if (!has_default || failed(dist_without_waiting(job.ctx, capture_space(job, page->default_spaces[code], space))))
+    const ps_value cie = colour.icc_index == -1 ? space_for_device_colours(job, code) : ps_no_value;
+    if (cie == ps_no_value || failed(dist_without_waiting(job.ctx, capture_space(job, cie, space))))
         space = device_space(code);
     return code == 0 ? rip_status::typecheck : rip_status::ok;
 }

@@ -39,10 +39,10 @@ void CMetadataPacker::packPageStructureObjects(const shared_ptr<IPDFObjectStore>
         throwError(errBadArguments);
     for (const CPDFFarReference& identity : objects) {
         const shared_ptr<IPDFObject> reference = IPDFFarReference::create(identity);
-        const shared_ptr<IPDFObjectStore>& store =
-            pageStore->hasObject(reference) ? pageStore : m_document->objectStore;
-        if (store && store->hasObject(reference))
-            m_storage->structureObjects[identity] = m_objects->packObject(reference, store);
+        // What neither store has may be a page that follows: then its reference alone is kept.
+        const bool isOfDocument = m_document->objectStore && !pageStore->hasObject(reference);
+        m_storage->structureObjects[identity] =
+            m_objects->packObject(reference, isOfDocument ? m_document->objectStore : pageStore);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
+#include "controller/losses.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
@@ -167,6 +168,18 @@ TEST_F(Unpacker, bookmarksAndDestinations) {
     EXPECT_EQ(labels->getPageLabel(1)->getStyle(), ePageLabelLowerRoman);
     const shared_ptr<IPageLabel> label = labels->getPageLabel(7);
     EXPECT_EQ(label->getPrefix() + std::to_string(label->getStartValue()), "A-10");
+}
+
+TEST_F(Unpacker, bookmarksThatAreNestedTooDeeplyAreTold) {
+    for (const auto& [levels, expected] : {std::pair{500, 0U}, {501, 1U}}) {
+        CEDLString item = "<< /Title (x) >>";
+        for (int level = 1; level < levels; ++level)
+            item = "<< /Title (x) /First " + item + " >>";
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        open("1 0 obj << /Outlines << /First " + item + " >> >> endobj trailer << /Root 1 0 R >>");
+        EXPECT_EQ(losses.describe().size(), expected) << levels;
+    }
 }
 
 TEST_F(Unpacker, bookmarksWithoutAKnownViewLeadToTheirPage) {

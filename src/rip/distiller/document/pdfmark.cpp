@@ -142,17 +142,23 @@ rip_status pdfmark_metadata(dist_mark& mark) {
     return rip_status::ok;
 }
 
-// Only the first one counts: later ones come from pictures that the document includes.
+// Only the first one that is right counts: later ones come from pictures that the document includes. Where mistakes are
+// forgiven, an entry of a wrong type costs no other.
 rip_status pdfmark_docinfo(dist_mark& mark) {
-    if (std::exchange(mark.state.part<named_objects>().has_info, true))
+    named_objects& names = mark.state.part<named_objects>();
+    if (names.has_info)
         return rip_status::ok;
-    dist_dict pairs;
+    dist_dict pairs, info;
     RETURN_IF_FAILED(mark.pairs(pairs));
     for (const auto& [key, value] : pairs)
-        if (!value.as<dist_string>() && !value.as<dist_name>())
-            return rip_status::typecheck;
-    dist_info_obj(mark.state).dict().merge(pairs);
-    return rip_status::ok;
+        if (value.as<dist_string>() || value.as<dist_name>())
+            info.append(key, value);
+    const rip_status status = info.size() == pairs.size() ? rip_status::ok : rip_status::typecheck;
+    if (failed(status) && (info.empty() || !dist_is_for_reading(mark.state.ctx)))
+        return status;
+    names.has_info = true;
+    dist_info_obj(mark.state).dict().merge(info);
+    return status;
 }
 
 // This serves PAGE and PAGES.

@@ -133,9 +133,9 @@ void dist_font_widths(rip_context* ctx, const dist_font& font, dist_dict& dictio
     std::map<size_t, double> known;
     const std::string_view usual = font.encoding.empty() ? "StandardEncoding" : font.encoding;
     if (const encoding* names = encoding_named(ctx, ps_name_intern(ctx, usual)))
-        for (size_t code = 0; code < names->size() && !font.face.document_widths.empty(); ++code)
-            if (const auto width = font.face.document_widths.find(ps_name_chars(ctx, (*names)[code]));
-                width != font.face.document_widths.end())
+        for (size_t code = 0; code < names->size() && !font.face.usual_widths.empty(); ++code)
+            if (const auto width = font.face.usual_widths.find(ps_name_chars(ctx, (*names)[code]));
+                width != font.face.usual_widths.end())
                 known.emplace(code, width->second);
     const double scale = font.face.kind == dist_face_kind::procedures ? 1 / (1000 * font.face.unit) : 1;
     for (const dist_glyph* glyph : dist_glyphs_of(font))

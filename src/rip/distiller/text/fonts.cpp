@@ -98,10 +98,26 @@ void take_descriptor_entries(rip_context* ctx, const ps_dict* font, dist_face& f
     if (const ps_dict* widths = dict_entry(ctx, font, "DocumentWidths"); widths && !face.embedded)
         for (const auto& entry : *widths)
             if (float ems; entry.used() && entry.key.is_name() && ps_get_float(entry.value, &ems))
-                face.document_widths.emplace(ps_name_chars(ctx, entry.key), std::round(double{ems} * 10000) / 10);
+                face.usual_widths.emplace(ps_name_chars(ctx, entry.key), std::round(double{ems} * 10000) / 10);
     for (const ps_dict* from : {given, font})
         if (const ps_value flags = dist_ps_get(ctx, from, "Flags"); flags.is_int())
             face.flags = static_cast<int>(flags.integer());
+}
+
+// Where no document tells them, the widths of a font that isn't embedded are those that the job has seen. Readers know
+// the standard fonts.
+void take_usual_widths(rip_context* ctx, ps_dict* font, dist_face& face) {
+    const encoding* const names = encoding_named(ctx, "WinAnsiEncoding"_n);
+    if (face.embedded || face.by_cid || !face.usual_widths.empty() || dist_is_base14_name(face.name) || !names)
+        return;
+    for (const ps_value name : *names) {
+        std::vector<text_code> codes;
+        if (name != ".notdef"_n && !failed(text_select(ctx, font, name, codes)) && !codes[0].procedure &&
+            !codes[0].notdef) {
+            const float own = face.program->metrics(ctx, codes[0].glyph).advance.x;
+            face.usual_widths.emplace(ps_name_chars(ctx, name), std::round(own * 1000 / face.units_per_em));
+        }
+    }
 }
 
 // Some jobs download their fonts anew for each page.
@@ -150,6 +166,7 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
         face.tag = name.substr(0, subset_tag_length);
     face.name = dist_font_base_name(state, name, face);
     take_descriptor_entries(ctx, shown.font, face);
+    take_usual_widths(ctx, shown.font, face);
     // The job has told the user that the font is missing. Reading the file back must not tell it once more.
     if (!face.embedded && dist_is_for_reading(ctx) && dist_ps_get(ctx, shown.font, "Substituted").is_true())
         face.descriptor["DrunSubstituted"] = true;

@@ -7,6 +7,7 @@
 #include "rip/fonts/truetype/writer.h"
 
 #include <deque>
+#include <list>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -136,14 +137,14 @@ struct dist_face {
     tt_build outlines;        // For a face of charstrings only `glyphs` is filled.
     dist_dict descriptor;     // These are the descriptor's entries that the font's dictionary has given.
     std::optional<int> flags; // These are the Flags that it has given.
-    // The widths that a document gives the characters of a missing font, by glyph names, in thousandths of text space.
-    std::map<std::string, double, std::less<>> document_widths;
+    // The widths of the usual characters of a font that isn't embedded, by glyph names, in thousandths of text space.
+    std::map<std::string, double, std::less<>> usual_widths;
 
     // The key of a glyph is its selector and its number, or its CID and 0.
     std::map<std::pair<uint64_t, uint32_t>, dist_glyph> glyphs;
     // This gives the number of each glyph name. A font that is embedded whole also has those that were never shown.
     std::map<std::string, uint32_t> numbers;
-    std::deque<dist_font> fonts;
+    std::list<dist_font> fonts;
 
     // The rest serves faces whose glyphs are procedures.
     double unit = 1; // One unit of glyph space is this long in text space.

@@ -96,6 +96,16 @@ dist_object& dist_page_obj(dist_state& state, int32_t page) {
     return made_once(state, state.writer->pages[page], dist_object_kind::page);
 }
 
+dist_object& dist_page_obj_settle(dist_state& state, int32_t page, dist_object& object) {
+    dist_object*& place = state.writer->pages[page];
+    if (!place) {
+        place = &object;
+        object.dict();
+        object.kind = dist_object_kind::page;
+    }
+    return *place;
+}
+
 dist_object* dist_obj_find(dist_state& state, std::string_view name) {
     if (name == "Catalog")
         return &dist_catalog_obj(state);

@@ -77,6 +77,8 @@ dist_object& dist_catalog_obj(dist_state& state);
 dist_object& dist_pages_obj(dist_state& state); // This is the root of the page tree.
 dist_object& dist_info_obj(dist_state& state);
 dist_object& dist_page_obj(dist_state& state, int32_t page); // Pages are counted from 1.
+// Makes an object that others have referred to the page, unless the page has one already. Returns the page's object.
+dist_object& dist_page_obj_settle(dist_state& state, int32_t page, dist_object& object);
 
 // Returns the object that a pdfmark can name without defining it: "Catalog", "Pages", "DocInfo", "Page7", "ThisPage",
 // "PrevPage" or "NextPage". For any other name it returns null.

@@ -3,6 +3,7 @@
 
 #include "rip/distiller/writer/textstring.h"
 #include "rip/distiller/writer/writer.h"
+#include "rip/kernel/losses.h"
 #include "rip/pdf/cipher.h"
 
 #include <openssl/pkcs7.h>
@@ -165,6 +166,11 @@ security::security(dist_state& state) {
     if (failed(status)) {
         key.clear();
         state.fail(status);
+    } else if (key.empty() && !state.params.security->empty()) {
+        // The settings are valid, but a misspelt key must not leave the file open without a word.
+        constexpr rip_loss loss{"The security settings name no password and no recipients; the file is not encrypted",
+                                nullptr};
+        rip_report_loss(state.ctx, loss);
     }
 }
 
