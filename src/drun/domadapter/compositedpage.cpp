@@ -26,8 +26,11 @@ namespace {
 
 using IsVisible = std::function<bool(const DrunVexa::IOptionalContentDetails&)>;
 
-bool isIsolatedGroup(IDOMNode& node) {
-    return node.getNodeType() == eNodeTransparencyGroup && static_cast<IDOMTransparencyGroup&>(node).getIsolated();
+bool hidesBackdrop(IDOMNode& node) {
+    if (node.getNodeType() != eNodeTransparencyGroup)
+        return false;
+    const auto& group = static_cast<IDOMTransparencyGroup&>(node);
+    return group.getIsolated() || group.getKnockout();
 }
 
 // Looks for a composited mark that shows. Groups can be nested deeper than the stack has room for, so the places in
@@ -64,7 +67,8 @@ private:
         std::optional<Rect> clip;  // It counts pixels. Without one, all marks show.
         bool isComposited = false; // A group around the marks is composited as a whole.
         bool isInCell = false;     // The marks are those of a pattern's cell.
-        // The marks are those of an isolated group with others before it. These they must not overprint.
+        // The marks must not overprint all that lies beneath them: those of an isolated group leave out the marks before
+        // the group, and those of a knockout group each other.
         bool confinesOverprint = false;
         // This is the index of the outermost knockout group in m_hasMarks, or -1 outside such groups.
         int knockout = -1;
@@ -221,7 +225,7 @@ private:
             if (composite.getOpacity() == 0 && !keepsClearMarks(place))
                 return;
             place.isComposited |= isCompositedNode(m_factory, group, true);
-            place.confinesOverprint |= m_showsOverprint && m_hasPaint && composite.getIsolated();
+            place.confinesOverprint |= m_showsOverprint && m_hasPaint && hidesBackdrop(group);
             if (composite.getKnockout())
                 enterKnockoutGroup(place);
         }
@@ -279,7 +283,7 @@ private:
 bool isCompositedPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& shown, const Matrix& toPixels,
                       const IsVisible& isVisible, bool showsOverprint) {
     // Most pages have no transparency at all, which is found out faster.
-    return (hasTransparency(factory, page, isVisible) || (showsOverprint && containsNode(page, isIsolatedGroup))) &&
+    return (hasTransparency(factory, page, isVisible) || (showsOverprint && containsNode(page, hidesBackdrop))) &&
            CCompositedMarkSearch(factory, isVisible, showsOverprint).findOn(page, shown, toPixels);
 }
 
