@@ -67,8 +67,8 @@ private:
         std::optional<Rect> clip;  // It counts pixels. Without one, all marks show.
         bool isComposited = false; // A group around the marks is composited as a whole.
         bool isInCell = false;     // The marks are those of a pattern's cell.
-        // The marks must not overprint all that lies beneath them: those of an isolated group leave out the marks before
-        // the group, and those of a knockout group each other.
+        // The marks must not overprint all that lies beneath them: those of an isolated group leave out the marks
+        // before the group, and those of a knockout group each other.
         bool confinesOverprint = false;
         // This is the index of the outermost knockout group in m_hasMarks, or -1 outside such groups.
         int knockout = -1;
