@@ -122,7 +122,7 @@ private:
     // The functions are made for red, green and blue. They get what the groups make of a colour, up to the first group
     // that is composited in these.
     const CConversionStep* m_groupSpaces;
-    shared_ptr<IDOMColorSpace> m_finalSpace; // It is null where no group has inks.
+    shared_ptr<IDOMColorSpace> m_finalSpace; // It is null where the innermost group has these.
 };
 
 // Tells how the marks in a place are composited.
