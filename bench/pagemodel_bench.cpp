@@ -2,6 +2,7 @@
 // "bytes" is what one node takes with its geometry.
 #include "controller/edlclassfactory.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/geometry/domgeometrybuilder.h"
 #include "dom/domhashing.h"

@@ -148,7 +148,6 @@ function(vexa_test name)
     target_compile_options(${name} PRIVATE -Wno-dangling-else) # EXPECT_... after an if
     target_link_libraries(${name} PRIVATE vexa_engine GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}")
-    set_tests_properties(${name} PROPERTIES ENVIRONMENT "VEXA_TEST_DATA=${CMAKE_SOURCE_DIR}/tests/data")
   endif()
 endfunction()
 

@@ -2119,11 +2119,21 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
     for (int number = 7; number < 18; ++number)
         groups.push_back(stream(group + next("XObject", number), "/N Do /N Do"));
     groups.push_back(stream(group, "0 0 1 1 re f"));
+    Objects translucent; // Each level fills all cells at once, but each pixel is blended.
+    const std::string small = "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 ";
+    for (int number = 7; number < 12; ++number)
+        translucent.push_back(stream(
+            small + "/Resources << /ExtGState << /T 12 0 R >> /Pattern << /N " + std::to_string(number) + " 0 R >> >>",
+            "/T gs /Pattern cs /N scn 0 0 9 9 re f 1 1 9 9 re f 0 0 9 9 re f 1 1 9 9 re f 0 0 9 9 re f "
+            "1 1 9 9 re f 0 0 9 9 re f 1 1 9 9 re f"));
+    translucent.push_back(stream(small + "/Resources << /ExtGState << /T 12 0 R >> >>", "/T gs 0 0 5 5 re f"));
+    translucent.push_back("<< /ca .5 >>");
     const struct {
         const char* name;
         const char* content;
         const Objects& objects;
     } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns},
+                 {"translucent patterns", "/Pattern cs /A scn 0 0 80 10 re f", translucent},
                  {"gradients", "/A Do", forms},
                  {"groups", "/A Do", groups}};
     for (const auto& c : cases) {

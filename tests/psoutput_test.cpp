@@ -265,6 +265,24 @@ TEST_F(PSOutput, faultyTintTransformsDoNotEndTheJob) {
     }
 }
 
+// The colour library opens a table that leads from XYZ to Lab, but can't convert by it.
+TEST_F(PSOutput, coloursWithAProfileOfNoUseAreThoseOfTheDevice) {
+    const auto number = [](size_t value) { return std::string{'\0', '\0', char(value >> 8), char(value)}; };
+    std::string table("mft1\0\0\0\0\3\3\2\0", 12);
+    table.append(9 * 4 + 3 * 256 + 8 * 3 + 3 * 256, '\0'); // a matrix, curves, two steps for each colour, curves
+    std::string profile(128, '\0');
+    profile.replace(8, 2, "\2\x40").replace(12, 12, "scnrXYZ Lab ").replace(36, 4, "acsp");
+    profile += number(1) + "A2B0" + number(144) + number(table.size()) + table;
+    profile.replace(0, 4, number(profile.size()));
+
+    output->setConvertAllObjectsToTargetColorSpace(false);
+    Objects objects =
+        document("/C cs 1 0 0 sc 0 0 1 2 re f", 1, "/Resources << /ColorSpace << /C [/ICCBased 20 0 R] >> >>");
+    objects[20] = stream(profile, "/N 3");
+    write(objects);
+    EXPECT_EQ(pictureOf(), "R.../R...");
+}
+
 TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
     const Objects pages = document("4 0 0 2 0 0 cm /I Do", 35);
     output->setParameter("targetcolorspace", "DeviceRGB");

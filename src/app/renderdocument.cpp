@@ -403,6 +403,8 @@ int CRun::run() {
 
     if (m_options.overprintpreview && m_target->getNumComponents() != 4)
         printMessage("PNG images can't show overprinting inks: use TIFF or JPEG");
+    else if (m_options.overprintpreview && m_options.alpha && m_options.outputType != OutputType::jpeg)
+        printMessage("Images with alpha can't show overprinting inks: leave alpha=true out");
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");
     // Encoders may be slower than everything before them: their pages must not pile up.

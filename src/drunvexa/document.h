@@ -4,9 +4,8 @@
 #include "drunvexa/page.h"
 #include "controller/messages/progressmonitor.h"
 
-#include <memory>
-
 #include <map>
+#include <memory>
 
 namespace DIZ {
 class IDOMOutline;

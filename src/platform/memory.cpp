@@ -73,6 +73,14 @@ void prefer_large_pages(void* start, size_t size) {
         madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
 
+void* allocate_untouched_zeros(size_t size) {
+    const size_t pages = (size + page_size() - 1) / page_size() * page_size();
+    void* const start = pages < size ? nullptr : std::aligned_alloc(page_size(), pages);
+    if (start && madvise(start, pages, MADV_DONTNEED) != 0)
+        memset(start, 0, pages);
+    return start;
+}
+
 void keep_heap_memory() {
     mallopt(M_TOP_PAD, thread_heap_size);
     mallopt(M_MMAP_THRESHOLD, 8 << 20);

@@ -31,6 +31,10 @@ inline constexpr size_t large_page_size = 2 << 20;
 // small ones, but all of it is in memory from then on.
 void prefer_large_pages(void* start, size_t size);
 
+// Returns zeros for std::free that take no memory until they are written, or null when there is no room. A heap that
+// was used before can't promise that: calloc would write all of them.
+void* allocate_untouched_zeros(size_t size);
+
 // Programs that free and allocate large blocks all the time call this. The heap then grows in large steps and keeps
 // what is freed, since the first touch of a page costs more than most of what is then done with it.
 void keep_heap_memory();

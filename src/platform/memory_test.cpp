@@ -9,6 +9,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 namespace platform {
@@ -27,6 +28,20 @@ TEST(Memory, clearsALongPartExactlyAndGivesItsPagesBack) {
     EXPECT_EQ(std::find(range, range + size, 0), range + margin);
     EXPECT_EQ(std::find(range + margin, range + size, 1), range + size - margin);
     release_memory(range, size);
+}
+
+TEST(Memory, untouchedZerosTakeNone) {
+    const size_t size = 6 << 20; // The heap has so much from the start, or keeps it.
+    void* const used = std::malloc(size);
+    std::fill_n(static_cast<uint8_t*>(used), size, 1);
+    std::free(used);
+    auto* zeros = static_cast<uint8_t*>(allocate_untouched_zeros(size));
+    ASSERT_TRUE(zeros);
+    std::vector<unsigned char> resident(size / page_size());
+    ASSERT_EQ(mincore(zeros, size, resident.data()), 0);
+    EXPECT_EQ(std::ranges::count_if(resident, [](unsigned char page) { return page & 1; }), 0);
+    EXPECT_EQ(std::count(zeros, zeros + size, 0), std::ptrdiff_t(size));
+    std::free(zeros);
 }
 
 TEST(LcmsMemory, refusalsCountUnlessTheirSizeIsBeyondReason) {

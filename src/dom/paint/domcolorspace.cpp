@@ -88,7 +88,7 @@ bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<I
     return true;
 }
 
-eRenderingIntent intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
+static eRenderingIntent intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
     auto manager = dynamicCast<IColorManager>(factory->getSingleton(IColorManager::classID));
     auto effective = manager ? manager->getEffectiveColorSpace(space) : space;
     return effective->getColorSpaceType() == eColorSpaceICCBased ? effective->getRenderingIntent()

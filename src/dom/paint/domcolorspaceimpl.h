@@ -16,7 +16,6 @@ bool areEquivalent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& 
 bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& a,
                                    const shared_ptr<IDOMColorSpace>& b, eRenderingIntent intent,
                                    eBlackPointCompensation blackPointCompensation);
-eRenderingIntent intentOfDeviceSpace(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space);
 
 template<class Interface> class CDOMColorSpaceCommon : public Interface {
 public:

@@ -76,9 +76,10 @@ CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
     default:
         if (n != 1 && n != 3 && n != 4)
             throw CEngineFailure{rip_status::rangecheck};
+        made.space = deviceNames[n]; // It stays where a profile is of no use.
         if (isDeviceSpaceInDisguise(space))
-            made.space = deviceNames[n];
-        else if (m_page.output)
+            break;
+        if (m_page.output)
             co_await makeCIEBasedSpace(space, made);
         else
             makeICCSpace(space, made);

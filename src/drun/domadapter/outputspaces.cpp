@@ -1,6 +1,7 @@
 // Colour spaces with a profile, for jobs that write documents: as CIE-based spaces of PostScript, which for PDF bring
 // the profile along.
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/edlstream.h"
 #include "dom/resources/domiccprofile.h"
@@ -33,8 +34,10 @@ std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSp
 
 CPaintTask CPainter::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
-    const std::string text =
-        m_page.writesPDF() ? carrierFor(space->getNumComponents()) : describeProfile(*manager, space);
+    const std::string text = m_page.writesPDF() ? carrierFor(space->getNumComponents())
+                                                : attempt([&] { return describeProfile(*manager, space); });
+    if (text.empty()) // The library can't convert by the profile.
+        co_return;
     const ps_holder program(
         m_ctx, engineString(m_ctx, "currentglobal true setglobal 8 dict begin " + text + "\nend exch setglobal"));
     program.get().object()->attributes |= attr_exec;

@@ -488,10 +488,11 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         check(ps_ostack_reserve(m_ctx, 1));
         *++m_ctx->op = ps_ref(known->second);
     } else {
-        // Mirrored tiles may hold others, and that a dozen times over. A document gets a pattern for each place. Symbols
+        // Mirrored tiles may hold others, and that a dozen times over. Each place needs a pattern of its own. Symbols
         // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
-        constexpr double workForPattern = 150; // Writing it takes as long as so many marks.
-        if (m_page.output && m_page.repeats > 1 && !countWork(workForPattern)) {
+        // Making it takes as long as so many marks, and a cell that is drawn needs a display list.
+        const double workForPattern = m_page.output ? 150 : 1000;
+        if (m_page.repeats > 1 && !countWork(workForPattern)) {
             use = eBrushUse::nothing;
             co_return;
         }

@@ -9,6 +9,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domimage.h"
 #include "drun/storedimage.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <cmath>
@@ -121,7 +122,7 @@ private:
     using CPixels = std::unique_ptr<uint8_t, CFree>;
 
     static CPixels allocate(size_t size) {
-        CPixels pixels(static_cast<uint8_t*>(std::calloc(size, 1)));
+        CPixels pixels(static_cast<uint8_t*>(platform::allocate_untouched_zeros(size)));
         if (!pixels)
             throw std::bad_alloc();
         return pixels;

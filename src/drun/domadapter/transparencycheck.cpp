@@ -41,12 +41,22 @@ bool paintsThrough(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush
 
 } // namespace
 
-bool turnsGray(IDOMNode& node) {
+// True for a group that is composited in gray.
+static bool turnsGray(IDOMNode& node) {
     if (node.getNodeType() != eNodeTransparencyGroup && node.getNodeType() != eNodeCanvas)
         return false;
     const auto& group = static_cast<const IDOMTransparencyGroup&>(node);
     const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
     return space && group.getIsolated() && space->getNumComponents() == 1;
+}
+
+bool overprints(IDOMNode& node) {
+    if (node.getNodeType() == eNodeGlyphs)
+        return static_cast<IDOMGlyphs&>(node).getOverprint();
+    if (node.getNodeType() != eNodePath)
+        return false;
+    const auto& path = static_cast<IDOMPathNode&>(node);
+    return path.getFillOverprint() || path.getStrokeOverprint();
 }
 
 bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {

@@ -43,7 +43,11 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
 // The functions of one mark for red, green and blue.
 class CTransfer {
 public:
-    CTransfer(IDOMNode& node, const CConversionStep* groupSpaces) : m_groupSpaces(groupSpaces) {
+    CTransfer(IDOMNode& node, const CConversionStep* groupSpaces, const shared_ptr<IDOMColorSpace>& finalSpace)
+        : m_groupSpaces(groupSpaces) {
+        for (const CConversionStep* step = groupSpaces; step && step->colorSpace->getNumComponents() != 3;
+             step = step->next)
+            m_finalSpace = finalSpace;
         for (size_t i = 0; i < m_functions.size(); ++i)
             if (!(m_functions[i] = findFunction(node, i)))
                 m_functions[i] = m_functions[0];
@@ -57,6 +61,9 @@ public:
                     return false;
         return true;
     }
+
+    // Tells whether the results have been through the groups and must not go there again.
+    bool isFinal() const { return bool(m_finalSpace); }
 
     // Replaces a colour, or a stencil in one, by the result. False for any other brush.
     bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
@@ -103,13 +110,19 @@ private:
             values[i] = apply(i, rgb->getComponentValue(i));
             changed = changed || std::abs(values[i] - rgb->getComponentValue(i)) > negligible;
         }
-        return changed ? IDOMColor::createFromArray(factory, space, color->getAlpha(), values) : color;
+        if (!changed && !m_finalSpace)
+            return color;
+        const shared_ptr<IDOMColor> result = IDOMColor::createFromArray(factory, space, color->getAlpha(), values);
+        if (m_finalSpace)
+            result->convertToColorSpace(m_finalSpace, eIntentRelativeColorimetric, eBPCDefault, factory);
+        return result;
     }
 
     std::array<shared_ptr<IDOMFunction>, 3> m_functions;
     // The functions are made for red, green and blue. They get what the groups make of a colour, up to the first group
     // that is composited in these.
     const CConversionStep* m_groupSpaces;
+    shared_ptr<IDOMColorSpace> m_finalSpace; // It is null where the innermost group has these.
 };
 
 // Tells how the marks in a place are composited.
@@ -121,8 +134,8 @@ struct CSurroundings {
 // A mark that keeps its functions is left alone with all that is in its brushes, which would get them twice.
 class CTransferFunctionApplier : public CTransform<ITransform> {
 public:
-    explicit CTransferFunctionApplier(Ref<IDrunVexa> root)
-        : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}) {}
+    CTransferFunctionApplier(Ref<IDrunVexa> root, const shared_ptr<IDOMColorSpace>& finalSpace)
+        : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}), m_finalSpace(finalSpace) {}
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
         CSurroundings inside = getSurroundings(state);
@@ -186,22 +199,28 @@ private:
         if (!hasTransferFunctions(mark))
             return false;
         const CSurroundings around = getSurroundings(state);
-        const CTransfer transfer(mark, around.groupSpaces);
+        const CTransfer transfer(mark, around.groupSpaces, m_finalSpace);
         // What isn't opaque is printed with the functions of the page, and not with its own.
         const bool isOpaque = !around.isTranslucent && !checkNodeForTransparency(getFactory(), mark);
-        if (isOpaque && !transfer.isNegligible() &&
-            !(transfer.apply(getFactory(), fill) && transfer.apply(getFactory(), stroke)))
-            return false;
+        if (isOpaque && !transfer.isNegligible()) {
+            if (!transfer.apply(getFactory(), fill) || !transfer.apply(getFactory(), stroke))
+                return false;
+            if (transfer.isFinal())
+                mark.setProperty("Rendered", PValue(true));
+        }
         for (size_t i = 0; i < nodekey::transferFunctionCount; ++i)
             mark.removeProperty(nodekey::deviceFunctions[i]);
         return true;
     }
+
+    const shared_ptr<IDOMColorSpace> m_finalSpace;
 };
 
 } // namespace
 
-shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root) {
-    return new CRCObjectSingle<CTransferFunctionApplier>(root);
+shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root,
+                                                     const shared_ptr<IDOMColorSpace>& finalSpace) {
+    return new CRCObjectSingle<CTransferFunctionApplier>(root, finalSpace);
 }
 
 bool hasTransferFunctions(const IDOMNode& node) { return bool(findFunction(node, 0)); }

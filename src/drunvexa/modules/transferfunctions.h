@@ -7,7 +7,10 @@ namespace DrunVexa {
 
 // The transform takes the transfer functions off the marks whose colours can be replaced by their results, and off
 // those whose functions change next to nothing. The marks that still have them afterwards must be rendered.
-shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root);
+// A colour converter that comes later would take the results through the inks of the groups around a mark once more.
+// With the space that it converts to, they are converted here, and the mark gets the property "Rendered".
+shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root,
+                                                     const shared_ptr<DIZ::IDOMColorSpace>& finalSpace = nullptr);
 
 bool hasTransferFunctions(const DIZ::IDOMNode& node);
 

@@ -160,6 +160,10 @@ TEST_F(Pcl5Input, prescribeBlocksAreSkippedBeforeJobsAndOnRequest) {
     EXPECT_EQ(textOf("a" + block + "!"), "a@0,900 !@720,900");
 }
 
+TEST_F(Pcl5Input, aJobThatIsCutOffInItsDataTakesNoneOfTheNext) {
+    EXPECT_EQ(textOf(job("", "a\033*r1A\033*b9999Wx") + job("", "b")), "a@0,900 | b@0,900");
+}
+
 TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
     for (const char* end : {"\x04", "\x1a"})
         EXPECT_EQ(textOf("\x04" + job("", "a") + end), "a@0,900");

@@ -83,8 +83,8 @@ shared_ptr<IJobDocument> CPcl5Source::findNextDocument() {
     config.mediaSizeResolver = m_settings.mediaSizeResolver;
     config.abort = m_monitor ? m_monitor->getAbort() : nullptr;
     return new CRCObjectSingle<CPcl5Document>(
-        CPcl5Job{m_root, m_data, m_reader.tell(), config, m_options.resourceStore->get()}, m_monitor, m_settings,
-        m_options);
+        CPcl5Job{m_root, getDataOfNextJob(), m_reader.tell(), config, m_options.resourceStore->get()}, m_monitor,
+        m_settings, m_options);
 }
 
 } // namespace DrunVexa::pcl5

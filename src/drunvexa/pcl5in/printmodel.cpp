@@ -55,7 +55,8 @@ PatternDefinition pcl5_place_pattern(PCL5Context& context, const PatternBitmapPt
             deviceOrigin};
 }
 
-PatternDefinition pcl5_find_pattern(PCL5Context& context, const PatternChoice& choice) {
+// A pattern that doesn't exist is white.
+static PatternDefinition pcl5_find_pattern(PCL5Context& context, const PatternChoice& choice) {
     const std::optional<PatternBitmapPtr> bitmap = findBitmap(context, choice);
     if (!bitmap)
         return PatternDefinition::white();

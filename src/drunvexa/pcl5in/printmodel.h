@@ -31,8 +31,6 @@ void pcl5_reset_pattern_reference_point(PCL5Context& context);
 // paint.
 PatternDefinition pcl5_place_pattern(PCL5Context& context, const PatternBitmapPtr& bitmap, int32_t quarterTurns,
                                      const Point& deviceOrigin);
-// A pattern that doesn't exist is white.
-PatternDefinition pcl5_find_pattern(PCL5Context& context, const PatternChoice& choice);
 // Sets the graphics state for marks at cursor positions, in the foreground colour and this pattern.
 void pcl5_prepare_marks(PCL5Context& context, const PatternChoice& choice);
 

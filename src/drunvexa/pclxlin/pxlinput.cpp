@@ -23,7 +23,7 @@ private:
             m_data->leaveStreamAt(stream.position());
             return nullptr;
         }
-        CPxlJob job{m_root, m_monitor, m_settings, m_attributeFilter, m_data, stream.isLittleEndian()};
+        CPxlJob job{m_root, m_monitor, m_settings, m_attributeFilter, getDataOfNextJob(), stream.isLittleEndian()};
         job.settings.pjlParser = m_settings.pjlParser->copyState();
         m_last = new CRCObjectSingle<CPxlDocument>(job, stream.position());
         return m_last;

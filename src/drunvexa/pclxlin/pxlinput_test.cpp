@@ -614,6 +614,11 @@ TEST_F(PxlInput, aPageThatIsCutOffShowsWhatHasArrived) {
         EXPECT_EQ(describe(render(document->getPage(1)->getContent()), 4, 3), "rr#./gg../....");
         EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPCLXL);
     }
+    // The next job is none of its data.
+    const std::string header = "\033%-12345X@PJL ENTER LANGUAGE=PCLXL\n";
+    const shared_ptr<IDocumentAssembly> jobs = open(header + cut + header + job);
+    EXPECT_EQ(jobs->getDocument(0)->getNumPages(), 2u);
+    EXPECT_EQ(jobs->getDocument(1)->getNumPages(), 2u);
 }
 
 TEST_F(PxlInput, missingCharactersAreToldAsALoss) {

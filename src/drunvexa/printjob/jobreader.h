@@ -27,6 +27,8 @@ public:
     static shared_ptr<CJobData> borrow(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::IInputStream>& stream);
 
     int64_t getStart() const { return m_start; }
+    // Returns false where the data are copied as they come.
+    bool canSeek() const { return m_view != nullptr; }
     // Reads fewer bytes only where the data ends. Throws errIO if the stream fails.
     size_t readAt(int64_t position, std::span<uint8_t> bytes);
     // Returns the position, or the data's end if that comes first.

@@ -78,6 +78,21 @@ void CPrintJobSource::skipFailedJobLocked() {
     endSearchLocked();
 }
 
+int64_t CPrintJobSource::findNextHeader() {
+    if (m_nextHeader < m_reader.tell()) {
+        CJobReader reader(m_data, m_reader.tell());
+        reader.findText(CEDLString(universalExit) + "@PJL");
+        m_nextHeader = reader.tell();
+    }
+    return m_nextHeader;
+}
+
+shared_ptr<CJobData> CPrintJobSource::getDataOfNextJob() {
+    if (m_settings.singleJob || !m_data->canSeek() || findNextHeader() == m_data->clampToEnd(INT64_MAX))
+        return m_data;
+    return CJobData::open(m_root, shared_ptr<IInputStream>(m_data->createStream(0, m_nextHeader)));
+}
+
 void CPrintJobSource::findNextDocumentLocked() {
     const int64_t start = m_reader.tell();
     shared_ptr<IJobDocument> next;

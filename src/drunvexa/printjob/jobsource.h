@@ -56,6 +56,12 @@ protected:
     bool hasDocuments() const { return !m_documents.empty(); }
     // Keeps the error that `read` throws for throwInputError. Returns it, or null.
     std::exception_ptr attempt(const std::function<void()>& read);
+    // Returns the position of the next header of a job, or the data's end. Binary data may hold the bytes of a
+    // universal exit, so only the language's own parser can find the end of a job. But where the data were cut off, it
+    // would take the next job for their rest, and no data hold a whole header.
+    int64_t findNextHeader();
+    // Returns the data up to there, or all of a stream that is read as it comes.
+    shared_ptr<CJobData> getDataOfNextJob();
     // Gives the document sequence the title and author that the PJL parser has read.
     void readPjlMetadata();
 
@@ -85,6 +91,7 @@ private:
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
     std::vector<CDocumentRecord> m_documents; // All but the last are complete.
+    int64_t m_nextHeader = -1;                // It is looked for again when the reader has passed it.
     shared_ptr<IJobDocument> m_lastFetched;   // This document's page was fetched last.
     bool m_complete = false;
     std::exception_ptr m_inputError;

@@ -188,17 +188,6 @@ private:
                     ->open(isQuoted ? IInputStream::createTbcpDecoder(m_root.get(), bytes, true) : bytes);
     }
 
-    // Binary data may hold the bytes of a UEL, so only the language's own parser can find the end of such a job. Where
-    // the data were cut off, it would take the next job for their rest, but no data hold a whole header.
-    int64_t findNextHeader() {
-        if (m_nextHeader < m_reader.tell()) {
-            CJobReader reader(m_data, m_reader.tell());
-            reader.findText(CEDLString(universalExit) + "@PJL");
-            m_nextHeader = reader.tell();
-        }
-        return m_nextHeader;
-    }
-
     void openPCLJob(eFormat format) {
         const shared_ptr<IPrintJobInput> input = dynamicCast<IPrintJobInput>(createInput(format));
         input->setSingleJob(true);
@@ -233,8 +222,6 @@ private:
     const CPRNSettings m_prn;
     shared_ptr<IRCObject> m_permanentResources; // of PCL5 jobs
     CRecentJobs m_recentJobs;
-
-    int64_t m_nextHeader = -1; // It is looked for again when the reader has passed it.
 
     // The current job.
     shared_ptr<IDocumentAssembly> m_job;

@@ -228,6 +228,23 @@ TEST_F(XPSPainting, translucentTilesMeetWithoutLines) {
     EXPECT_LT(size_t(std::ranges::count_if(picture.samples, isLine)), picture.samples.size() / 100);
 }
 
+// Each level shows the one within it four times, and every place needs a display list.
+TEST_F(XPSPainting, mirroredTilesWithinOneAnotherHaveALimit) {
+    CEDLString content = "<Path Data='M0,0 H60 V60' Fill='#000000'/>";
+    for (int level = 0; level < 8; ++level)
+        content = "<Path Data='M0,0 H100 V100 H0'><Path.Fill><VisualBrush TileMode='FlipXY' Viewbox='0,0,100,100' "
+                  "Viewport='0,0,50,50'" +
+                  units + "><VisualBrush.Visual><Canvas>" + content +
+                  "</Canvas></VisualBrush.Visual></VisualBrush></Path.Fill></Path>";
+    TestPackage package = TestPackage::ofPage("");
+    package.parts["/1/1.fpage"] = package.page(content, "Width='200' Height='200'");
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    draw(firstPage(package));
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"Forms, masks or patterns within others draw too many marks; "
+                                                          "some were left out"});
+}
+
 TEST_F(XPSPainting, alphaGoesEvenlyFromStopToStop) {
     for (const char* mode : {"SRgbLinearInterpolation", "ScRgbLinearInterpolation"}) {
         const CEDLString fading =

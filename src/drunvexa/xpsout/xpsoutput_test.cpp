@@ -354,6 +354,14 @@ TEST_F(XPSOutput, transferFunctionsGetWhatTheGroupsMakeOfAColour) {
     }
 }
 
+TEST_F(XPSOutput, resultsOfTransferFunctionsStayAsBrightInGroupsOfInks) {
+    const Assembly source = openPDF(
+        {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Group<</S/Transparency/CS/DeviceCMYK>>/Resources<<"
+             "/ExtGState<</Half<</ca 0.5>>/Negative<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>>>"},
+         {4, stream("q /Half gs 0 72 36 36 re f Q /Negative gs 1 0 0 rg 0 0 36 36 re f 0 1 1 0 k 36 0 36 36 re f")}});
+    EXPECT_EQ(countDifferences(source, read(write(source, {{"targetcolorspace", "sRGB"}})), 3), 0u);
+}
+
 // Some programs let a gradient repeat far beyond the page.
 TEST_F(XPSOutput, gradientsOfThousandsOfPartsAreShown) {
     const auto repeat = [&](const CEDLString& space, const CEDLString& ends, int parts) {
@@ -923,7 +931,14 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         {22, stream("abcd", "/R 8000/B 16/E/Signed")},
         {23, stream("")},
     });
-    const Picture flattened = draw(pageOf(read(write(source)))->getContent());
+    CLossReport losses;
+    const Picture flattened = [&] {
+        const CLossScope scope(&losses);
+        return draw(pageOf(read(write(source)))->getContent());
+    }();
+    EXPECT_EQ(losses.describe(),
+              (std::vector<std::string>{"1 link leads nowhere in the file", "1 attached file was left out (a b/&é.)",
+                                        "1 annotation has no appearance and was left out"}));
     EXPECT_EQ(flattened.at(70, 70), 0xff0000u);
     EXPECT_EQ(flattened.at(70, 20), 0xffffffu);
     EXPECT_EQ(flattened.at(10, 40), 0xffffffu); // hidden

@@ -8,6 +8,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -793,6 +794,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     const auto comps = static_cast<size_t>(image->ncomps);
     if (image->decode)
         r->decode.assign(image->decode, image->decode + 2 * (comps + (mask_height ? 1 : 0)));
+    assert(!image->key_low || !image->colour_converted); // A key has one number for each component of the source.
     if (image->key_low) {
         r->keys.assign(image->key_low, image->key_low + comps);
         if (image->key_range)
@@ -879,6 +881,7 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     image.decode = nullptr;
     image.outline = nullptr;
     image.key_low = image.key_range = nullptr;
+    image.shading = nullptr;
     image.colour = nullptr;
 
     image.row_data = image.mask_row_data = nullptr;

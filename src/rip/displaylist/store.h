@@ -59,9 +59,9 @@ struct dl_store {
         bool always = false;
     };
     std::vector<extent> extents;
-    uint32_t marks = 0;       // This many marks were written since the list was cleared.
-    double work = 0;          // A pattern's cell has pixels that took so much of cell_work.
-    bool was_painted = false; // Something was painted with the pattern.
+    uint32_t marks = 0;                    // This many marks were written since the list was cleared.
+    double work = 0;                       // A pattern's cell has pixels that took so much of cell_work.
+    int32_t last_painted_band = INT32_MIN; // Something was painted with the pattern in the band with this first row.
 
     // ----- recording
     bool playing = false; // While the list is being read, calls pass through the recorder.

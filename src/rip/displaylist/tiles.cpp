@@ -540,12 +540,22 @@ tiling_way choose_way(rip_context* ctx, const tile_frame& frame, const tile_grid
     // Each may be few enough, and yet there may be many such patterns. Filling all cells at once takes far less time.
     constexpr double work_at_once = 1.0 / 16;
     const double share = joins || plays_once ? work_at_once : 1;
-    const double pixels = share * work_for_pixels(*frame.pattern, grid, frame.tiles.area);
-    if (is_recorded)
+    // Compositing takes its time for every pixel, however many cells they come from.
+    const double pixel_share = cell.flags & dl_has_transparency ? 1 : share;
+    const double pixels = pixel_share * work_for_pixels(*frame.pattern, grid, frame.tiles.area);
+    if (is_recorded) {
         ctx->lists->cell_work += pixels;
-    if (is_recorded || std::exchange(cell.store->was_painted, true))
-        if (!rip_may_repeat(ctx, is_recorded ? share * marks + pixels : pixels))
+        if (!rip_may_repeat(ctx, share * marks + pixels))
             return tiling_way::left_out;
+    } else {
+        constexpr double most_on_page = 6e6;
+        if (pixel_share * work_for_pixels(*frame.pattern, grid, page_area) > most_on_page)
+            return tiling_way::left_out;
+        // Each band shows the first mark again.
+        const int32_t band = ctx->lists->band ? ctx->lists->band->y0 : 0;
+        if (std::exchange(cell.store->last_painted_band, band) == band && !rip_may_repeat(ctx, pixels))
+            return tiling_way::left_out;
+    }
     if (joins)
         return tiling_way::joined;
     return marks > most_apart && !plays_once ? tiling_way::left_out : tiling_way::usual;

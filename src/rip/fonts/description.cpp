@@ -103,7 +103,7 @@ bool export_truetype(const tt_font& font, uint32_t glyph, exported_glyph& out) {
 
 void copy_encoding(rip_context* ctx, const font_record& font, cff_build& to) {
     to.own_encoding = true;
-    for (uint32_t code = 0; code < to.encoding.size(); ++code)
+    for (uint32_t code = 0; code < 256; ++code)
         if (const ps_value name = numbered_entry(font.encoding, code); name.is_name())
             to.encoding[code] = ps_name_chars(ctx, name);
 }

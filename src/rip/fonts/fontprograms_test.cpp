@@ -13,6 +13,7 @@
 #include FT_OUTLINE_H
 #include <gtest/gtest.h>
 
+#include <cctype>
 #include <cmath>
 #include <filesystem>
 #include <iterator>
@@ -365,27 +366,27 @@ TEST_F(FontPrograms, hintTheStemsOfCff) {
     t2_machine machine;
     t2_hints hints;
     hints.set_size({0.016F, 0, 0, 0.016F, 0, 0});
-    const auto box = [&](const char* name) {
+    const auto box = [&](char letter) {
         glyph_shape shape;
-        EXPECT_TRUE(machine.draw(*font, font->glyph_named(name), shape, &hints)) << name;
+        EXPECT_TRUE(machine.draw(*font, font->glyph_of_standard_code(letter), shape, &hints)) << letter;
         std::array<float, 4> b{1e9F, 1e9F, -1e9F, -1e9F};
         for (const device_point& p : shape.points)
             b = {std::min(b[0], p.x), std::min(b[1], p.y), std::max(b[2], p.x), std::max(b[3], p.y)};
         return b;
     };
-    for (const char* name : {"H", "E", "O", "x", "o"}) {
-        const std::array<float, 4> b = box(name);
-        EXPECT_EQ(b[1], 0) << name;
-        EXPECT_EQ(b[3], std::string_view("HEO").find(*name) != std::string_view::npos ? 12 : 9) << name;
+    for (const char letter : std::string_view("HEOxo")) {
+        const std::array<float, 4> b = box(letter);
+        EXPECT_EQ(b[1], 0) << letter;
+        EXPECT_EQ(b[3], std::isupper(letter) ? 12 : 9) << letter;
     }
-    const std::array<float, 4> l = box("l");
+    const std::array<float, 4> l = box('l');
     EXPECT_EQ(l[0], std::round(l[0]));
     EXPECT_EQ(l[2] - l[0], 1);
 
     // From the lowest stem of a slanted E to its highest, at row 11, its back leans by two whole pixels.
     hints.set_size({0.016F, 0, 0.0032F, 0.016F, 0, 0});
     glyph_shape leaning;
-    EXPECT_TRUE(machine.draw(*font, font->glyph_named("E"), leaning, &hints));
+    EXPECT_TRUE(machine.draw(*font, font->glyph_of_standard_code('E'), leaning, &hints));
     float foot = 1e9F, head = 1e9F;
     for (const device_point& p : leaning.points)
         if (p.y == 0 || p.y == 12)

@@ -27,8 +27,6 @@ rip_status pd_read_sources(rip_context* ctx, const ps_dict* attributes, page_par
 // Returns the policy that the dictionary has for a key: 0 is an error, 1 ignores the key, 2 asks the host. PageSize has
 // more.
 int32_t pd_policy(const ps_dict* dict, ps_value key);
-// Returns the host's answer where a policy is 2, and any other policy as it is.
-int32_t pd_settled_policy(rip_context* ctx, const ps_dict* dict, ps_value key, ps_value value, int32_t policy);
 // Tells whether a key whose value can't be met is to be ignored.
 bool pd_may_ignore(rip_context* ctx, const ps_dict* dict, ps_value key, ps_value value);
 // Chooses the medium, and sets media_position and page_size. `old` is the previous device's record. `report` collects

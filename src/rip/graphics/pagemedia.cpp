@@ -151,7 +151,8 @@ int32_t pd_policy(const ps_dict* dict, ps_value key) {
     return policy;
 }
 
-int32_t pd_settled_policy(rip_context* ctx, const ps_dict* dict, ps_value key, ps_value value, int32_t policy) {
+// Returns the host's answer where a policy is 2, and any other policy as it is.
+static int32_t pd_settled_policy(rip_context* ctx, const ps_dict* dict, ps_value key, ps_value value, int32_t policy) {
     if (policy != 2)
         return policy;
     const auto ask = ctx->config->page_device_policy;

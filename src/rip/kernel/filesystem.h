@@ -93,8 +93,6 @@ struct fs_device {
 
 // These functions mount the types of devices.
 std::unique_ptr<fs_volume> ram_mount(rip_context* ctx, const fs_device& device, rip_status* error);
-// The device's data is a rom_image.
-std::unique_ptr<fs_volume> rom_mount(rip_context* ctx, const fs_device& device, rip_status* error);
 std::unique_ptr<fs_volume> os_mount(rip_context* ctx, const fs_device& device, rip_status* error);
 std::unique_ptr<fs_volume> os_mount_readonly(rip_context* ctx, const fs_device& device, rip_status* error);
 // This device keeps files with any PostScript name in plain directories of the host. Its data is null, or a fs_device

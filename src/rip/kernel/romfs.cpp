@@ -200,7 +200,7 @@ private:
 
 } // namespace
 
-std::unique_ptr<fs_volume> rom_mount(rip_context*, const fs_device& device, rip_status*) {
+static std::unique_ptr<fs_volume> rom_mount(rip_context*, const fs_device& device, rip_status*) {
     if (std::string_view(device.name) == "%font%")
         return std::make_unique<font_volume>(device.name, device.parameter);
     return std::make_unique<rom_volume>(device.name);

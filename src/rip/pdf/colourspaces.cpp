@@ -516,7 +516,8 @@ ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value 
     return make_array(ctx, {"ICCBased"_n, ps_value::of_int(profile), ps_ref(own)});
 }
 
-bool pdf_default_space_check(int kind, ps_value space) {
+// Tells whether the space may be the default for DeviceGray (0), DeviceRGB (1) or DeviceCMYK (2).
+static bool pdf_default_space_check(size_t kind, ps_value space) {
     static constexpr std::array<ps_value, 4> accepted_families[] = {
         {"CIEBasedA"_n, "CalGray"_n, "ICCBased"_n, "ICCBased"_n},
         {"CIEBasedABC"_n, "CIEBasedDEF"_n, "CalRGB"_n, "ICCBased"_n},
@@ -524,8 +525,7 @@ bool pdf_default_space_check(int kind, ps_value space) {
     };
     const ps_value family = family_of(space);
     const auto& families = accepted_families[kind];
-    return family == device_spaces[static_cast<size_t>(kind)] ||
-           std::find(families.begin(), families.end(), family) != families.end();
+    return family == device_spaces[kind] || std::find(families.begin(), families.end(), family) != families.end();
 }
 
 rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state) {
@@ -536,7 +536,7 @@ rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state) {
         if (found != ps_no_value) {
             const ps_holder resolved(ctx, pdf_resolve(ctx, state.document, found));
             // A Lab space would pass as CIE-based once it is translated.
-            if (pdf_default_space_check(static_cast<int>(kind), resolved.get())) {
+            if (pdf_default_space_check(kind, resolved.get())) {
                 space = ps_is_array(resolved.get()) && !is_icc_triple(resolved.get())
                             ? pdf_colour_space_translate_icc(ctx, state, resolved.get())
                             : ps_ref(resolved.get());

@@ -145,7 +145,7 @@ rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_e
 
 // ----- asking and telling the chain
 
-rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state) {
+static rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state) {
     state.reports = {};
     return accepted(dev_control(ctx, control::content_reports, &state.reports, sizeof state.reports));
 }

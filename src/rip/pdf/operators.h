@@ -64,7 +64,6 @@ rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked
 rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode);
 // Puts the "@pdf_optional_content" device in front of the chain if the document has layers.
 rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state);
-rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state);
 
 // ----- recovery.cpp: going on after damage
 
@@ -136,8 +135,6 @@ rip_status pdf_replace_lost_profile(rip_context* ctx, pdf_document* doc, pdf_str
 ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state, ps_value array);
 rip_status pdf_colour_space_install(rip_context* ctx, ps_value space, colour_record& colour);
 rip_status pdf_default_spaces_load(rip_context* ctx, pdf_exec_state& state);
-// Tells whether the space may be the default for DeviceGray (0), DeviceRGB (1) or DeviceCMYK (2).
-bool pdf_default_space_check(int kind, ps_value space);
 // If the space carries a registered ICC profile, returns the profile's number and leaves the plain space. Otherwise
 // returns -1.
 int32_t pdf_icc_unwrap(ps_value& space);

@@ -31,7 +31,8 @@ void sample_maker::put_scaled(const float* values, uint8_t* to) const {
     }
 }
 
-rip_status shading_colour(const shading_record& s, const float* in, float* out) {
+// Evaluates the shading's functions at one point.
+static rip_status shading_colour(const shading_record& s, const float* in, float* out) {
     for (const auto& f : s.functions) {
         const rip_status status = (*f)(in, out);
         if (status != rip_status::ok)
@@ -221,6 +222,7 @@ rip_status shading_rows::begin_image() {
     }
     image.colour = &colour;
     image.intent = ctx->gs->rendering_intent;
+    image.shading = &shading;
     if (!maker.has_unit_ranges) {
         for (const float_scale& r : shading.ranges)
             decode.insert(decode.end(), {r.offset, r.scale});

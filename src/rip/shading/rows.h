@@ -104,9 +104,6 @@ private:
 rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
                         std::shared_ptr<colour_ramp>& ramp, double from = 0, double to = 1);
 
-// Evaluates the shading's functions at one point.
-rip_status shading_colour(const shading_record& shading, const float* in, float* out);
-
 class shading_rows {
 public:
     shading_rows(rip_context* ctx, const shading_record& shading, const pixel_box& visible, dev_node* node, int bits,

@@ -174,7 +174,8 @@ dist_digest dist_digest_end(md5_ctx md5) {
     return digest;
 }
 
-dist_digest dist_digest_of(rip_context* ctx, ps_value value) {
+// Returns the digest of what a value of the interpreter contains.
+static dist_digest dist_digest_of(rip_context* ctx, ps_value value) {
     md5_ctx md5;
     md5_init(&md5);
     md5_update_object(ctx, &md5, value);

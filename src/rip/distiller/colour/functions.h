@@ -9,8 +9,6 @@
 
 namespace rip {
 
-// Returns the digest of what a value of the interpreter contains.
-dist_digest dist_digest_of(rip_context* ctx, ps_value value);
 // Returns the digest of what has been added so far.
 dist_digest dist_digest_end(md5_ctx md5);
 

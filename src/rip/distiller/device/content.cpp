@@ -194,8 +194,9 @@ rip_matrix dist_to_stream(const dist_content& content, const rip_matrix& to_devi
 
 // ----- resources
 
-const std::string& dist_resource_use(dist_content& content, dist_resource kind, dist_object& object,
-                                     std::string_view prefix) {
+// Returns the object's name among the stream's resources.
+static const std::string& dist_resource_use(dist_content& content, dist_resource kind, dist_object& object,
+                                            std::string_view prefix) {
     const std::string& name = dist_obj_resource_name(content.state, object, prefix);
     content.resources[static_cast<size_t>(kind)].try_emplace(name, object);
     return name;

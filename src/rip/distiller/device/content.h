@@ -229,10 +229,8 @@ void dist_emit_difference(dist_content& content, dist_point point, dist_point or
 // themselves.
 void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill);
 
-// Puts the object among the stream's resources under its name (dist_obj_resource_name), and returns the name.
-const std::string& dist_resource_use(dist_content& content, dist_resource kind, dist_object& object,
-                                     std::string_view prefix);
-// Does the same, and writes "/Name" without a blank.
+// Puts the object among the stream's resources under its name (dist_obj_resource_name), and writes "/Name" without a
+// blank.
 void dist_emit_resource(dist_content& content, dist_resource kind, dist_object& object, std::string_view prefix);
 
 // Turns a matrix that maps into device space into one that maps into the stream's coordinates.

@@ -30,8 +30,9 @@ void add_named_glyphs(const dist_face& face, cff_build& font) {
         return;
     // Text is read by the codes of the PDF font, but some readers expect the program to have an encoding, too.
     font.own_encoding = true;
-    for (size_t code = 0; code < font.encoding.size(); ++code)
-        font.encoding[code] = code < font.glyphs.size() ? font.glyphs[code].name : "";
+    font.encoding.clear();
+    for (uint32_t code = 0; code < 256 && code < font.glyphs.size(); ++code)
+        font.encoding[code] = font.glyphs[code].name;
 }
 
 // Some readers only learn from the Top DICT how large the em is, and would take letters for twice as wide.

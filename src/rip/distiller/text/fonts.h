@@ -7,6 +7,7 @@
 #include "rip/fonts/truetype/writer.h"
 
 #include <deque>
+#include <list>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -143,7 +144,7 @@ struct dist_face {
     std::map<std::pair<uint64_t, uint32_t>, dist_glyph> glyphs;
     // This gives the number of each glyph name. A font that is embedded whole also has those that were never shown.
     std::map<std::string, uint32_t> numbers;
-    std::deque<dist_font> fonts;
+    std::list<dist_font> fonts;
 
     // The rest serves faces whose glyphs are procedures.
     double unit = 1; // One unit of glyph space is this long in text space.

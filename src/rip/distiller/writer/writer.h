@@ -88,8 +88,6 @@ std::string dist_file_end(int64_t xref_position);
 // Makes the object the cross-reference stream of these entries; `trailer` are the other keys of its dictionary.
 rip_status dist_xref_stream_fill(dist_state& state, dist_object& object, std::span<const dist_xref_entry> entries,
                                  const dist_dict& trailer);
-// Returns the trailer's entries Root, Info, Encrypt and ID.
-dist_dict dist_trailer_entries(dist_state& state);
 // Writes all that is still missing: objects that were referred to, the cross-references and the trailer.
 rip_status dist_file_finish(dist_state& state);
 

@@ -129,7 +129,8 @@ rip_status dist_xref_stream_fill(dist_state& state, dist_object& object, std::sp
     return encoder.close();
 }
 
-dist_dict dist_trailer_entries(dist_state& state) {
+// Returns the trailer's entries Root, Info, Encrypt and ID.
+static dist_dict dist_trailer_entries(dist_state& state) {
     dist_dict trailer;
     const auto put = [&trailer](const char* key, const dist_value& value) {
         if (!value.is_null())

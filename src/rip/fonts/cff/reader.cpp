@@ -6,7 +6,6 @@
 #include "rip/kernel/names.h"
 
 #include <cmath>
-#include <cstring>
 
 namespace rip {
 
@@ -642,20 +641,6 @@ const cff_record& cff_font::dict_of(uint32_t glyph) const {
 
 std::string_view cff_font::glyph_name(uint32_t glyph) const {
     return glyph < charset.size() && !record.cid_keyed ? cff_sid_text(strings, charset[glyph]) : std::string_view();
-}
-
-uint32_t cff_font::glyph_named(std::string_view name) const {
-    if (record.cid_keyed)
-        return 0;
-    if (const int standard = system_name_index(name); standard > 0 && standard < 391)
-        if (const uint32_t glyph = glyph_of_sid(static_cast<uint32_t>(standard)))
-            return glyph;
-    for (uint32_t i = 0; i < strings.count; ++i)
-        if (const font_bytes own = strings[i];
-            own.size() == name.size() && !std::memcmp(own.data(), name.data(), name.size()))
-            if (const uint32_t glyph = glyph_of_sid(391 + i))
-                return glyph;
-    return 0;
 }
 
 uint32_t cff_font::glyph_of_standard_code(uint32_t code) const {

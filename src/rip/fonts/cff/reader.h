@@ -118,7 +118,6 @@ public:
     uint32_t last_cid() const { return static_cast<uint32_t>(glyphs_of_cids.size()) - 1; }
     uint32_t glyph_of_cid(uint32_t cid) const { return cid < glyphs_of_cids.size() ? glyphs_of_cids[cid] : 0; }
     std::string_view glyph_name(uint32_t glyph) const;
-    uint32_t glyph_named(std::string_view name) const; // Returns 0 if no glyph has the name.
     uint32_t glyph_of_code(uint32_t code) const { return code < 256 ? codes[code] : 0; }
     uint32_t glyph_of_standard_code(uint32_t code) const;
 

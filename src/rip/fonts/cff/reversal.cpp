@@ -51,7 +51,7 @@ byte_buffer cff_with_reversed_contours(font_bytes data) {
     font.name = from->name();
     cff_take_top(*from, font);
     font.own_encoding = true;
-    for (uint32_t code = 0; code < font.encoding.size(); ++code)
+    for (uint32_t code = 0; code < 256; ++code)
         if (const uint32_t glyph = from->glyph_of_code(code))
             font.encoding[code] = from->glyph_name(glyph);
     for (uint32_t glyph = 0; glyph < from->glyph_count(); ++glyph) {

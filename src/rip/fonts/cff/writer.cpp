@@ -240,9 +240,9 @@ byte_buffer codes_in_order(const byte_buffer& codes, bool has_supplement) {
 // Codes in the order of their glyphs; further codes of a glyph follow as a supplement.
 byte_buffer encoding_of(const cff_build& font, string_ids& ids) {
     std::unordered_map<std::string_view, std::vector<uint8_t>> codes;
-    for (size_t code = 0; code < 256; ++code)
-        if (!font.encoding[code].empty() && font.encoding[code] != ".notdef")
-            codes[font.encoding[code]].push_back(static_cast<uint8_t>(code));
+    for (const auto& [code, name] : font.encoding)
+        if (!name.empty() && name != ".notdef")
+            codes[name].push_back(static_cast<uint8_t>(code));
     byte_buffer list, more;
     bool all = true; // only the first glyphs can be encoded without gaps
     for (size_t i = 1; i < font.glyphs.size(); ++i) {

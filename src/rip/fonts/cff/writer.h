@@ -3,6 +3,7 @@
 
 #include "rip/fonts/cff/reader.h"
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -29,8 +30,8 @@ struct cff_build {
     std::vector<cff_record> dicts;       // A CID-keyed font has its matrices and private values here.
     std::vector<std::string> dict_names; // These are their names, as far as they are known.
     std::vector<glyph> glyphs;
-    // The encoding counts with `own_encoding`; otherwise the font has StandardEncoding.
-    std::array<std::string, 256> encoding;
+    // These are the glyph names of the codes. They count with `own_encoding`; otherwise the font has StandardEncoding.
+    std::map<uint32_t, std::string> encoding;
     bool own_encoding = false;
 };
 // Takes over the Top DICT of a font, and the texts that it refers to.
