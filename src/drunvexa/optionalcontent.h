@@ -203,10 +203,4 @@ public:
     virtual void collectStores(CObjectStoreList& stores) = 0;
 };
 
-// Content may name layers that its document lacks. Without a layer that was removed, it is like any other content. What
-// was placed in the document without the one that it comes from is shown as it was there.
-enum class eLayerOrigin { document, removed, foreign };
-// Takes the layers of the document, or null if it has none.
-eLayerOrigin getOriginOf(const IOptionalContentDetails& details, const shared_ptr<IOptionalContent>& document);
-
 } // namespace DrunVexa

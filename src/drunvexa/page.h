@@ -192,9 +192,4 @@ private:
     bool m_ownMetadata = false; // It is set when m_metadata is this page's own copy.
 };
 
-// Returns the layers of one of the page's annotations, as they are in the document. Foreign ones are as in the document
-// that the page was read from. The result is null for an annotation without layers.
-shared_ptr<IOptionalContentDetails> getLayersOf(IAnnotation& annotation, IPage& page,
-                                                const shared_ptr<IOptionalContent>& document);
-
 } // namespace DrunVexa

@@ -11,8 +11,7 @@
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/nodes/treewalk.h"
-#include "drunvexa/annotation.h"
-#include "drunvexa/optionalcontent.h"
+#include "drunvexa/layerorigin.h"
 #include "drunvexa/page.h"
 
 #include <set>

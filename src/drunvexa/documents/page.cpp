@@ -4,6 +4,7 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/layerorigin.h"
 #include "drunvexa/textrun.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 

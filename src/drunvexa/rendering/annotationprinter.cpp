@@ -15,6 +15,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/layerorigin.h"
 #include "drunvexa/page.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"

@@ -1,5 +1,5 @@
 // What content says of its layers: references to groups, expressions over them, and membership.
-#include "drunvexa/optionalcontent.h"
+#include "drunvexa/layerorigin.h"
 
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
