@@ -1,6 +1,7 @@
 #include "controller/losses.h"
 
-#include <algorithm>
+#include "controller/text/unicode.h"
+
 #include <cstring>
 #include <utility>
 #include <map>
@@ -10,16 +11,32 @@ namespace DIZ {
 namespace {
 
 constexpr size_t mostNamesShown = 4;
-constexpr size_t longestName = 60;
+constexpr size_t longestName = 60; // in characters
 
 thread_local CLossReport* currentReport = nullptr;
 thread_local std::map<std::string_view, uint64_t> reportedLosses; // The keys are the kinds.
 
+// Controls, and the marks that join, break or turn lines of text.
+bool isInvisible(char32_t c) {
+    return c < ' ' || (c >= 0x7f && c < 0xa0) || c == 0x61c || (c >= 0x200b && c <= 0x200f) ||
+           (c >= 0x2028 && c <= 0x202e) || (c >= 0x2060 && c <= 0x206f) || c == 0xfeff || c == dizNoCodePoint;
+}
+
 // Names come from documents, and must neither break the line nor steer a terminal.
 std::string printable(std::string_view name) {
-    std::string text(name.substr(0, longestName));
-    std::replace_if(
-        text.begin(), text.end(), [](char c) { return c < ' ' || c > '~'; }, '?');
+    std::string text;
+    const char* next = name.data();
+    const char* const end = next + name.size();
+    for (size_t count = 0; next < end && count < longestName; ++count) {
+        const char* const start = next;
+        const char32_t c = dizNextUtf8(next, end);
+        if (c == dizNoCodePoint)
+            next = start + 1; // Another encoding may have characters behind it that are told.
+        if (isInvisible(c))
+            text += '?';
+        else
+            text.append(start, next);
+    }
     return text;
 }
 

@@ -10,9 +10,11 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/losses.h"
 #include "dom/nodes/contentdetails.h"
@@ -34,6 +36,11 @@ bool changesOpaqueColors(const CPageContext& page, IDOMColorSpace& groupSpace) {
         return false;
     return groupSpace.getNumComponents() != page.targetSpace->getNumComponents() ||
            groupSpace.getColorSpaceType() == eColorSpacescRGB;
+}
+
+// Only inks overprint.
+bool paintsInks(const CPageContext& page) {
+    return !page.output && page.targetSpace && page.targetSpace->getNumComponents() >= 4;
 }
 
 // A group that holds nothing but one opaque stroke around letters looks like that stroke with the group's transparency.
@@ -119,6 +126,9 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
     if (!m_page.pageHasTransparency && !m_page.output)
         params.flags |= tr_group_opaque;
+    m_overprintIsSearched = false;
+    if (m_page.knockout && confinesOverprint(page))
+        params.flags |= tr_group_converts;
     if (m_page.blendingSpace) {
         co_await setColorSpace(m_page.blendingSpace);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
@@ -330,6 +340,15 @@ bool CPainter::setHardEdges(bool hard) {
     return std::exchange(m_page.hardEdges, hard);
 }
 
+// Overprinting marks see only what an isolated or knockout group shows them, also in bands that meet nothing
+// translucent. The outermost such group is composited for all within it.
+bool CPainter::confinesOverprint(IDOMNode& group) {
+    if (m_overprintIsSearched || !paintsInks(m_page))
+        return false;
+    m_overprintIsSearched = true;
+    return containsNode(group, overprints);
+}
+
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const float opacity = group.getOpacity();
     const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
@@ -373,12 +392,16 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
             if (space->getNumComponents() == 1 || changesOpaqueColors(m_page, *space))
                 params.flags |= tr_group_converts;
         }
+        const bool outerIsSearched = m_overprintIsSearched;
+        if ((isolated || knockout) && confinesOverprint(group))
+            params.flags |= tr_group_converts;
         beginGroup(params, bounds);
         const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || knockout);
         const bool translucent = opacity != 1 || group.getBlendMode() != eBlendNormal || mask;
         const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || translucent);
         co_await paintNodes(group.firstChild());
         m_isInTranslucentGroup = outerIsTranslucent;
+        m_overprintIsSearched = outerIsSearched;
         m_page.knockout = outerKnockout;
         m_page.blendingSpace = outerSpace;
         // A finished group is converted to the space around it with its own intent, not with that of its last mark.

@@ -75,6 +75,7 @@ private:
     // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
     CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip::rip_path* outline, rip::fill_rule rule);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
+    bool confinesOverprint(IDOMNode& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);
     // True if the outline, in device space, surrounds all of the brush's image.
@@ -300,6 +301,7 @@ private:
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
+    bool m_overprintIsSearched = false;              // The group around the marks, or one around that, was searched.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
     std::optional<Rect> m_paper;                     // This is the whole page, in device space.
     shared_ptr<IDOMColorSpace> m_lastSpace;          // This space was asked for last.

@@ -1,8 +1,7 @@
 #include "drunvexa/pdfout/pdfaannotations.h"
 
-#include "drunvexa/pdfout/standardsfiles.h"
-
 #include "drunvexa/annotationprinter.h"
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 
 #include "controller/attempt.h"

@@ -1,7 +1,7 @@
 // PDF/X: files for printers, whose pages tell where they are cut and show nothing that isn't printed.
 #include "drunvexa/pdfout/standardscommon.h"
-#include "drunvexa/pdfout/standardsfiles.h"
 
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfmetadatastorage.h"

@@ -6,6 +6,7 @@
 #include "drunvexa/pdfout/standardscolor.h"
 #include "drunvexa/pdfout/standardsfiles.h"
 
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"

@@ -1,10 +1,11 @@
 #include "drunvexa/pdfout/standardsfiles.h"
 
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
-#include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/structure.h"
 
+#include "controller/values/filespec.h"
 #include "dom/domclone.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
@@ -24,17 +25,6 @@ void setList(IPDFDictionary& holder, const shared_ptr<IPDFArray>& list) {
 }
 
 } // namespace
-
-void reportFileOf(IAnnotation& annotation) {
-    if (annotation.getType() != IAnnotation::eFileAttachment)
-        return;
-    const shared_ptr<IPDFObjectStore> store = annotation.getObjectStore();
-    const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
-    const shared_ptr<IPDFDictionary> entries = asDictionary(store->getRoot());
-    const shared_ptr<IPDFDictionary> file = entries ? asDictionary(resolve(entries->get("FS"))) : nullptr;
-    if (file && file->get("EF"))
-        reportLoss(lossAttachedFile, readFileName(*file, resolve));
-}
 
 CStandardFiles::CStandardFiles(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort)
     : m_root(root), m_transform(ICustomTransform::create(root, this, abort)) {}

@@ -3,14 +3,9 @@
 
 #include "drunvexa/pdfout/pdfoutput.h"
 
-#include "controller/losses.h"
 #include "transforms/framework/customtransform.h"
 
 namespace DrunVexa {
-
-inline constexpr DIZ::CLossKind lossAttachedFile{"attached file was left out", "attached files were left out"};
-
-void reportFileOf(IAnnotation& annotation); // Tells that the file attached to it, if any, is lost with the annotation.
 
 // It does nothing until one of the two first calls finds a document that has embedded files.
 class CStandardFiles : private ICustomTransform::IImplementation {

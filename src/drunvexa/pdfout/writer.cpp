@@ -4,9 +4,9 @@
 #include "drunvexa/pdfout/documentinfo.h"
 #include "drunvexa/pdfout/signatures.h"
 #include "drunvexa/pdfout/standards.h"
-#include "drunvexa/pdfout/standardsfiles.h"
 #include "drunvexa/pdfout/update.h"
 
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/packing/metadatapacker.h"
 
@@ -249,8 +249,7 @@ void CPDFOutputWriter::addDocument(const shared_ptr<IDocument>& document) {
     m_packer.addForm(form);
     const auto own = dynamicCast<CDoc>(document);
     if (!own || !own->getSource() || own->getSource() != m_firstSource)
-        for (const shared_ptr<IFileSpecAsEmbeddedData>& file : document->getEmbeddedFiles())
-            reportLoss(lossAttachedFile, file->getFileName());
+        reportFilesOf(*document);
 }
 
 void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {

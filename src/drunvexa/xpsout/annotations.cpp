@@ -2,6 +2,7 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/annotationprinter.h"
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/document.h"
 #include "drunvexa/output.h"
@@ -45,6 +46,8 @@ constexpr SkipRow formSkipRows[] = {
 constexpr SkipRow annotationSkipRows[] = {
     {"AP"}, {"Parent", SkipRow::everyLevel, true}, {"Rect"}, {"StructParent"}, {"Type"}, {"OC"}, {"NM"},
 };
+
+constexpr CLossKind lossLink{"link leads nowhere in the file", "links lead nowhere in the file"};
 
 CEDLString makeTag() {
     const CEDLString digits = makeGuidText(false);
@@ -279,6 +282,9 @@ private:
 void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& page, IDOMFixedPage& content) {
     std::optional<std::map<CPDFFarReference, shared_ptr<IAnnotation>>> printing;
     for (shared_ptr<IAnnotation> annotation : page.getAnnotations()) {
+        if (annotation->getType() == IAnnotation::eLink)
+            reportLoss(lossLink);
+        reportFileOf(*annotation);
         // The page has one look for the screen and for paper: it gets what shows on either.
         const uint32_t flags = annotation->getFlags();
         const bool isSeen = !(flags & (IAnnotation::eFlagHidden | IAnnotation::eFlagNoView));

@@ -2,6 +2,7 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/annotationprinter.h"
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/xpsout/annotations.h"
@@ -303,6 +304,7 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
     CXPSFixedDocumentPart& part = *plan.part;
     writePrintTicket(plan.document->getJobTicket(), part);
     m_options.layerFixer->setOptionalContent(plan.document->getOptionalContent());
+    reportFilesOf(*plan.document);
     std::vector<CAnnotatedPage> annotatedPages;
 
     const size_t batchSize = m_fontProcessor ? pagesPerBatch : 1;

@@ -931,7 +931,14 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
         {22, stream("abcd", "/R 8000/B 16/E/Signed")},
         {23, stream("")},
     });
-    const Picture flattened = draw(pageOf(read(write(source)))->getContent());
+    CLossReport losses;
+    const Picture flattened = [&] {
+        const CLossScope scope(&losses);
+        return draw(pageOf(read(write(source)))->getContent());
+    }();
+    EXPECT_EQ(losses.describe(),
+              (std::vector<std::string>{"1 link leads nowhere in the file", "1 attached file was left out (a b/&é.)",
+                                        "1 annotation has no appearance and was left out"}));
     EXPECT_EQ(flattened.at(70, 70), 0xff0000u);
     EXPECT_EQ(flattened.at(70, 20), 0xffffffu);
     EXPECT_EQ(flattened.at(10, 40), 0xffffffu); // hidden
