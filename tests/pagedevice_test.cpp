@@ -409,9 +409,11 @@ TEST_F(PageDevice, DitherDiffusesImagesAndKeepsLineArt) {
 
 // Errors go on from band to band, and from one image's part to its next.
 TEST_F(PageDevice, DiffusionIsTheSameInBandsOfAnyHeight) {
-    const std::string page = "/strip { gsave translate 40 9 scale 40 1 8 [40 0 0 1 0 0] { ramp } image grestore } def "
-                             "/ramp 40 string def 0 1 39 { ramp exch dup 5 mul 30 add put } for "
-                             "0 31 strip 20 11 strip 3 1 strip showpage";
+    const std::string page =
+        "/strip { gsave translate 40 9 scale 40 1 8 [40 0 0 1 0 0] { ramp } image grestore } def "
+        "/ramp 40 string def 0 1 39 { ramp exch dup 5 mul 30 add put } for "
+        "0 31 strip 20 11 strip 3 1 strip << /ShadingType 2 /ColorSpace /DeviceGray /BBox [44 1 62 39] "
+        "/Coords [44 0 62 20] /Function << /FunctionType 2 /N 1 /Domain [0 1] >> >> shfill showpage";
     const std::string screen = "<< /EDSParams << /WeightRows 2 /WeightColumns 3 /PixelColumn 1 /Denominator 16 "
                                "/Weights [0 0 7 0 0 3 5 1 0 0 0 0 0 0 0 0 0 0 0 0] /UseSerpentine 1 "
                                "/Perturbation 0.3 /DropSizes 1 >> >> setuserparams ";

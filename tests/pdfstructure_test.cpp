@@ -100,6 +100,9 @@ protected:
                            "A'/></rdf:RDF>"),
                 })
                 .withTable();
+        return open(file);
+    }
+    shared_ptr<IDocumentAssembly> open(const std::string& file) const {
         return IInput::create(root, eFormatPDF)
             ->open(IInputStream::createFromMemory(root.get(), file.data(), std::ssize(file), true, false));
     }
@@ -215,6 +218,33 @@ TEST_F(PDFStructure, elementsLetGoOfContentThatIsNotWritten) {
     const PDFFile flat = write(open(), "preset", "PDF/A-1b");
     EXPECT_EQ(flat.run(listElements), R"(Document H1 "Head" Span "" Note Figure Object Link Object P "Second")");
     EXPECT_EQ(flat.run(checkParentTree), "11111");
+}
+
+// The form shows twice, so that the second copies of its text have no place.
+TEST_F(PDFStructure, textOfFlattenedFormsKeepsItsPlace) {
+    const std::string resources =
+        "/Resources << /Font << /F 5 0 R >> /XObject << /X 6 0 R >> /ExtGState << /Half << /ca 0.5 >> >> >>";
+    const std::string file =
+        PdfText({
+                    "<< /Type /Catalog /Pages 2 0 R /MarkInfo << /Marked true >> /StructTreeRoot 7 0 R >>",
+                    "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+                    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 4 0 R /StructParents 0 " +
+                        resources + " >>",
+                    stream("", "/H1 << /MCID 0 >> BDC" + text("Head", 180) + "EMC /X Do 1 0 0 1 99 0 cm /X Do"),
+                    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+                    stream("/Subtype /Form /BBox [0 0 200 200] /StructParents 1 " + resources,
+                           "/P << /MCID 0 >> BDC" + text("One", 120) + "EMC /P << /MCID 1 >> BDC" + text("Two", 80) +
+                               "EMC /Half gs 10 10 50 40 re f"),
+                    "<< /Type /StructTreeRoot /K 8 0 R /ParentTree << /Nums [0 [9 0 R] 1 [10 0 R 11 0 R]] >> >>",
+                    "<< /S /Document /P 7 0 R /K [9 0 R 10 0 R 11 0 R] >>",
+                    "<< /S /H1 /P 8 0 R /Pg 3 0 R /K 0 >>",
+                    "<< /S /P /P 8 0 R /K << /Type /MCR /Pg 3 0 R /Stm 6 0 R /MCID 0 >> >>",
+                    "<< /S /P /P 8 0 R /Pg 3 0 R /K << /Type /MCR /Stm 6 0 R /MCID 1 >> >>",
+                })
+            .withTable();
+    const PDFFile flat = write(open(file), "preset", "PDF/A-1b");
+    EXPECT_EQ(flat.run(listElements), R"(Document H1 "Head" P "One" P "Two")");
+    EXPECT_EQ(flat.run(checkParentTree), "111");
 }
 
 } // namespace

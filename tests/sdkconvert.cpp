@@ -70,8 +70,8 @@ void configure(IOutput& output, const std::vector<std::string>& settings) {
     }
 }
 
-// PDF/X names the press that its CMYK colours are meant for: that of the target profile, or else that which the document
-// names itself. The standard output intent would give the document's inks another meaning.
+// PDF/X names the press that its CMYK colours are meant for: that of the target profile, or else that which the
+// document names itself. The standard output intent would give the document's inks another meaning.
 void choosePress(const shared_ptr<IDrunVexa>& root, IDocument& document, IPDFOutput& output) {
     const CPDFOutputOptions options = output.getOptions();
     const shared_ptr<DIZ::IDOMColorSpace>& target = options.targetColorSpace;

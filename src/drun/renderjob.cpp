@@ -356,9 +356,9 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     std::call_once(facts.found, [&] {
         const Rect shown = getShownRectangle(page, parameters);
         const double x = parameters.width / shown.width, y = parameters.height / shown.height;
-        facts.hasTransparency =
-            isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK") ||
-            isCompositedPage(m_factory, page, shown, {x, 0, 0, y, -shown.x * x, -shown.y * y}, context.isVisible);
+        facts.hasTransparency = isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK") ||
+                                isCompositedPage(m_factory, page, shown, {x, 0, 0, y, -shown.x * x, -shown.y * y},
+                                                 context.isVisible, parameters.colorSpace->getNumComponents() >= 4);
     });
     context.pageHasTransparency = facts.hasTransparency;
 }

@@ -30,8 +30,27 @@ public:
     }
 };
 
-// Returns what the marks say beside their place in the structure, such as the text that glyphs stand for, or null.
-shared_ptr<IMarkedContentDetails> withoutPlace(IEDLClassFactory* factory, const IMarkedContentDetails& details) {
+// A form numbers its marked content for itself: on the page, its MCIDs would claim the page's own. So each group tells
+// which form its number is from. Whoever writes the page finds a new one.
+void noteFormOfMarks(IEDLClassFactory* factory, IDOMNode& content, const PValue& formReference) {
+    CEDLVector<shared_ptr<IDOMNode>> groups;
+    content.findNodesOfType(eNodeGroup, groups, false);
+    for (const shared_ptr<IDOMNode>& node : groups) {
+        auto& group = static_cast<IDOMGroup&>(*node);
+        const auto owned = dynamicCast<IMarkedContentStructureDetails>(group.getMarkedContentDetails());
+        if (PValue known; !owned || group.getProperty(nodekey::markedInForm, known))
+            continue;
+        if (formReference.kind() == PValue::counted)
+            group.setProperty(nodekey::markedInForm, formReference);
+        else
+            group.setMarkedContentDetails(withoutPlaceInStructure(factory, *owned));
+    }
+}
+
+} // namespace
+
+shared_ptr<IMarkedContentDetails> withoutPlaceInStructure(IEDLClassFactory* factory,
+                                                          const IMarkedContentDetails& details) {
     const auto given = dynamicCast<IPDFDictionary>(details.getProperties());
     const auto properties = given ? dynamicCast<IPDFDictionary>(given->deepCopy()) : nullptr;
     if (!properties)
@@ -41,19 +60,6 @@ shared_ptr<IMarkedContentDetails> withoutPlace(IEDLClassFactory* factory, const 
                ? IMarkedContentDetails::create(factory, details.getTag(), properties, details.isPoint())
                : nullptr;
 }
-
-// A form numbers its marked content for itself: on the page, its MCIDs would claim the page's own.
-void removeStructureMarks(IEDLClassFactory* factory, IDOMNode& content) {
-    CEDLVector<shared_ptr<IDOMNode>> groups;
-    content.findNodesOfType(eNodeGroup, groups, false);
-    for (const shared_ptr<IDOMNode>& node : groups) {
-        auto& group = static_cast<IDOMGroup&>(*node);
-        if (const auto owned = dynamicCast<IMarkedContentStructureDetails>(group.getMarkedContentDetails()))
-            group.setMarkedContentDetails(withoutPlace(factory, *owned));
-    }
-}
-
-} // namespace
 
 shared_ptr<IDOMGroup> createGroupFor(IEDLClassFactory* factory, const Matrix& transform,
                                      const shared_ptr<IDOMPathGeometry>& clip, float opacity, eBlendMode blendMode,
@@ -77,8 +83,10 @@ shared_ptr<IDOMGroup> unpackFormInstance(IEDLClassFactory* factory, const IDOMFo
         IDOMGroup::create(factory, form->getMatrix(), IDOMPathGeometry::createFromRect(factory, box));
     for (IDOMNode* child = form->firstChild(); child; child = child->nextSibling())
         child->cloneTreeInto(factory, inner);
-    if (PValue key; form->getProperty("StructParents", key))
-        removeStructureMarks(factory, *inner);
+    if (PValue key, reference; form->getProperty("StructParents", key)) {
+        form->getProperty(nodekey::objectRef, reference);
+        noteFormOfMarks(factory, *inner, reference);
+    }
     inner->setProperty(nodekey::unpackedForm, PValue(shared_ptr<IEDLObject>(form)));
     outer->appendChild(inner);
     return outer;

@@ -8,6 +8,7 @@
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
@@ -25,12 +26,19 @@ namespace {
 
 using IsVisible = std::function<bool(const DrunVexa::IOptionalContentDetails&)>;
 
+bool hidesBackdrop(IDOMNode& node) {
+    if (node.getNodeType() != eNodeTransparencyGroup)
+        return false;
+    const auto& group = static_cast<IDOMTransparencyGroup&>(node);
+    return group.getIsolated() || group.getKnockout();
+}
+
 // Looks for a composited mark that shows. Groups can be nested deeper than the stack has room for, so the places in
 // which siblings are still to be looked at are kept in a list.
 class CCompositedMarkSearch {
 public:
-    CCompositedMarkSearch(IEDLClassFactory* factory, const IsVisible& isVisible)
-        : m_factory(factory), m_isVisible(isVisible) {}
+    CCompositedMarkSearch(IEDLClassFactory* factory, const IsVisible& isVisible, bool showsOverprint)
+        : m_factory(factory), m_isVisible(isVisible), m_showsOverprint(showsOverprint) {}
 
     bool findOn(IDOMFixedPage& page, const Rect& shown, const Matrix& toPixels) {
         const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
@@ -59,6 +67,9 @@ private:
         std::optional<Rect> clip;  // It counts pixels. Without one, all marks show.
         bool isComposited = false; // A group around the marks is composited as a whole.
         bool isInCell = false;     // The marks are those of a pattern's cell.
+        // The marks must not overprint all that lies beneath them: those of an isolated group leave out the marks
+        // before the group, and those of a knockout group each other.
+        bool confinesOverprint = false;
         // This is the index of the outermost knockout group in m_hasMarks, or -1 outside such groups.
         int knockout = -1;
 
@@ -158,7 +169,9 @@ private:
                    const CPlace& place) {
         if (isClear && !keepsClearMarks(place))
             return false;
-        const bool isComposited = isClear || place.isComposited || isCompositedNode(m_factory, mark, false);
+        const bool isComposited = isClear || place.isComposited || (place.confinesOverprint && overprints(mark)) ||
+                                  isCompositedNode(m_factory, mark, false);
+        m_hasPaint = true;
         const bool isFirst = place.knockout >= 0 && !m_hasMarks[size_t(place.knockout)];
         // Bounds are asked for only where they matter, since those of text take a while.
         const bool hasCells = std::ranges::any_of(brushes, [](const auto& brush) { return getCell(brush).first; });
@@ -212,6 +225,7 @@ private:
             if (composite.getOpacity() == 0 && !keepsClearMarks(place))
                 return;
             place.isComposited |= isCompositedNode(m_factory, group, true);
+            place.confinesOverprint |= m_showsOverprint && m_hasPaint && hidesBackdrop(group);
             if (composite.getKnockout())
                 enterKnockoutGroup(place);
         }
@@ -255,6 +269,8 @@ private:
 
     IEDLClassFactory* const m_factory;
     const IsVisible& m_isVisible;
+    const bool m_showsOverprint;
+    bool m_hasPaint = false; // The search has come past a mark.
     std::vector<CStep> m_steps;
     std::vector<bool> m_hasMarks; // True for each knockout group in which a mark shows.
     // These cells have been looked at: the part in the rectangle, or the whole if there is none.
@@ -265,10 +281,10 @@ private:
 } // namespace
 
 bool isCompositedPage(IEDLClassFactory* factory, IDOMFixedPage& page, const Rect& shown, const Matrix& toPixels,
-                      const IsVisible& isVisible) {
+                      const IsVisible& isVisible, bool showsOverprint) {
     // Most pages have no transparency at all, which is found out faster.
-    return hasTransparency(factory, page, isVisible) &&
-           CCompositedMarkSearch(factory, isVisible).findOn(page, shown, toPixels);
+    return (hasTransparency(factory, page, isVisible) || (showsOverprint && containsNode(page, hidesBackdrop))) &&
+           CCompositedMarkSearch(factory, isVisible, showsOverprint).findOn(page, shown, toPixels);
 }
 
 } // namespace DIZ

@@ -10,9 +10,11 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/losses.h"
 #include "dom/nodes/contentdetails.h"
@@ -34,6 +36,11 @@ bool changesOpaqueColors(const CPageContext& page, IDOMColorSpace& groupSpace) {
         return false;
     return groupSpace.getNumComponents() != page.targetSpace->getNumComponents() ||
            groupSpace.getColorSpaceType() == eColorSpacescRGB;
+}
+
+// Only inks overprint.
+bool paintsInks(const CPageContext& page) {
+    return !page.output && page.targetSpace && page.targetSpace->getNumComponents() >= 4;
 }
 
 // A group that holds nothing but one opaque stroke around letters looks like that stroke with the group's transparency.
@@ -373,12 +380,20 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
             if (space->getNumComponents() == 1 || changesOpaqueColors(m_page, *space))
                 params.flags |= tr_group_converts;
         }
+        // Overprinting marks see only what such a group shows them, also in bands that meet nothing translucent.
+        const bool outerIsSearched = m_overprintIsSearched;
+        if (!m_overprintIsSearched && (isolated || knockout) && paintsInks(m_page)) {
+            m_overprintIsSearched = true;
+            if (containsNode(group, overprints))
+                params.flags |= tr_group_converts;
+        }
         beginGroup(params, bounds);
         const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || knockout);
         const bool translucent = opacity != 1 || group.getBlendMode() != eBlendNormal || mask;
         const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || translucent);
         co_await paintNodes(group.firstChild());
         m_isInTranslucentGroup = outerIsTranslucent;
+        m_overprintIsSearched = outerIsSearched;
         m_page.knockout = outerKnockout;
         m_page.blendingSpace = outerSpace;
         // A finished group is converted to the space around it with its own intent, not with that of its last mark.

@@ -300,6 +300,7 @@ private:
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
     bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
     bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
+    bool m_overprintIsSearched = false;              // The group around the marks, or one around that, was searched.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
     std::optional<Rect> m_paper;                     // This is the whole page, in device space.
     shared_ptr<IDOMColorSpace> m_lastSpace;          // This space was asked for last.

@@ -50,6 +50,15 @@ static bool turnsGray(IDOMNode& node) {
     return space && group.getIsolated() && space->getNumComponents() == 1;
 }
 
+bool overprints(IDOMNode& node) {
+    if (node.getNodeType() == eNodeGlyphs)
+        return static_cast<IDOMGlyphs&>(node).getOverprint();
+    if (node.getNodeType() != eNodePath)
+        return false;
+    const auto& path = static_cast<IDOMPathNode&>(node);
+    return path.getFillOverprint() || path.getStrokeOverprint();
+}
+
 bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout) {
     return turnsGray(node) || isTranslucentNode(factory, node, knockout);
 }

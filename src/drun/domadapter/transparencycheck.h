@@ -18,6 +18,8 @@ bool isCompositedNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout);
 // Tells whether the node itself lets something shine through. Other than isCompositedNode, it leaves out the groups
 // that merely turn opaque colours gray.
 bool isTranslucentNode(IEDLClassFactory* factory, IDOMNode& node, bool knockout);
+// True for a path or a text run that overprints.
+bool overprints(IDOMNode& node);
 // Looks at the node and all that it is drawn with, but not at invisible text, nor at layers for which isVisible answers
 // false. For a whole page, isCompositedPage gives a closer answer.
 bool hasTransparency(IEDLClassFactory* factory, IDOMNode& node,

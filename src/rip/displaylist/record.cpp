@@ -881,6 +881,7 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     image.decode = nullptr;
     image.outline = nullptr;
     image.key_low = image.key_range = nullptr;
+    image.shading = nullptr;
     image.colour = nullptr;
 
     image.row_data = image.mask_row_data = nullptr;

@@ -45,7 +45,7 @@ public:
             if (!all)
                 return rip_status::VMerror;
             shown.clear();
-            find_errors({});
+            find_errors({}, nullptr);
             diffuse_plates(output, *all);
             whiten(output, *all);
         }
@@ -62,7 +62,7 @@ public:
     rip_matrix mask_matrix{}; // of the current image, when it has a mask
 
     void begin_image(const image_record& image, const page_output& output, const region& area) {
-        find_errors(image.matrix);
+        find_errors(image.shading ? identity_matrix : image.matrix, image.shading);
         whiten(output, area); // Rows may be missing.
         shown.clear();
         if (image.kind == image_kind::image)
@@ -120,17 +120,17 @@ private:
 
     // The next band may have the same image again, in the same order but perhaps without some of the others. Its errors
     // go on from there.
-    void find_errors(const rip_matrix& place) {
+    void find_errors(const rip_matrix& place, const void* shading) {
         for (size_t i = 0; i < images.size(); ++i) {
             const size_t at = (current + i) % images.size();
-            if (!images[at].drawn && images[at].place == place) {
+            if (!images[at].drawn && images[at].place == place && images[at].shading == shading) {
                 images[at].drawn = true;
                 current = at;
                 return;
             }
         }
         current = images.size();
-        images.push_back({place, true, {}});
+        images.push_back({place, shading, true, {}});
     }
 
     // While it lives the page has only the planes that are written: the first half.
@@ -164,6 +164,7 @@ private:
 
     struct image_errors {
         rip_matrix place;
+        const void* shading;
         bool drawn;                               // in the current band
         std::vector<std::vector<int32_t>> errors; // a row for each plate
     };

@@ -84,6 +84,7 @@ struct image_record {
     colour_record* colour;
     ps_value intent;
     ps_value preferred_filter; // the encoder of the compression that the job used (DCTEncode ...), or 0
+    const void* shading;       // The image shows this, and is another in each band. Null for the images of the job.
 
     // ----- for each data call
     int32_t row, row_count; // Both count from the first visible row.

@@ -222,6 +222,7 @@ rip_status shading_rows::begin_image() {
     }
     image.colour = &colour;
     image.intent = ctx->gs->rendering_intent;
+    image.shading = &shading;
     if (!maker.has_unit_ranges) {
         for (const float_scale& r : shading.ranges)
             decode.insert(decode.end(), {r.offset, r.scale});

@@ -1,6 +1,8 @@
 #include "transforms/fonts/fontsupport.h"
 
+#include "common/font/otfpackager.h"
 #include "common/libfont/fontlibrary.h"
+#include "controller/streams/tempstore.h"
 #include "controller/values/edlhash.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -41,6 +43,18 @@ uint16_t CFontFace::findGlyph(IFontLibrary& library, const CGlyphsCluster& clust
     if (cluster.codePoints.size() != 1 || cluster.glyphs.size() != 1)
         throwError(errInvalidGlyphs);
     return library.getGlyphForUnicode(font, index, cluster.codePoints[0]);
+}
+
+shared_ptr<IDOMFontOpenType> packFace(const shared_ptr<IDrunVexa>& root, COTFPackager& packager,
+                                      const IDOMFontOpenType& original) {
+    shared_ptr<IRAInputStream> reader;
+    shared_ptr<IRAOutputStream> writer;
+    root->getTempStore()->createReaderAndWriter(reader, writer);
+    packager.write(writer);
+    IDOMFontOpenType::Data data = original.getData();
+    data.obfuscated = false;
+    data.fontSource = IDOMFontSourceFromStream::create(root.get(), reader, original.getSourceName());
+    return IDOMFontOpenType::createFromData(root.get(), data);
 }
 
 shared_ptr<IGlyphsClusters> getClustersWithEntries(const IDOMGlyphs& run) {

@@ -6,7 +6,9 @@
 #include "common/font/otffont.h"
 #include "common/support/glyphsclusters.h"
 #include "controller/attempt.h"
+#include "controller/edlerror.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/resources/domsfnt.h"
 #include "drunvexa/idrunvexa.h"
 
 #include <map>
@@ -31,6 +33,20 @@ struct CFontFace {
     uint16_t findGlyph(DIZ::IFontLibrary& library, const DIZ::CGlyphsCluster& cluster,
                        const DIZ::CIndicesGlyph& entry) const;
 };
+
+// Throws errFontProcessing if the face has no such table, or a damaged one.
+template<class Table> Table readTable(const shared_ptr<DIZ::IFontOpenTypeTableAccessor>& tables) {
+    Table table;
+    uint32_t tag = 0;
+    table.getTag(tag);
+    const auto blob = DIZ::readTableBlob(tables, tag);
+    if (!blob || !table.unpack(DIZ::dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
+        DIZ::throwError(DIZ::errFontProcessing);
+    return table;
+}
+// Makes a font of the tables, which is used as the original is.
+shared_ptr<DIZ::IDOMFontOpenType> packFace(const shared_ptr<IDrunVexa>& root, DIZ::COTFPackager& packager,
+                                           const DIZ::IDOMFontOpenType& original);
 
 // Remembers what a transform has made of each font that it has met. Any thread may call it; fonts are worked on one at
 // a time.

@@ -340,7 +340,7 @@ TEST_F(FontTransforms, unreadableFontsPass) {
         IFontRenamerTransform::create(root),
     };
     for (const Font& font :
-         {fromBytes("not a font"), withTables(trueType(), [](Tables& t) { t.erase(tagOf("OS/2")); })})
+         {fromBytes("not a font"), withTables(trueType(), [](Tables& t) { t.erase(tagOf("hmtx")); })})
         for (const shared_ptr<ITransform>& transform : transforms) {
             const auto glyphs = run(font, u"A\u0e01");
             glyphs->setInvisible(true);
@@ -401,7 +401,11 @@ TEST_F(FontTransforms, hintsAreCheckedOrStripped) {
 }
 
 TEST_F(FontTransforms, noRunShowsGlyphZero) {
-    for (const Font& font : {subsetOf(trueType(), u"A"), subsetOf(compact(), u"A"), cidKeyed()}) {
+    const Font bare = withTables(subsetOf(trueType(), u"A"), [](Tables& tables) {
+        tables.erase(tagOf("name"));
+        tables.erase(tagOf("OS/2"));
+    });
+    for (const Font& font : {subsetOf(trueType(), u"A"), subsetOf(compact(), u"A"), cidKeyed(), bare}) {
         const auto processor = CNotdefProcessor::create(root);
         EXPECT_EQ(fontOf(transformed(processor, run(font, u"A"))), font);
         const Page page = transformed(processor, run(font, u"A\u0416A", ";;0"));

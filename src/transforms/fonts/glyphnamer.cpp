@@ -8,7 +8,6 @@
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/glyphnames.h"
 #include "controller/attempt.h"
-#include "controller/streams/tempstore.h"
 #include "dom/geometry/domgeometry.h"
 
 using namespace DIZ;
@@ -24,16 +23,6 @@ using DIZ::Font::tagOf;
 constexpr uint32_t mostGlyphsToName = 32418;
 constexpr uint8_t panoseSymbolFamily = 5;
 constexpr int cjkUnicodeRanges[] = {48, 49, 50, 51, 52, 54, 55, 56, 59, 61, 65, 68};
-
-template<class Table> Table readTable(const Accessor& accessor) {
-    Table table;
-    uint32_t tag = 0;
-    table.getTag(tag);
-    const auto blob = readTableBlob(accessor, tag);
-    if (!blob || !table.unpack(dizBigEndian, blob->getStorage(), uint32_t(blob->getPackedSize())))
-        throwError(errFontProcessing);
-    return table;
-}
 
 bool isSymbolOrCJK(const DIZ::Font::TTOS2Table& os2) {
     return os2.panose[0] == panoseSymbolFamily ||
@@ -109,15 +98,7 @@ private:
             if (accessor->getTableLength(tag) > 0)
                 packager.addTable(readTableBlob(accessor, tag));
         packager.addTable(makePostTable(face, accessor).clone());
-
-        shared_ptr<IRAInputStream> reader;
-        shared_ptr<IRAOutputStream> writer;
-        getRoot()->getTempStore()->createReaderAndWriter(reader, writer);
-        packager.write(writer);
-        IDOMFontOpenType::Data data = face.font->getData();
-        data.obfuscated = false;
-        data.fontSource = IDOMFontSourceFromStream::create(getFactory(), reader, face.font->getSourceName());
-        return IDOMFontOpenType::createFromData(getFactory(), data);
+        return packFace(getRoot(), packager, *face.font);
     }
 
     const shared_ptr<IFontLibrary> m_library;

@@ -3,7 +3,9 @@
 #include "transforms/fonts/fontsupport.h"
 #include "transforms/framework/transformcommon.h"
 
+#include "common/font/otfpackager.h"
 #include "common/libfont/fontlibrary.h"
+#include "common/libfont/namerecords.h"
 #include "controller/attempt.h"
 
 #include <algorithm>
@@ -13,6 +15,41 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
+
+// Fonts within documents may lack the tables 'name' and 'OS/2', as no glyph needs them. Returns a font that has both.
+CFontFace withDescribingTables(const shared_ptr<IDrunVexa>& root, const CFontFace& face) {
+    using DIZ::Font::tagOf;
+    const shared_ptr<IFontOpenTypeTableAccessor> tables = face.font->getFontOpenTypeTableAccessor(face.index);
+    if (!tables || (tables->hasTable(tagOf("name")) && tables->hasTable(tagOf("OS/2"))))
+        return face;
+    COTFPackager packager;
+    packager.addTable(readTable<DIZ::Font::TTHeadTable>(tables).clone());
+    for (const uint32_t tag : {tagOf("CFF "), tagOf("GSUB"), tagOf("OS/2"), tagOf("VORG"), tagOf("cmap"), tagOf("cvt "),
+                               tagOf("fpgm"), tagOf("glyf"), tagOf("hhea"), tagOf("hmtx"), tagOf("loca"), tagOf("maxp"),
+                               tagOf("name"), tagOf("post"), tagOf("prep"), tagOf("vhea"), tagOf("vmtx")})
+        if (tables->getTableLength(tag) > 0)
+            packager.addTable(readTableBlob(tables, tag));
+    if (!tables->hasTable(tagOf("name"))) {
+        constexpr uint16_t family = 1, full = 4, postScript = 6;
+        auto names = std::make_unique<DIZ::Font::TTNameTable>();
+        for (const uint16_t id : {family, full, postScript})
+            addNameRecords(*names, id, "Untitled");
+        packager.addTable(std::move(names));
+    }
+    if (!tables->hasTable(tagOf("OS/2"))) {
+        const auto hhea = readTable<DIZ::Font::TTHheaTable>(tables);
+        auto os2 = std::make_unique<DIZ::Font::TTOS2Table>();
+        os2->version = 3;
+        os2->usWeightClass = 400;
+        os2->usWidthClass = 5;
+        os2->sTypoAscender = hhea.ascender;
+        os2->sTypoDescender = hhea.descender;
+        os2->usWinAscent = uint16_t(std::max<int16_t>(hhea.ascender, 0));
+        os2->usWinDescent = uint16_t(std::max(-hhea.descender, 0));
+        packager.addTable(std::move(os2));
+    }
+    return {packFace(root, packager, *face.font)};
+}
 
 class CNotdefReplacer : public CRunSplitter<CNotdefProcessor> {
 public:
@@ -57,7 +94,7 @@ private:
     }
 
     std::shared_ptr<CCopy> duplicateNotdef(const CFontFace& face) const {
-        const shared_ptr<COTFFont> model = face.load(getRoot());
+        const shared_ptr<COTFFont> model = withDescribingTables(getRoot(), face).load(getRoot());
         // Large fonts for Chinese, Japanese and Korean have all the glyphs that a font can have.
         const bool isFull = model->getNumGlyphs() == UINT16_MAX;
         if (isFull)

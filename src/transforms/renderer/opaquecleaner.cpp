@@ -13,6 +13,9 @@
 #include "dom/nodes/domsearch.h"
 #include "dom/documents/domtarget.h"
 
+#include <algorithm>
+#include <vector>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -59,6 +62,43 @@ public:
     }
 };
 
+void stopOverprint(IDOMNode& node) {
+    if (node.getNodeType() == eNodeGlyphs) {
+        static_cast<IDOMGlyphs&>(node).setOverprint(false);
+    } else if (node.getNodeType() == eNodePath) {
+        static_cast<IDOMPathNode&>(node).setFillOverprint(false);
+        static_cast<IDOMPathNode&>(node).setStrokeOverprint(false);
+    }
+}
+
+// The marks of an isolated group overprint only each other, and in a knockout group not even that. Once the group is
+// gone they would also overprint the page, so those that have no other mark of the group beneath them stop it.
+// `covered` are the boxes of the marks so far.
+void confineOverprint(IDOMNode& content, const Matrix& matrix, bool knockout, std::vector<Rect>& covered) {
+    constexpr size_t mostBoxes = 200; // keeps the work in proportion; the last box then takes in all others
+    for (IDOMNode* node = content.firstChild(); node; node = node->nextSibling()) {
+        if (knockout)
+            covered.clear();
+        if (node->getNodeType() == eNodeGroup) {
+            const Matrix inner = concat(static_cast<IDOMGroup&>(*node).getRenderTransform(), matrix);
+            confineOverprint(*node, inner, false, covered);
+            continue;
+        }
+        Rect box = node->getBounds(true, true);
+        transformRectBounds(matrix, box);
+        const bool liesOnOthers = std::ranges::any_of(covered, [&box](Rect other) {
+            intersectRect(other, box);
+            return other.width > 0 && other.height > 0;
+        });
+        if (!liesOnOthers)
+            stopOverprint(*node);
+        if (covered.size() < mostBoxes)
+            covered.push_back(box);
+        else
+            uniteRect(covered.back(), box);
+    }
+}
+
 class COpaqueCleaner : public CTransform<ITransform> {
 public:
     COpaqueCleaner(Ref<IDrunVexa> root, Ref<IAbort> abort) : CTransform(root, abort, {.type3Fonts = true}) {}
@@ -74,6 +114,8 @@ public:
         plain->copyNodeData(group.get());
         while (group->hasChildren())
             plain->appendChild(group->extractChild(nullptr));
+        if (std::vector<Rect> covered; group->getIsolated() && containsNode(*plain, overprints))
+            confineOverprint(*plain, Matrix(), group->getKnockout(), covered);
         return plain;
     }
 

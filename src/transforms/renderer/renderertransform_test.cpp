@@ -114,6 +114,22 @@ TEST_F(RendererTransform, flattenedPagesLookTheSame) {
     }
 }
 
+TEST_F(RendererTransform, marksOfAnIsolatedGroupOverprintOnlyEachOther) {
+    const auto page =
+        openPDF({"0 0 1 0 k 0 0 72 72 re f /X Do"}, "/ExtGState<</Over<</op true/OPM 1>>>>/XObject<</X 10 0 R>>",
+                {stream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/I true>>",
+                        "1 0 0 0 k 36 0 36 36 re f /Over gs 0 1 0 0 k 0 0 18 36 re f 48 0 9 36 re f")})
+            ->getPage(0);
+    const auto cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    for (const bool flattened : {false, true}) {
+        const CPicture picture = render(page->getContent(), 1, cmyk);
+        EXPECT_EQ(picture.at(9, 80), (std::vector{0, 255, 0, 0})) << flattened;
+        EXPECT_EQ(picture.at(70, 80), (std::vector{255, 255, 0, 0})) << flattened;
+        renderer->transformPage(page);
+    }
+    EXPECT_FALSE(contains(page->getContent(), eNodeTransparencyGroup));
+}
+
 // The bars lie 16.27 pixels of the picture apart, and 81.33 of the finer ones in which they are compared.
 TEST_F(RendererTransform, aPatternGoesOnInThePicture) {
     const auto page = openPDF({"/Pattern cs /Bars scn 0 0 72 72 re f /Half gs 1 0 0 rg 48 0 24 72 re f"},

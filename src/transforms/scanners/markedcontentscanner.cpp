@@ -1,5 +1,6 @@
 #include "transforms/scanners/markedcontentscanner.h"
 
+#include "transforms/formunpacker.h"
 #include "transforms/framework/transformcommon.h"
 
 #include "dom/nodes/domform.h"
@@ -86,8 +87,16 @@ public:
     Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
         if (const shared_ptr<IMarkedContentDetails> details = group->getMarkedContentDetails()) {
             collectReferences(details->getProperties());
-            const auto owned = dynamicCast<IMarkedContentStructureDetails>(details);
-            if (owned && !record(*owned, static_cast<IStructure::References*>(state.extra))) {
+            auto* const stream = static_cast<CStream*>(state.extra);
+            auto owned = dynamicCast<IMarkedContentStructureDetails>(details);
+            if (PValue form; owned && group->getProperty(nodekey::markedInForm, form)) {
+                owned = stream ? moveToStream(*owned, form, *stream) : nullptr;
+                group->setMarkedContentDetails(owned ? shared_ptr<IMarkedContentDetails>(owned)
+                                                     : withoutPlaceInStructure(getFactory(), *details));
+                group->removeProperty(nodekey::markedInForm);
+                changed = true;
+            }
+            if (owned && !record(*owned, stream ? &stream->owners : nullptr)) {
                 group->setMarkedContentDetails(nullptr);
                 changed = true;
             }
@@ -136,16 +145,65 @@ private:
         return element && m_structure && m_structure->findElement(element);
     }
 
-    // Pages and forms each number their own marked content. The walk hands down the owners, by MCID.
+    // Pages and forms each number their own marked content. The walk hands down this record of the one around.
+    struct CStream {
+        const IDOMNode& node;
+        IStructure::References owners; // by MCID
+    };
+
     void scanContentStream(IDOMNode& stream, bool& changed, bool descend, const State& state) {
-        IStructure::References owners;
+        CStream record{stream, {}};
         State inside = state;
-        inside.extra = &owners;
+        inside.extra = &record;
         if (descend)
             transformChildren(stream, changed, inside);
+        const IStructure::References& owners = record.owners;
         const int32_t key =
             owners.empty() ? noKey : m_structure->addPageParentTreeEntry(owners, getKey(stream, structParents));
         updateKey(stream, structParents, key, changed);
+    }
+
+    // Content that was copied from a form takes the place which its element had there. Further copies have none.
+    // Returns the details with the new MCID, or null.
+    shared_ptr<IMarkedContentStructureDetails> moveToStream(const IMarkedContentStructureDetails& details,
+                                                            const PValue& formReference, const CStream& stream) const {
+        const auto from = dynamicCast<IPDFFarReference>(formReference.getCounted());
+        const auto properties = dynamicCast<IPDFDictionary>(details.getProperties()->deepCopy());
+        const shared_ptr<IStructureElement> element =
+            m_structure ? m_structure->findElement(details.getElementReference()) : nullptr;
+        if (!from || !properties || !element)
+            return nullptr;
+        const int32_t oldID = getMCID(details);
+        const IStructureElement::Children children = element->getChildren();
+        for (uint32_t i = 0; i < children.size(); ++i) {
+            const auto child = dynamicCast<IStructureMarkedContentReferenceChild>(children[i]);
+            if (!child || child->getMCID() != oldID || !child->getStream() ||
+                child->getStream()->getValue() != from->getValue())
+                continue;
+            const auto root = dynamicCast<IPDFDictionary>(element->getObjectStore()->getRoot());
+            const shared_ptr<IPDFFarReference> page =
+                child->getPage() ? child->getPage() : dynamicCast<IPDFFarReference>(root ? root->get("Pg") : nullptr);
+            PValue form;
+            const bool isInForm = stream.node.getNodeType() == eNodeForm;
+            if (!page || (isInForm && !stream.node.getProperty(nodekey::objectRef, form)))
+                return nullptr;
+            const auto place = isInForm ? dynamicCast<IPDFFarReference>(form.getCounted()) : page;
+            if (!place)
+                return nullptr;
+            const shared_ptr<IPDFInteger> id = IPDFInteger::create(m_structure->allocateMCID(place->getValue()));
+            const shared_ptr<IPDFDictionary> kid = IPDFDictionary::create(getFactory());
+            kid->put("Type", IPDFName::create(getFactory(), "MCR"));
+            kid->put("Pg", page);
+            if (isInForm)
+                kid->put("Stm", place);
+            kid->put("MCID", id);
+            element->removeChild(m_structure, i);
+            element->insertChild(IStructureMarkedContentReferenceChild::create(getFactory(), kid), i);
+            properties->put("MCID", id);
+            return IMarkedContentStructureDetails::create(getFactory(), details.getTag(), properties, details.isPoint(),
+                                                          details.getElementReference());
+        }
+        return nullptr;
     }
 
     // False when the content can't keep its place in the structure.
