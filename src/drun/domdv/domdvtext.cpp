@@ -250,8 +250,13 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
             CGlyphsCluster* cluster = nullptr;
             if (text.empty() && !m_device->getHost().onlyDraws) {
                 text = font->getPlaceholder(data, c);
+                // Browsers give the text of joined letters beside them.
+                if (text != U" " && text != CDomDvFont::zeroWidthSpace)
+                    if (const std::optional<CEDLU32String> actual = m_marks.takeActualText())
+                        text = actual->empty() ? CEDLU32String(CDomDvFont::zeroWidthSpace) : *actual;
                 // A letter that adds nothing to the text belongs to the one before it.
-                if (text == CDomDvFont::zeroWidthSpace && count && next.glyphs->getCluster(count - 1).codePoints != U" ")
+                if (text == CDomDvFont::zeroWidthSpace && count &&
+                    next.glyphs->getCluster(count - 1).codePoints != U" ")
                     cluster = &next.glyphs->getCluster(count - 1);
             }
             if (!cluster) {

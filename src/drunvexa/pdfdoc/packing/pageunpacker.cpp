@@ -109,8 +109,8 @@ void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata, c
     }
 }
 
-// It only shows the text of its note, beside which viewers open another one. Some office programs write popups without a
-// rectangle.
+// It only shows the text of its note, beside which viewers open another one. Some office programs write popups without
+// a rectangle.
 static bool isPopup(IPDFObjectStore& store) {
     const shared_ptr<IPDFDictionary> entries = asDictionary(store.getRoot());
     const auto subtype = entries ? dynamicCast<IPDFName>(resolveIn(store, entries->get("Subtype"))) : nullptr;
