@@ -602,6 +602,16 @@ TEST_F(PDFOutput, passwordsProtectTheFile) {
     EXPECT_HAS(losses.describe().front(), "not encrypted");
 }
 
+// Some office programs write them without a rectangle.
+TEST_F(PDFOutput, popupsThatViewersPlaceAreNoLoss) {
+    const Source source{.page = "/Annots [6 0 R 7 0 R]",
+                        .objects = {"<< /Subtype /Text /Rect [0 0 2 2] /Popup 7 0 R >>", "<< /Subtype /Popup >>"}};
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(open(write(open(source.bytes())).bytes)->getDocument(0)->getPage(0)->getAnnotations().size(), 1U);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>());
+}
+
 TEST_F(PDFOutput, hostMayAllowWhatADocumentForbids) {
     const PDFFile secured =
         write(annotated, {{"keylength", "128"}, {"ownerpassword", "o"}, {"permissions", "4"}, {"pdfversion", "1.7"}});

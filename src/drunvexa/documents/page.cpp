@@ -171,19 +171,6 @@ void CPage::setContent(const shared_ptr<IDOMFixedPage>& content) {
     m_content = content;
 }
 
-void CPage::makeBlank() {
-    CEDLLock lock(m_lock);
-    const CPageBoxes& boxes = getPageLevelMetadata()->boxes;
-    const shared_ptr<IDOMFixedPage> content = IDOMFixedPage::create(
-        m_root.get(), boxes.mediaBox.width * pointsToPageUnits, boxes.mediaBox.height * pointsToPageUnits);
-    content->setCropBox(boxes.cropBox);
-    content->setBleedBox(boxes.bleedBox);
-    content->setTrimBox(boxes.trimBox);
-    content->setContentBox(boxes.artBox);
-    content->setJobTicket(m_metadata->jobTicket);
-    setContent(content);
-}
-
 bool CPage::hasContent() {
     CEDLLock lock(m_lock);
     return m_content || m_raster;

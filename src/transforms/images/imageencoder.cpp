@@ -4,6 +4,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/attempt.h"
 #include "controller/losses.h"
+#include "dom/domclassid.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/resources/domimagewriter.h"
 #include "drun/storedimage.h"
@@ -214,7 +215,8 @@ public:
         return CTransformCommon::transform(node, changed, descend, below);
     }
 
-    shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
+    shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> given, const State& state) override {
+        const shared_ptr<IDOMImage> image = needsEncoding(*given) ? findPaletteImage(given) : given;
         const shared_ptr<IDOMColorSpace> space = needsEncoding(*image) ? findColorSpace(*image) : nullptr;
         if (!space)
             return image;
@@ -332,6 +334,22 @@ private:
         const shared_ptr<IDOMColorSpace> base = findPaletteSpace(frame);
         const eColorSpaceType type = base ? base->getColorSpaceType() : eColorSpaceIndexed;
         return type == eColorSpaceDeviceRGB || type == eColorSpacesRGB || (type == eColorSpaceICCBased && !isLab(base));
+    }
+
+    // Other steps look colours up in palettes. A PNG file keeps the palette, and then is many times smaller.
+    shared_ptr<IDOMImage> findPaletteImage(const shared_ptr<IDOMImage>& image) const {
+        const auto filtered = dynamicCast<IDOMFilteredImage>(image);
+        const uint32_t count = filtered ? filtered->getFilterCount() : 0;
+        if (count == 0 || filtered->getFilter(count - 1)->getClassID() != classid::CDOMImageDeindexerFilter)
+            return image;
+        IDOMFilteredImage::Filters others;
+        for (uint32_t i = 0; i + 1 < count; ++i)
+            others.push_back(filtered->getFilter(i));
+        shared_ptr<IDOMImage> source = filtered->getSourceImage();
+        if (!others.empty())
+            source = IDOMFilteredImage::createWithFilters(getFactory(), source, others);
+        const auto frame = attempt([&] { return source->getImageFrame(getFactory()); });
+        return frame && hasRGBPalette(*frame) ? source : image;
     }
 
     bool needsEncoding(IDOMImage& image) const {
