@@ -399,6 +399,14 @@ TEST_F(PDFOutput, layersStayOrAreSettled) {
     two->appendDocument(open(layered.bytes())->getDocument(0));
     EXPECT_EQ(write(two).picture(2), redCornerPicture);
 
+    // Nor are those of a page that comes without its document, whether that has layers or not.
+    for (const Source& first : {Source{}, layered}) {
+        const shared_ptr<IDocumentAssembly> joined = open(first.bytes());
+        joined->getDocument(0)->appendPage(open(layered.bytes())->getDocument(0)->getPage(0));
+        for (const char* version : {"1.4", "1.7"})
+            EXPECT_EQ(write(joined, {{"pdfversion", version}}).picture(2), redCornerPicture) << version;
+    }
+
     const PDFFile early = write(layered, {{"pdfversion", "1.4"}});
     EXPECT_EQ(early.picture(), redCornerPicture);
     EXPECT_LACKS(early.text(), "/OC");

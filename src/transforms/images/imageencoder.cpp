@@ -355,7 +355,23 @@ private:
     bool needsEncoding(IDOMImage& image) const {
         if (const auto* tiff = dynamic_cast<TIFF*>(&image))
             return m_always || !m_allowTIFF || (m_reencodePages && tiff->getPageIndex() != 0);
-        return m_always || !(dynamic_cast<IDOMPNGImage*>(&image) || dynamic_cast<IDOMJPEGImage*>(&image));
+        if (dynamic_cast<IDOMJPEGImage*>(&image))
+            return m_always || !hasInksOfXPS(image);
+        return m_always || !dynamic_cast<IDOMPNGImage*>(&image);
+    }
+
+    // XPS readers take the four inks of a JPEG file for inverted.
+    bool hasInksOfXPS(IDOMImage& image) const {
+        const shared_ptr<IDOMImageProperties> properties = image.getImageProperties();
+        bool isInverted = false, isFromPhotoshop = false;
+        if (properties->getBool(u"XpsJpeg", isInverted) && isInverted)
+            return true;
+        const shared_ptr<IDOMColorSpace> space = findColorSpace(image);
+        if (!space || space->getNumComponents() != 4)
+            return true;
+        int32_t transform = 0;
+        return properties->getBool(u"HasApp13", isFromPhotoshop) && isFromPhotoshop &&
+               properties->getInt(u"ColorTransform", transform) && transform == 2;
     }
 
     static eFormat suggestFormat(IDOMImage& image, IImageFrame& frame) {
