@@ -399,6 +399,14 @@ TEST_F(PDFOutput, layersStayOrAreSettled) {
     two->appendDocument(open(layered.bytes())->getDocument(0));
     EXPECT_EQ(write(two).picture(2), redCornerPicture);
 
+    // Nor are those of a page that comes without its document, whether that has layers or not.
+    for (const Source& first : {Source{}, layered}) {
+        const shared_ptr<IDocumentAssembly> joined = open(first.bytes());
+        joined->getDocument(0)->appendPage(open(layered.bytes())->getDocument(0)->getPage(0));
+        for (const char* version : {"1.4", "1.7"})
+            EXPECT_EQ(write(joined, {{"pdfversion", version}}).picture(2), redCornerPicture) << version;
+    }
+
     const PDFFile early = write(layered, {{"pdfversion", "1.4"}});
     EXPECT_EQ(early.picture(), redCornerPicture);
     EXPECT_LACKS(early.text(), "/OC");
@@ -614,6 +622,16 @@ TEST_F(PDFOutput, passwordsProtectTheFile) {
     EXPECT_EQ(write(annotated, {{"userpassword", "u"}}).complaints(), "");
     ASSERT_FALSE(losses.isEmpty()) << "The caller must learn that anybody can open the file.";
     EXPECT_HAS(losses.describe().front(), "not encrypted");
+}
+
+// Some office programs write them without a rectangle.
+TEST_F(PDFOutput, popupsThatViewersPlaceAreNoLoss) {
+    const Source source{.page = "/Annots [6 0 R 7 0 R]",
+                        .objects = {"<< /Subtype /Text /Rect [0 0 2 2] /Popup 7 0 R >>", "<< /Subtype /Popup >>"}};
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(open(write(open(source.bytes())).bytes)->getDocument(0)->getPage(0)->getAnnotations().size(), 1U);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>());
 }
 
 TEST_F(PDFOutput, hostMayAllowWhatADocumentForbids) {

@@ -334,6 +334,26 @@ TEST_F(PDFOutputText, anUnknownLetterPartsNoWord) {
     EXPECT_EQ(wordsOf(write(open(documentOf({"BT /C 9 Tf 9 9 Td <000100030001> Tj ET"})))), "x\ufffdx ");
 }
 
+// Its text belongs to the letter before it, as with the parts of many Indic and Arabic letters. Poppler takes the
+// letter for a gap.
+TEST_F(PDFOutputText, aLetterMayAddNothingToTheText) {
+    std::string file = documentOf({"BT /C 9 Tf 9 9 Td <000100030001> Tj ET"});
+    file.replace(file.find("<0002> <0000>"), 13, "<0003> <>    ");
+    EXPECT_EQ(wordsOf(write(open(file))), "x x ");
+    EXPECT_EQ(wordsOf(write(open(file), {{"preset", "PDF/A-2u"}})), "x\u200bx ");
+    const std::string package = write(open(file), {}, eFormatXPS).bytes;
+    EXPECT_EQ(wordsOf(write(IInput::create(root, eFormatXPS)->open(streamOf(package)))), "x x ");
+}
+
+// Browsers write joined letters so, of which their fonts tell no character.
+TEST_F(PDFOutputText, unknownLettersHaveTheTextOfTheirMark) {
+    const std::string file =
+        documentOf({"BT /C 9 Tf 9 9 Td <0001> Tj /Span << /ActualText (yz) >> BDC <00030003> Tj EMC ET"});
+    EXPECT_EQ(wordsOf(write(open(file), {{"preset", "PDF/A-2u"}})), "xyz ");
+    const std::string package = write(open(file), {}, eFormatXPS).bytes;
+    EXPECT_EQ(wordsOf(write(IInput::create(root, eFormatXPS)->open(streamOf(package)))), "xyz ");
+}
+
 // A run has a space wherever its source knew no character. Here the font knows it.
 TEST_F(PDFOutputText, aLetterIsNoSpace) {
     const PDFFile file = writeRun(trueType, [](IDOMGlyphs& run) {

@@ -518,7 +518,7 @@ TEST_F(PDFStandards, picturesOfArchivesHaveTheirImagesUnsmoothed) {
     EXPECT_LACKS(write(halfCovered, {{"preset", "PDF/A-1b"}}).picture(), "??");
 }
 
-TEST_F(PDFStandards, annotationsThatVanishAreTold) {
+TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
     const Source ink{
         .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "
                 "<< /Subtype /Link /F 4 /Rect [0 0 2 2] >>]",
@@ -533,10 +533,19 @@ TEST_F(PDFStandards, annotationsThatVanishAreTold) {
         .catalog = "/AcroForm << /Fields [6 0 R] >>",
         .objects = {"<< /Subtype /Widget /F 4 /Rect [0 0 4 4] /T (a) /V (typed) >>"},
     };
+    const Source sound{
+        .page = "/Annots [<< /Subtype /Sound /F 4 /Rect [0 0 2 2] /AP << /N 6 0 R >> >>]",
+        .objects = {stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f")},
+    };
+    const Source script{
+        .page = "/Annots [<< /Subtype /Link /F 4 /Rect [0 0 2 2] /A << /S /JavaScript /JS (a) >> >>]",
+    };
     const struct {
         const Source& source;
         const char *level, *loss;
     } cases[] = {
+        {sound, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
+        {script, "PDF/A-2b", "Scripts and other actions"},
         {ink, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
         {ink, "PDF/X-4", "1 annotation lies on the printed page"},
         {fieldWithoutType, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},

@@ -174,6 +174,19 @@ shared_ptr<IDOMImage> inverted(IEDLClassFactory* factory, const shared_ptr<IDOMI
     return IDOMFilteredImage::create(factory, image, IDOMImageInverterFilter::create(factory));
 }
 
+// The next to use the engine may be somebody else, whom an abort of this render must not stop.
+class CMonitoredRender {
+public:
+    CMonitoredRender(CDrunInstance& engine, const CRenderJob::Monitor& monitor) : m_engine(engine) {
+        engine.setProgressMonitor(monitor);
+    }
+    ~CMonitoredRender() { m_engine.setProgressMonitor(nullptr); }
+    CMonitoredRender(const CMonitoredRender&) = delete;
+
+private:
+    CDrunInstance& m_engine;
+};
+
 } // namespace
 
 // The separations of the page device.
@@ -369,7 +382,7 @@ void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderPar
         device.screening ? getHalftoneSetup(device.screening->halftone, plates.process.colorants) : CEDLString();
     const bool colorManaged = !device.screening || device.screening->colorManaged;
     m_engine.forgetMessages();
-    m_engine.setProgressMonitor(monitor);
+    const CMonitoredRender monitored(m_engine, monitor);
     setUpContext(*page, parameters, device.resolution);
 
     CEDLString entries = "/OutputDevice (" + device.options + (colorManaged ? ";cc" : "") +

@@ -11,8 +11,7 @@
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/nodes/treewalk.h"
-#include "drunvexa/annotation.h"
-#include "drunvexa/optionalcontent.h"
+#include "drunvexa/layerorigin.h"
 #include "drunvexa/page.h"
 
 #include <set>
@@ -40,6 +39,11 @@ public:
     }
     void setResolveAlternateImages(bool resolve) override {
         m_resolveAlternates = resolve;
+        settingsChanged();
+    }
+
+    void setOnlyForeign(bool only) override {
+        m_onlyForeign = only;
         settingsChanged();
     }
 
@@ -80,7 +84,7 @@ public:
     }
 
     Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
-        if (const shared_ptr<IOptionalContentDetails> layers = group->getOptionalContentDetails()) {
+        if (const shared_ptr<IOptionalContentDetails> layers = getUnsettled(group->getOptionalContentDetails())) {
             if (!isVisible(layers))
                 return nullptr;
             group->setOptionalContentDetails(nullptr);
@@ -113,8 +117,9 @@ private:
         for (Node node = root; node; node = walk.next()) {
             const eDOMNodeType type = node->getNodeType();
             const shared_ptr<IOptionalContentDetails> layers =
-                type == eNodeGroup && node != root ? static_cast<IDOMGroup&>(*node).getOptionalContentDetails()
-                                                   : nullptr;
+                type == eNodeGroup && node != root
+                    ? getUnsettled(static_cast<IDOMGroup&>(*node).getOptionalContentDetails())
+                    : nullptr;
             changed |= bool(layers);
             if (layers && !isVisible(layers)) {
                 node->getParentNode()->extractChild(node);
@@ -128,14 +133,20 @@ private:
         return changed;
     }
 
+    // Null for the layers that are none of this transform's business.
+    shared_ptr<IOptionalContentDetails> getUnsettled(Ref<IOptionalContentDetails> layers) const {
+        return layers && m_onlyForeign && getOriginOf(*layers, m_content) != eLayerOrigin::foreign ? nullptr : layers;
+    }
     bool isVisible(Ref<IOptionalContentDetails> layers) const {
-        return !layers || layers->isVisible(m_event, m_content);
+        const eLayerOrigin origin = layers ? getOriginOf(*layers, m_content) : eLayerOrigin::removed;
+        return origin == eLayerOrigin::removed ||
+               layers->isVisible(m_event, origin == eLayerOrigin::document ? m_content : nullptr);
     }
 
     void fixAnnotations(IPage& page) const {
         std::set<CPDFFarReference> hidden;
         for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
-            const shared_ptr<IOptionalContentDetails> layers = annotation->getOptionalContentDetails(m_content.get());
+            const shared_ptr<IOptionalContentDetails> layers = getUnsettled(getLayersOf(*annotation, page, m_content));
             if (!layers)
                 continue;
             if (isVisible(layers)) {
@@ -154,7 +165,7 @@ private:
     }
 
     bool hasChoices(const IDOMImageBrush& brush) const {
-        return brush.getOptionalContent() || (m_resolveAlternates && !brush.getAlternateImages().empty());
+        return getUnsettled(brush.getOptionalContent()) || (m_resolveAlternates && !brush.getAlternateImages().empty());
     }
 
     bool needsFixing(Ref<IDOMBrush> brush) const {
@@ -167,7 +178,7 @@ private:
     bool needsFixing(IDOMNode& node) const {
         switch (node.getNodeType()) {
         case eNodeGroup:
-            return bool(static_cast<IDOMGroup&>(node).getOptionalContentDetails());
+            return bool(getUnsettled(static_cast<IDOMGroup&>(node).getOptionalContentDetails()));
         case eNodePath: {
             const auto& path = static_cast<IDOMPathNode&>(node);
             return needsFixing(path.getFill()) || needsFixing(path.getStroke()) || needsFixing(path.getOpacityMask());
@@ -201,6 +212,7 @@ private:
     eOptionalContentEvent m_event = eOptionalContentView;
     shared_ptr<IOptionalContent> m_content;
     bool m_resolveAlternates = false;
+    bool m_onlyForeign = false;
 };
 
 } // namespace

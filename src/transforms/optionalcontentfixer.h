@@ -22,6 +22,9 @@ public:
     // With this on, an image with alternates stays if it is visible, and otherwise the first visible alternate takes
     // its place; no alternates remain. It is off by default.
     virtual void setResolveAlternateImages(bool resolve) = 0;
+    // With this on, only layers that the configuration's document lacks are settled, and the others stay. It is off by
+    // default.
+    virtual void setOnlyForeign(bool only) = 0;
 };
 
 } // namespace DrunVexa

@@ -13,6 +13,7 @@
 #include "dom/paint/domimagebrush.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/domvisualbrush.h"
+#include "drun/storedimage.h"
 #include "transforms/framework/customtransform.h"
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/images/imageencoder.h"
@@ -194,6 +195,26 @@ TEST_F(OutputTransforms, everyImageFindsAFormatThatHoldsIt) {
                 {stream(gray + "/SMask 11 0 R", "0A"), stream(gray, "zA")})
             ->getPage(0),
         2);
+}
+
+TEST_F(OutputTransforms, inksOfAPhotographAreKeptAsXPSReadsThem) {
+    for (const bool isInverted : {false, true}) {
+        const CStoredStreams streams(*root, false);
+        shared_ptr<IImageFrameWriter> writer;
+        const auto photograph =
+            IDOMJPEGImage::createWriterAndImage(factory, writer, IDOMColorSpaceDeviceCMYK::create(factory), 8, 8, 8, 96,
+                                                96, 5, streams.input, streams.output);
+        for (int row = 0; row < 8; ++row)
+            writer->writeScanLine(std::vector<uint8_t>(32, 40).data(), 32);
+        writer->flush();
+        photograph->getImageProperties()->setBool(u"XpsJpeg", isInverted);
+        const shared_ptr<IDOMFixedPage> content = IDOMFixedPage::create(factory, 8, 8);
+        content->appendChild(IDOMPathNode::createImageRectangle(factory, photograph, {0, 0, 8, 8}));
+        const shared_ptr<IPage> page = IPage::create(root);
+        page->setContent(content);
+        run(*IImageEncoderTransform::create(root), page, 2);
+        EXPECT_EQ(describeImages(page), isInverted ? "jpeg8x8 " : "tiff8x8 ");
+    }
 }
 
 TEST_F(OutputTransforms, encodingSparesSharedStencilsAndThoseOfUncoloredPatterns) {

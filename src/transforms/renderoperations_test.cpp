@@ -206,3 +206,24 @@ TEST_F(RenderOperations, thePoolServesManyBorrowersAndSurvivesFailures) {
     EXPECT_EQ(drawn, each);
     EXPECT_EQ(failed, each);
 }
+
+TEST_F(RenderOperations, anAbortStopsNoLaterBorrower) {
+    struct CLateAbort : IAbort {
+        bool aborted = false;
+        bool isAborted() override { return aborted; }
+    };
+    const shared_ptr<CLateAbort> abort = new CRCObjectSingle<CLateAbort>;
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 1, 1);
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceGray::create(factory);
+    parameters.width = parameters.height = 1;
+    uint8_t pixel = 0;
+    const auto draw = [&](const shared_ptr<IProgressMonitor>& monitor) {
+        withRenderJob(*root, [&](CRenderJob& job) {
+            job.renderPageToBuffer(monitor, page, {&pixel, 0, 1, 1}, false, parameters);
+        });
+    };
+    draw(IProgressMonitor::create(abort));
+    abort->aborted = true;
+    EXPECT_EQ(errorOf([&] { draw(nullptr); }), 0);
+}

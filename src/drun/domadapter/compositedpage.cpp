@@ -27,6 +27,10 @@ namespace {
 using IsVisible = std::function<bool(const DrunVexa::IOptionalContentDetails&)>;
 
 bool hidesBackdrop(IDOMNode& node) {
+    if (node.getNodeType() == eNodeFixedPage) {
+        const shared_ptr<IDOMTransparencyGroup> group = static_cast<IDOMFixedPage&>(node).getPageGroup();
+        return group && group->getKnockout();
+    }
     if (node.getNodeType() != eNodeTransparencyGroup)
         return false;
     const auto& group = static_cast<IDOMTransparencyGroup&>(node);
@@ -68,7 +72,7 @@ private:
         bool isComposited = false; // A group around the marks is composited as a whole.
         bool isInCell = false;     // The marks are those of a pattern's cell.
         // The marks must not overprint all that lies beneath them: those of an isolated group leave out the marks
-        // before the group, and those of a knockout group each other.
+        // before the group, and those of a knockout group each other. The first mark of a page has none beneath it.
         bool confinesOverprint = false;
         // This is the index of the outermost knockout group in m_hasMarks, or -1 outside such groups.
         int knockout = -1;
@@ -95,6 +99,7 @@ private:
     }
 
     void enterKnockoutGroup(CPlace& place) {
+        place.confinesOverprint = m_showsOverprint;
         if (place.knockout >= 0)
             return;
         place.knockout = int(m_hasMarks.size());
@@ -169,7 +174,8 @@ private:
                    const CPlace& place) {
         if (isClear && !keepsClearMarks(place))
             return false;
-        const bool isComposited = isClear || place.isComposited || (place.confinesOverprint && overprints(mark)) ||
+        const bool isComposited = isClear || place.isComposited ||
+                                  (place.confinesOverprint && m_hasPaint && overprints(mark)) ||
                                   isCompositedNode(m_factory, mark, false);
         m_hasPaint = true;
         const bool isFirst = place.knockout >= 0 && !m_hasMarks[size_t(place.knockout)];

@@ -177,7 +177,7 @@ private:
         constexpr size_t longest = 100;
         CEDLString name = ownNameOf(glyph).substr(0, longest);
         const CEDLU32String text = readText(glyph);
-        if (name.empty() && text.size() == 1)
+        if (name.empty() && text.size() == 1 && text[0] != 0)
             getGlyphNameForUnicode(text[0], name, false);
         return name.empty() ? "glyph" + std::to_string(glyph.glyphIndex) : name;
     }

@@ -6,6 +6,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputfonts.h"
+#include "drun/domadapter/outputstate.h"
 #include "rip/fonts/operators.h"
 
 namespace DIZ::domadapter {
@@ -21,8 +22,12 @@ void domSetTextRenderMode(rip_context* ctx, eRenderMode mode) {
         throw CEngineFailure{failed(answer) ? answer : rip_status::undefinedresult};
 }
 
-// Where several glyphs stand for one text, the font library gives it to none of them. Here the first one gets it.
-void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& glyphs) {
+// The engine writes it as an empty text.
+const CEDLU32String silentText(1, U'\0');
+
+// Where several glyphs stand for one text, the font library gives it to none of them. Here the first one gets it, and
+// PDF tells that the others add nothing, since readers would guess at their text.
+void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& glyphs, const CPageContext& page) {
     if (run.getIndices().find(':') == CEDLString::npos)
         return;
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
@@ -31,6 +36,8 @@ void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& gl
         const CGlyphsCluster& cluster = clusters->getCluster(i);
         if (cluster.glyphs.size() > 1)
             glyphs[first].characters = cluster.codePoints;
+        for (size_t next = 1; page.writesPDF() && next < cluster.glyphs.size() && first + next < glyphs.size(); ++next)
+            glyphs[first + next].characters = page.output->unicodeRequired ? CEDLU32String(U"\u200b") : silentText;
         first += cluster.glyphs.empty() ? cluster.codePoints.size() == 1 : cluster.glyphs.size();
     }
 }
@@ -54,14 +61,14 @@ struct CStretchOfText {
     std::vector<chosen_glyph> glyphs;
 };
 
-std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
+std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run, const CPageContext& page) {
     std::vector<IDOMGlyph::Data> glyphs;
     std::vector<Matrix> places;
     placeGlyphs(run, ctx->gs->ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
         glyphs.push_back(glyph);
         places.push_back(m);
     });
-    restoreClusterTexts(run, glyphs);
+    restoreClusterTexts(run, glyphs, page);
     removeSpacesInGaps(glyphs);
 
     COutputFonts& fonts = getOutputFonts(ctx);
@@ -94,7 +101,7 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run) {
 // Shows the run in the current colour, or adds its outlines to the current path.
 CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
     const rip_matrix before = state().user_ctm;
-    for (const CStretchOfText& stretch : encodeRun(m_ctx, run)) {
+    for (const CStretchOfText& stretch : encodeRun(m_ctx, run, m_page)) {
         check(font_set_current(m_ctx, stretch.font));
         gs_set_ctm(m_ctx, stretch.matrix);
         // A glyph's content is kept for all its showings, so the clip of the first one must take nothing away.

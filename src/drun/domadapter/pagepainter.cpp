@@ -126,6 +126,9 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
     if (!m_page.pageHasTransparency && !m_page.output)
         params.flags |= tr_group_opaque;
+    m_overprintIsSearched = false;
+    if (m_page.knockout && confinesOverprint(page))
+        params.flags |= tr_group_converts;
     if (m_page.blendingSpace) {
         co_await setColorSpace(m_page.blendingSpace);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
@@ -337,6 +340,15 @@ bool CPainter::setHardEdges(bool hard) {
     return std::exchange(m_page.hardEdges, hard);
 }
 
+// Overprinting marks see only what an isolated or knockout group shows them, also in bands that meet nothing
+// translucent. The outermost such group is composited for all within it.
+bool CPainter::confinesOverprint(IDOMNode& group) {
+    if (m_overprintIsSearched || !paintsInks(m_page))
+        return false;
+    m_overprintIsSearched = true;
+    return containsNode(group, overprints);
+}
+
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const float opacity = group.getOpacity();
     const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
@@ -380,13 +392,9 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
             if (space->getNumComponents() == 1 || changesOpaqueColors(m_page, *space))
                 params.flags |= tr_group_converts;
         }
-        // Overprinting marks see only what such a group shows them, also in bands that meet nothing translucent.
         const bool outerIsSearched = m_overprintIsSearched;
-        if (!m_overprintIsSearched && (isolated || knockout) && paintsInks(m_page)) {
-            m_overprintIsSearched = true;
-            if (containsNode(group, overprints))
-                params.flags |= tr_group_converts;
-        }
+        if ((isolated || knockout) && confinesOverprint(group))
+            params.flags |= tr_group_converts;
         beginGroup(params, bounds);
         const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || knockout);
         const bool translucent = opacity != 1 || group.getBlendMode() != eBlendNormal || mask;

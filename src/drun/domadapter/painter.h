@@ -75,6 +75,7 @@ private:
     // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
     CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip::rip_path* outline, rip::fill_rule rule);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
+    bool confinesOverprint(IDOMNode& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     CPaintTask paintPath(IDOMPathNode& path);
     // True if the outline, in device space, surrounds all of the brush's image.

@@ -470,6 +470,8 @@ CEDLU32String CDomDvFont::getPlaceholder(const rip::pdf_font_data& font, const C
         return {};
     if (shape->points.empty())
         return U" ";
+    if (m_toUnicode && m_toUnicode->isSilent(character.code))
+        return zeroWidthSpace;
     return font.embedded ? U"\ufffd" : U"";
 }
 

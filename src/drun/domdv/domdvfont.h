@@ -23,6 +23,7 @@ class CDomDevice;
 class CDomDvFont : public DIZ::IRCObject {
 public:
     using Character = rip::pdf_font_data::character;
+    static constexpr const char32_t* zeroWidthSpace = U"\u200b";
 
     CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, rip::ps_value dictionary);
     ~CDomDvFont() override;
@@ -37,7 +38,8 @@ public:
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
     // Returns what stands for a character without text where the text of others is known: a blank if it makes no mark,
-    // and U+FFFD for a letter of an embedded font, as a blank would part the word. Otherwise returns nothing.
+    // and U+FFFD for a letter of an embedded font, as a blank would part the word, or a zero-width space if the
+    // document says that the letter adds nothing to the text. Otherwise returns nothing.
     CEDLU32String getPlaceholder(const rip::pdf_font_data& font, const Character& character);
 
     // ----- Type 3

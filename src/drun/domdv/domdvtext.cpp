@@ -245,11 +245,25 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
             glyph.advance = float(length * perEm);
             if (vertical)
                 placeSideways(m_factory, next.face, c, glyph);
-            CGlyphsCluster& cluster = next.glyphs->appendNewCluster();
-            cluster.codePoints = font->getUnicode(c.code, c.cid);
-            if (cluster.codePoints.empty() && !m_device->getHost().onlyDraws)
-                cluster.codePoints = font->getPlaceholder(data, c);
-            cluster.glyphs.push_back(glyph);
+            CEDLU32String text = font->getUnicode(c.code, c.cid);
+            const uint32_t count = next.glyphs->getCount();
+            CGlyphsCluster* cluster = nullptr;
+            if (text.empty() && !m_device->getHost().onlyDraws) {
+                text = font->getPlaceholder(data, c);
+                // Browsers give the text of joined letters beside them.
+                if (text != U" " && text != CDomDvFont::zeroWidthSpace)
+                    if (const std::optional<CEDLU32String> actual = m_marks.takeActualText())
+                        text = actual->empty() ? CEDLU32String(CDomDvFont::zeroWidthSpace) : *actual;
+                // A letter that adds nothing to the text belongs to the one before it.
+                if (text == CDomDvFont::zeroWidthSpace && count &&
+                    next.glyphs->getCluster(count - 1).codePoints != U" ")
+                    cluster = &next.glyphs->getCluster(count - 1);
+            }
+            if (!cluster) {
+                cluster = &next.glyphs->appendNewCluster();
+                cluster->codePoints = text;
+            }
+            cluster->glyphs.push_back(glyph);
             next.end += length;
         }
         // A run has no gaps, and never goes backwards.

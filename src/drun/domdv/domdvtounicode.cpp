@@ -171,6 +171,13 @@ void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
     }
 }
 
+void CDomDvToUnicode::addDestination(uint32_t code, std::string_view token) {
+    if (const std::optional<std::string> digits = readDigits(token); digits && digits->empty())
+        m_silent.insert(code);
+    else
+        addMapping(code, parseDestination(token));
+}
+
 void CDomDvToUnicode::handleChars(std::string_view endKeyword) {
     constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfChar";
     for (std::string_view token = nextToken(); !token.empty() && token != endKeyword; token = nextToken()) {
@@ -178,8 +185,12 @@ void CDomDvToUnicode::handleChars(std::string_view endKeyword) {
         const std::string_view destination = nextToken();
         if (destination == endKeyword)
             return;
-        if (code && accepts(*code, function, "code"))
-            addMapping(code->value, endKeyword == "endcidchar" ? parseCID(destination) : parseDestination(destination));
+        if (!code || !accepts(*code, function, "code"))
+            continue;
+        if (endKeyword == "endcidchar")
+            addMapping(code->value, parseCID(destination));
+        else
+            addDestination(code->value, destination);
     }
 }
 
@@ -205,7 +216,7 @@ void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
                 if (item == endKeyword)
                     return;
                 if (accepted && code <= end->value)
-                    addMapping(code, parseDestination(item));
+                    addDestination(code, item);
             }
         } else if (accepted) {
             CEDLU32String text = endKeyword == "endcidrange" ? parseCID(destination) : parseDestination(destination);

@@ -4,6 +4,7 @@
 #include "drun/domdv/formattachments.h"
 #include "drun/domdv/parenttreereader.h"
 
+#include "controller/text/textencoding.h"
 #include "dom/nodes/domform.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/objects.h"
@@ -77,6 +78,22 @@ shared_ptr<IMarkedContentDetails> CDomDvMarks::makeDetails(rip::ps_value tag, ri
     if (name == "Artifact")
         return IMarkedContentArtifactDetails::create(factory, name, list, point);
     return IMarkedContentDetails::create(factory, name, list, point);
+}
+
+std::optional<CEDLU32String> CDomDvMarks::takeActualText() {
+    for (auto mark = m_open.rbegin(); mark != m_open.rend(); ++mark) {
+        const auto properties =
+            mark->details ? dynamicCast<IPDFDictionary>(mark->details->getProperties()) : shared_ptr<IPDFDictionary>();
+        const auto text =
+            properties ? dynamicCast<IPDFString>(properties->get("ActualText")) : shared_ptr<IPDFString>();
+        if (!text)
+            continue;
+        CEDLU32String characters;
+        if (!std::exchange(mark->textTaken, true))
+            dizUtf8ToUtf32(text->getTextString(), characters);
+        return characters;
+    }
+    return std::nullopt;
 }
 
 // ----- beginning and ending

@@ -58,6 +58,10 @@ public:
     // Does the same without the level's target if the last thing drawn lies in a mark of this level, else returns null.
     DIZ::IDOMNode* enterAgain(size_t level);
 
+    // Returns the text that the innermost mark with one gives to all of its content (/ActualText), or no value without
+    // such a mark. The first letter that asks for the text gets it, and the others an empty one.
+    std::optional<DIZ::CEDLU32String> takeActualText();
+
     // Returns the page's key in the parent tree once its content has needed it, and -1 before.
     int32_t getPageStructParents() const { return m_pageOwners ? m_pageOwners->key : -1; }
 
@@ -73,6 +77,7 @@ private:
         shared_ptr<IMarkedContentDetails> details = {};
         CDrunPtr form = {};
         bool getsNode = false;
+        bool textTaken = false;
         std::optional<COwners> owners = {};  // A form's owners are read when they are first needed.
         shared_ptr<DIZ::IDOMNode> node = {}; // This group or form instance is being filled.
         // What is drawn in the mark goes here. Null when something may have been drawn outside since.

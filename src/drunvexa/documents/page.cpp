@@ -1,8 +1,10 @@
 // The page's content and metadata; its geometry is in pagegeometry.cpp.
 #include "drunvexa/page.h"
 
+#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
+#include "drunvexa/layerorigin.h"
 #include "drunvexa/textrun.h"
 #include "common/pdfobjects/pdfobjectstore.h"
 
@@ -169,19 +171,6 @@ void CPage::setContent(const shared_ptr<IDOMFixedPage>& content) {
     CEDLLock lock(m_lock);
     m_edited = true;
     m_content = content;
-}
-
-void CPage::makeBlank() {
-    CEDLLock lock(m_lock);
-    const CPageBoxes& boxes = getPageLevelMetadata()->boxes;
-    const shared_ptr<IDOMFixedPage> content = IDOMFixedPage::create(
-        m_root.get(), boxes.mediaBox.width * pointsToPageUnits, boxes.mediaBox.height * pointsToPageUnits);
-    content->setCropBox(boxes.cropBox);
-    content->setBleedBox(boxes.bleedBox);
-    content->setTrimBox(boxes.trimBox);
-    content->setContentBox(boxes.artBox);
-    content->setJobTicket(m_metadata->jobTicket);
-    setContent(content);
 }
 
 bool CPage::hasContent() {
@@ -478,6 +467,21 @@ shared_ptr<IPDFObjectStore> CPage::getObjectStore() {
     if (!store)
         store = IPDFObjectStore::createWithRoot(m_root.get());
     return store;
+}
+
+shared_ptr<IOptionalContentDetails> getLayersOf(IAnnotation& annotation, IPage& page,
+                                                const shared_ptr<IOptionalContent>& document) {
+    const shared_ptr<IOptionalContentDetails> details = annotation.getOptionalContentDetails(nullptr);
+    const eLayerOrigin origin = details ? getOriginOf(*details, document) : eLayerOrigin::removed;
+    if (origin == eLayerOrigin::removed)
+        return nullptr;
+    if (origin == eLayerOrigin::document)
+        return annotation.getOptionalContentDetails(document.get());
+    auto* own = dynamic_cast<CPage*>(&page);
+    const auto source = own ? own->getPageLevelMetadata()->sourceDocument : nullptr;
+    const shared_ptr<IOptionalContent> layers = source ? source->optionalContent : nullptr;
+    const bool isKnown = getOriginOf(*details, layers) == eLayerOrigin::document;
+    return isKnown ? annotation.getOptionalContentDetails(layers.get()) : details;
 }
 
 } // namespace DrunVexa

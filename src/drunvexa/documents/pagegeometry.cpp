@@ -3,8 +3,10 @@
 
 #include "drunvexa/drunvexa.h"
 
+#include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/values/pvalue.h"
+#include "dom/domclassid.h"
 #include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -164,6 +166,23 @@ void CPage::applyMediaBoxChangeLocked(double dx, double dy, double width, double
     while (content.hasChildren())
         group->appendChild(content.extractChild(nullptr));
     content.insertChild(nullptr, group, false);
+}
+
+void CPage::makeBlank() {
+    CEDLLock lock(m_lock);
+    const shared_ptr<CPageLevelMetadata> metadata = getPageLevelMetadata();
+    const double width = getWidth(), height = getHeight();
+    const auto content = createInstance<IDOMFixedPage>(m_root.get(), classid::CDOMFixedPage);
+    if (width <= largestSide && height <= largestSide) { // Another size may be what is wrong with the page.
+        content->setWidth(width);
+        content->setHeight(height);
+        content->setCropBox(metadata->boxes.cropBox);
+        content->setBleedBox(metadata->boxes.bleedBox);
+        content->setTrimBox(metadata->boxes.trimBox);
+        content->setContentBox(metadata->boxes.artBox);
+    }
+    content->setJobTicket(metadata->jobTicket);
+    setContent(content);
 }
 
 float CPage::getUserUnit(bool userUnitUnavailable) {

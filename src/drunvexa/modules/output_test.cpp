@@ -33,6 +33,17 @@ TEST(Output, permissionsOfSecuredDocuments) {
 
 using OutputOfPDF = PDFFileTest;
 
+TEST_F(OutputOfPDF, aPageBeyondAllMeasureBecomesABlankSheet) {
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        open(with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 9 0 R] /Count 2 >>"},
+                            {9, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 1000000000 9] >>"}}));
+        IOutput::create(root, format)->writeAssembly(m_assembly, file->createWriter());
+        const auto written = IInput::create(root, format)->open(file->createReader(false));
+        EXPECT_NEAR(written->getDocument(0)->getPage(1)->getWidth(), 210 / 25.4 * 96, 1) << format;
+    }
+}
+
 TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
     const Objects lacking =
         with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /Outlines 6 0 R >>"},

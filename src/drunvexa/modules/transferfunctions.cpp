@@ -45,8 +45,7 @@ class CTransfer {
 public:
     CTransfer(IDOMNode& node, const CConversionStep* groupSpaces, const shared_ptr<IDOMColorSpace>& finalSpace)
         : m_groupSpaces(groupSpaces) {
-        for (const CConversionStep* step = groupSpaces; step && step->colorSpace->getNumComponents() != 3;
-             step = step->next)
+        if (groupSpaces && groupSpaces->colorSpace->getNumComponents() != 3)
             m_finalSpace = finalSpace;
         for (size_t i = 0; i < m_functions.size(); ++i)
             if (!(m_functions[i] = findFunction(node, i)))

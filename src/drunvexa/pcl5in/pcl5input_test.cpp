@@ -165,7 +165,8 @@ TEST_F(Pcl5Input, aJobThatIsCutOffInItsDataTakesNoneOfTheNext) {
 }
 
 TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
-    for (const char* end : {"\x04", "\x1a"})
+    using namespace std::string_literals;
+    for (const std::string& end : {"\x04"s, "\x1a"s, "\x1a\0\0"s})
         EXPECT_EQ(textOf("\x04" + job("", "a") + end), "a@0,900");
     EXPECT_EQ(textOf("a\f\x1a"), "a@0,900");
     EXPECT_EQ(textOf("\x1a\x04"), "U8594@0,900 U9830@720,900"); // PC-8 has characters for both

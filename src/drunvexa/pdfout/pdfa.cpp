@@ -7,6 +7,7 @@
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfmetadatastorage.h"
 
+#include "controller/losses.h"
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -23,6 +24,8 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
+
+constexpr CLossKind lossActions{"Scripts and other actions that PDF/A forbids were left out", nullptr};
 
 constexpr float shortestSide = 3, longestSide = 14400; // points
 
@@ -78,6 +81,9 @@ void CPDFARules::applyDocumentRules(CDocumentLevelMetadata& metadata) {
     const shared_ptr<IPDFDictionary> catalog = asDictionary(metadata.objectStore->getRoot());
     if (isLater && m_options.retainEmbeddedFiles && metadata.embeddedFiles)
         metadata.embeddedFiles->normalizeFileSpecifications();
+    const shared_ptr<IPDFDictionary> names = asDictionary(resolveIn(*metadata.objectStore, catalog->get("Names")));
+    if (catalog->get("AA") || (names && names->get("JavaScript")))
+        reportLoss(lossActions);
     applyCommonDocumentRules(metadata, *catalog);
     if (isLater) {
         for (const char* key : {"Requirements", "NeedsRendering"})
@@ -168,16 +174,24 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
         return action && !isPDFAActionAllowed(storage, action);
     };
     for (const shared_ptr<IPDFDictionary>& annotation : listAnnotations(storage)) {
+        const bool isField = isNamed(storage.get<IPDFName>(*annotation, "Subtype"), {"Widget"});
+        if (annotation->get("AA") || (isField && annotation->get("A")))
+            reportLoss(lossActions);
         annotation->remove("AA");
-        if (isNamed(storage.get<IPDFName>(*annotation, "Subtype"), {"Widget"}))
+        if (isField)
             annotation->remove("A");
-        if (isForbidden(*annotation, "A"))
+        if (isForbidden(*annotation, "A")) {
             removeAction(storage, *annotation);
+            reportLoss(lossActions);
+        }
     }
     for (const shared_ptr<IPDFDictionary>& item : listOutlineItems(storage))
-        if (isForbidden(*item, "A"))
+        if (isForbidden(*item, "A")) {
             removeAction(storage, *item);
+            reportLoss(lossActions);
+        }
     if (isForbidden(*storage.getCatalog(), "OpenAction")) {
+        reportLoss(lossActions);
         shared_ptr<IPDFDictionary> jump;
         if (const auto place = findDestination(storage, storage.getCatalog()->get("OpenAction"))) {
             jump = IPDFDictionary::create(m_root.get());

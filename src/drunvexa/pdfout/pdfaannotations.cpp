@@ -24,6 +24,9 @@ using Appearance = IAnnotationAppearance;
 constexpr CLossKind lossUnseenAnnotation{"annotation has no appearance and can't be seen in the file",
                                          "annotations have no appearances and can't be seen in the file"};
 
+constexpr CLossKind lossLiveAnnotation{"annotation breaks the rules of PDF/A and became a part of its page",
+                                       "annotations break the rules of PDF/A and became parts of their pages"};
+
 bool isKindAllowed(IAnnotation::eAnnotationType kind, ePDFVersion version) {
     switch (kind) {
     case IAnnotation::e3D:
@@ -64,8 +67,11 @@ void flattenAnnotationAppearance(const CPDFAAnnotationContext& context, const sh
     const Rect rect = annotation->getRect();
     if (!(rect.width > 0 && rect.height > 0))
         return;
-    if (const shared_ptr<IDOMGroup> group = context.printer.draw(context.document, page, annotation))
+    if (const shared_ptr<IDOMGroup> group = context.printer.draw(context.document, page, annotation)) {
         page.editContent()->appendChild(group);
+        if (annotation->getType() != IAnnotation::eFileAttachment) // The loss of its file is told.
+            reportLoss(lossLiveAnnotation);
+    }
 }
 
 class CAnnotationRules {

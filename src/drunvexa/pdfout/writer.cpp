@@ -115,6 +115,7 @@ private:
     struct CPendingPage {
         shared_ptr<CPage> page; // a copy
         bool needsWriting;
+        bool mayHaveForeignLayers; // It may have content of layers that the document lacks.
     };
     struct CReading : ITPWorkItem {
         explicit CReading(std::packaged_task<CPendingPage()> work) : task(std::move(work)) {}
@@ -132,7 +133,8 @@ private:
     void finishGroup();
     void emitNextPage();
     void flushPages();
-    void emitPage(const shared_ptr<CPage>& page);
+    void emitPage(const CPendingPage& next);
+    bool mayHaveForeignLayers(CPage& page) const;
     void skipPage(const shared_ptr<CPage>& page);
     shared_ptr<CPageLevelMetadata> getOutputMetadata(CPage& page) const;
     void finishCatalog();
@@ -151,6 +153,9 @@ private:
     shared_ptr<IXmp> m_xmp; // null for PDF 1.3
 
     shared_ptr<IOptionalContentFixerTransform> m_layerFixer; // null: the document's layers are written
+    shared_ptr<IOptionalContentFixerTransform> m_foreignLayerFixer; // for those that the document lacks
+    shared_ptr<IOptionalContent> m_layers; // Those of the document that is being written; it may have none.
+    shared_ptr<ISource> m_source;          // where that document comes from, or null
     shared_ptr<IFontProcessorDeferredTransform> m_fontMerger;
     shared_ptr<ITransformChain> m_chain;
     shared_ptr<ILinkScannerTransform> m_linkScanner;
@@ -183,6 +188,8 @@ void CPDFOutputWriter::open(const shared_ptr<IDocumentAssembly>& assembly, bool 
     m_chain = buildTransformChain(m_root, m_monitor, m_options);
     m_fontMerger = createFontMerger(m_root, m_abort, m_options);
     m_linkScanner = ILinkScannerTransform::create(m_root, m_abort);
+    m_foreignLayerFixer = IOptionalContentFixerTransform::create(m_root, m_abort);
+    m_foreignLayerFixer->setOnlyForeign(true);
     if (m_standard) {
         m_standard->writeIdentification(*m_xmp);
         m_standard->extendChain(*m_chain);
@@ -229,9 +236,13 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         // those of an early version.
         const bool isFirst = !m_packer.getStorage();
         const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
-        if (layers || m_layerFixer || m_standard)
+        const auto own = dynamicCast<CDoc>(document);
+        if (layers || m_layers || m_layerFixer || m_standard)
             flushPages();
         m_layerFixer.reset();
+        m_layers = layers;
+        m_source = own ? own->getSource() : nullptr;
+        m_foreignLayerFixer->setOptionalContent(layers);
         if (plainVersion(m_options.version) < ePDF15 || (layers && !isFirst)) {
             m_layerFixer = IOptionalContentFixerTransform::create(m_root, m_abort);
             m_layerFixer->setOptionalContent(layers);
@@ -357,8 +368,14 @@ void CPDFOutputWriter::writePage(const shared_ptr<IPage>& page) {
     const auto copy = dynamicCast<CPage>(page->clone());
     if (!copy)
         throwError(errUndefined);
-    closeOnError([&] { takePage({copy, !m_update || m_update->pageNeedsWriting(*copy)}); });
+    closeOnError([&] {
+        takePage({copy, !m_update || m_update->pageNeedsWriting(*copy), mayHaveForeignLayers(*copy)});
+    });
     throwIfAborted(m_monitor);
+}
+
+bool CPDFOutputWriter::mayHaveForeignLayers(CPage& page) const {
+    return page.isEdited() || !m_source || page.getSourceSerial() != m_source->getSerial();
 }
 
 // Pages come in groups, whose fonts and inks are known before the first of their pages is written. While a page of one
@@ -418,7 +435,7 @@ void CPDFOutputWriter::emitNextPage() {
     const CPendingPage next = std::move(m_readyPages.front());
     m_readyPages.pop_front();
     if (next.needsWriting)
-        emitPage(next.page);
+        emitPage(next);
     else
         skipPage(next.page);
 }
@@ -460,9 +477,12 @@ static bool isSameSpace(const CPDFPageSpace& a, const CPDFPageSpace& b) {
     return a.userUnit == b.userUnit && std::max(std::abs(origin.x), std::abs(origin.y)) < 0.001;
 }
 
-void CPDFOutputWriter::emitPage(const shared_ptr<CPage>& page) {
+void CPDFOutputWriter::emitPage(const CPendingPage& next) {
+    const shared_ptr<CPage>& page = next.page;
     if (m_layerFixer)
         m_layerFixer->transformPage(page);
+    else if (next.mayHaveForeignLayers)
+        m_foreignLayerFixer->transformPage(page);
     if (m_standard)
         m_standard->applyPageRules(page);
     m_chain->transformPage(page);

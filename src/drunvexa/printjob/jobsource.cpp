@@ -94,13 +94,17 @@ shared_ptr<CJobData> CPrintJobSource::getDataOfNextJob() {
 }
 
 void CPrintJobSource::findNextDocumentLocked() {
+    const int64_t start = m_reader.tell();
     shared_ptr<IJobDocument> next;
-    if (attempt([&] { next = findNextDocument(); }))
+    if (attempt([&] { next = findNextDocument(); })) {
         skipFailedJobLocked();
-    else if (next)
+        if (m_reader.tell() == start) // The source can't be read any more, and each search would fail like this one.
+            endSearchLocked();
+    } else if (next) {
         m_documents.push_back({next});
-    else
+    } else {
         endSearchLocked();
+    }
 }
 
 bool CPrintJobSource::documentHasPageLocked(CDocumentRecord& document, uint32_t page) {

@@ -21,7 +21,7 @@ constexpr std::string_view endOfTransmission = "\x04";
 constexpr std::string_view padding{"\0", 1};
 // With these bytes (^A M) drivers begin a PostScript job whose control codes are quoted for a serial line.
 constexpr std::string_view quotedJob = "\x01M";
-// DOS puts this byte (^Z) behind files that it joins.
+// DOS puts this byte (^Z) behind files that it joins, and may fill up the last block behind it.
 constexpr std::string_view endOfFile = "\x1a";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
 
@@ -207,6 +207,8 @@ bool CPjlParser::skipSeparator(CJobReader& reader) {
     const int64_t start = reader.tell();
     if (!reader.skipText(endOfFile))
         return false;
+    while (reader.skipText(padding)) {
+    }
     if (reader.atEnd())
         return true;
     reader.seek(start);

@@ -120,6 +120,54 @@ TEST_F(PrnInput, anErrorCostsNoOtherJob) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"12 further jobs have errors"});
 }
 
+// A file on a drive that goes away after so many reads.
+class CDyingFile : public IRAInputStream {
+public:
+    CDyingFile(std::string data, const std::shared_ptr<int>& readsLeft) : m_data(std::move(data)), m_left(readsLeft) {}
+    static constexpr CClassID classID{};
+    const CClassID& getClassID() const override { return classID; }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory*) override {
+        copy = new CRCObjectSingle<CDyingFile>(m_data, m_left);
+        return true;
+    }
+    bool isOpen() override { return true; }
+    void open() override { m_position = 0; }
+    void close() override {}
+    int64_t tell() override { return m_position; }
+    int64_t getLength() override { return int64_t(m_data.size()); }
+    bool seek(int64_t position) override {
+        m_position = position;
+        return true;
+    }
+    bool isAtEnd() override { return m_position == getLength(); }
+    int32_t read(void* buffer, int32_t count) override {
+        if (--*m_left < 0)
+            return -1;
+        const size_t got = m_data.copy(static_cast<char*>(buffer), size_t(count), size_t(m_position));
+        m_position += int64_t(got);
+        return int32_t(got);
+    }
+
+private:
+    const std::string m_data;
+    const std::shared_ptr<int> m_left;
+    int64_t m_position = 0;
+};
+
+TEST_F(PrnInput, aSourceThatFailsEndsTheSearchForJobs) {
+    const std::string file = pjlJob("", "PCLXL", greenXL) + pjlJob("", "PCL", redPCL5);
+    const auto left = std::make_shared<int>(1000);
+    const auto readAll = [&] {
+        getInput<IInput>()->open(new CRCObjectSingle<CDyingFile>(file, left))->throwInputError();
+    };
+    readAll();
+    const int needed = 1000 - *left;
+    for (int reads = 0; reads < needed; ++reads) {
+        *left = reads;
+        EXPECT_EQ(errorOf(readAll), errIO) << reads;
+    }
+}
+
 TEST_F(PrnInput, aJobThatIsCutOffInItsDataTakesNoneOfTheNext) {
     const std::string cutPCL5 = redPCL5.substr(0, redPCL5.size() - 2) + "\033*p600y600X\033*r1A\033*b9999Wx";
     const std::string cutXL = greenXL.substr(0, greenXL.size() - 2) + "\xFA\xFF\xFF";

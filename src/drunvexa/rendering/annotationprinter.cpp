@@ -15,6 +15,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drunvexa/doclevelmetadata.h"
+#include "drunvexa/layerorigin.h"
 #include "drunvexa/page.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
@@ -403,7 +404,7 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
     if (group)
         group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(*annotation, page.getRotate())));
     if (group && annotation->getOptionalContentDetails(nullptr))
-        group->setOptionalContentDetails(annotation->getOptionalContentDetails(document.getOptionalContent().get()));
+        group->setOptionalContentDetails(getLayersOf(*annotation, page, document.getOptionalContent()));
     return group;
 }
 

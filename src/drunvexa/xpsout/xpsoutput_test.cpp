@@ -289,6 +289,24 @@ TEST_F(XPSOutput, settingsChangeThePackage) {
         EXPECT_NE(errorOf([&] { write(source, refused); }), 0) << refused[0].first;
 }
 
+// As three channels of eight bits, a scanned page would be thirty times as large.
+TEST_F(XPSOutput, scansKeepTheirBitsAndPalettes) {
+    const struct {
+        const char* space;
+        std::string_view bitsAndType; // as the header of a PNG file gives them
+    } cases[] = {{"/DeviceGray", {"\x01\x00", 2}}, {"[/Indexed/DeviceRGB 1<000080ffffff>]", "\x01\x03"}};
+    for (const auto& [space, bitsAndType] : cases) {
+        const CEDLString entries = "/Subtype/Image/Width 64/Height 64/BitsPerComponent 1/ColorSpace";
+        const Assembly source =
+            openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
+                     {4, stream("72 0 0 72 0 0 cm /I Do")},
+                     {12, stream(CEDLString(8 * 64, 'Z'), entries + space)}});
+        const CEDLString package = write(source, {{"targetcolorspace", "sRGB"}});
+        EXPECT_EQ(countDifferences(source, read(package), 1), 0u) << space;
+        EXPECT_EQ(getPart(package, "Resources/image1.png").substr(24, 2), bitsAndType) << space;
+    }
+}
+
 TEST_F(XPSOutput, registrationColoursAreNeutralInRGB) {
     const CEDLString all = "[/Separation/All/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 1 1 1]>>]";
     const Assembly source =

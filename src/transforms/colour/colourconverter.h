@@ -41,7 +41,8 @@ public:
     virtual void setCheckDeviceNColorants(bool check) = 0;
     // DeviceN colours keep their colorants, and only their alternate is converted.
     virtual void setPreserveDeviceN(bool preserve) = 0;
-    // Leaves an image untouched, and doesn't even relabel it, if its colours are the same in the target.
+    // Leaves an image untouched, and doesn't even relabel it, if its colours are the same in the target. So does a gray
+    // image whose grays only become equal levels of red, green and blue.
     virtual void setKeepEquivalentIndexedBase(bool keep) = 0;
     // Leaves rendered images, and nodes with the property "Rendered", unconverted.
     virtual void setSkipRenderedNodes(bool skip) = 0;

@@ -119,6 +119,10 @@ shared_ptr<IDOMImage> convertImage(const CColorRouter& router, ISession& session
         current = chain.getImage()->getColorSpace(factory);
         expands = true;
     }
+    // Three equal levels show no more than one. They would make a fax page thirty times as large, and a gray JPEG would
+    // be compressed again.
+    if (settings.keepEquivalentIndexedBase && !expands && hops.size() == 1 && router.repeatsGrays(current, hops[0]))
+        return image;
     const bool forced = settings.forceIndexedConversion && !settings.keepEquivalentIndexedBase;
     bool looksDifferent = false, convertsSamples = false;
     for (const CColorRouter::CHop& hop : hops) {

@@ -259,6 +259,23 @@ bool CColorRouter::isEquivalent(const Space& source, const CHop& hop) const {
     return equivalent;
 }
 
+bool CColorRouter::repeatsGrays(const Space& source, const CHop& hop) const {
+    const eColorSpaceType from = source->getColorSpaceType(), to = hop.space->getColorSpaceType();
+    if ((from != eColorSpaceDeviceGray && from != eColorSpacesGray) ||
+        (to != eColorSpaceDeviceRGB && to != eColorSpacesRGB))
+        return false;
+    // The colour manager may have been given another meaning of gray.
+    constexpr int32_t count = 5;
+    const float grays[count] = {0, 0.25F, 0.5F, 0.75F, 1};
+    float levels[3 * count];
+    IColorManager::create(m_factory)->convertColors(count, false, source, hop.space, hop.intent,
+                                                    hop.blackPointCompensation, grays, levels);
+    for (int32_t i = 0; i < 3 * count; ++i)
+        if (std::abs(levels[i] - grays[i / 3]) > 0.5F / 255)
+            return false;
+    return true;
+}
+
 // ----- spot colours
 
 CPageColorants CColorRouter::findPageColorants(const shared_ptr<IDOMNode>& node) const {

@@ -99,6 +99,8 @@ public:
     std::vector<CHop> findHops(const Space& source, const CTransformState& state) const;
     // Tells whether relabelling gives the same colours as converting.
     bool isEquivalent(const Space& source, const CHop& hop) const;
+    // Tells whether the hop only turns each gray into three equal levels of red, green and blue.
+    bool repeatsGrays(const Space& source, const CHop& hop) const;
     bool paintsNothing(const Space& space) const {
         return !m_settings.preserveDeviceN && DIZ::isAllNoneColorSpace(space);
     }

@@ -4,6 +4,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/attempt.h"
 #include "controller/losses.h"
+#include "dom/domclassid.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/resources/domimagewriter.h"
 #include "drun/storedimage.h"
@@ -214,7 +215,8 @@ public:
         return CTransformCommon::transform(node, changed, descend, below);
     }
 
-    shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
+    shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> given, const State& state) override {
+        const shared_ptr<IDOMImage> image = needsEncoding(*given) ? findPaletteImage(given) : given;
         const shared_ptr<IDOMColorSpace> space = needsEncoding(*image) ? findColorSpace(*image) : nullptr;
         if (!space)
             return image;
@@ -334,10 +336,42 @@ private:
         return type == eColorSpaceDeviceRGB || type == eColorSpacesRGB || (type == eColorSpaceICCBased && !isLab(base));
     }
 
+    // Other steps look colours up in palettes. A PNG file keeps the palette, and then is many times smaller.
+    shared_ptr<IDOMImage> findPaletteImage(const shared_ptr<IDOMImage>& image) const {
+        const auto filtered = dynamicCast<IDOMFilteredImage>(image);
+        const uint32_t count = filtered ? filtered->getFilterCount() : 0;
+        if (count == 0 || filtered->getFilter(count - 1)->getClassID() != classid::CDOMImageDeindexerFilter)
+            return image;
+        IDOMFilteredImage::Filters others;
+        for (uint32_t i = 0; i + 1 < count; ++i)
+            others.push_back(filtered->getFilter(i));
+        shared_ptr<IDOMImage> source = filtered->getSourceImage();
+        if (!others.empty())
+            source = IDOMFilteredImage::createWithFilters(getFactory(), source, others);
+        const auto frame = attempt([&] { return source->getImageFrame(getFactory()); });
+        return frame && hasRGBPalette(*frame) ? source : image;
+    }
+
     bool needsEncoding(IDOMImage& image) const {
         if (const auto* tiff = dynamic_cast<TIFF*>(&image))
             return m_always || !m_allowTIFF || (m_reencodePages && tiff->getPageIndex() != 0);
-        return m_always || !(dynamic_cast<IDOMPNGImage*>(&image) || dynamic_cast<IDOMJPEGImage*>(&image));
+        if (dynamic_cast<IDOMJPEGImage*>(&image))
+            return m_always || !hasInksOfXPS(image);
+        return m_always || !dynamic_cast<IDOMPNGImage*>(&image);
+    }
+
+    // XPS readers take the four inks of a JPEG file for inverted.
+    bool hasInksOfXPS(IDOMImage& image) const {
+        const shared_ptr<IDOMImageProperties> properties = image.getImageProperties();
+        bool isInverted = false, isFromPhotoshop = false;
+        if (properties->getBool(u"XpsJpeg", isInverted) && isInverted)
+            return true;
+        const shared_ptr<IDOMColorSpace> space = findColorSpace(image);
+        if (!space || space->getNumComponents() != 4)
+            return true;
+        int32_t transform = 0;
+        return properties->getBool(u"HasApp13", isFromPhotoshop) && isFromPhotoshop &&
+               properties->getInt(u"ColorTransform", transform) && transform == 2;
     }
 
     static eFormat suggestFormat(IDOMImage& image, IImageFrame& frame) {

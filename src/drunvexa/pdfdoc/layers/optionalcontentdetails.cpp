@@ -1,5 +1,5 @@
 // What content says of its layers: references to groups, expressions over them, and membership.
-#include "drunvexa/optionalcontent.h"
+#include "drunvexa/layerorigin.h"
 
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
@@ -201,7 +201,28 @@ private:
     eUsageState m_states[eventCount] = {}; // as they were when this was made, by event
 };
 
+bool hasLayersOf(IOptionalContent& document, const IOptionalContentVisibilityExpression& expression) {
+    if (expression.getType() == IOptionalContentVisibilityExpression::eGroup)
+        return document.hasGroup(expression.getGroup());
+    return std::ranges::all_of(expression.getOperands(),
+                               [&](const auto& operand) { return hasLayersOf(document, *operand); });
+}
+
 } // namespace
+
+eLayerOrigin getOriginOf(const IOptionalContentDetails& details, const shared_ptr<IOptionalContent>& document) {
+    if (!document)
+        return eLayerOrigin::foreign;
+    const shared_ptr<IOptionalContentVisibilityExpression> expression = details.getVisibilityExpression();
+    const IOptionalContentDetails::Groups groups = details.getGroups();
+    if (expression ? hasLayersOf(*document, *expression)
+                   : std::ranges::all_of(groups, [&](const auto& group) { return document->hasGroup(group); }))
+        return eLayerOrigin::document;
+    const std::vector<CPDFFarReference> removed = document->getRemovedGroups();
+    const bool isRemoved = std::ranges::any_of(
+        groups, [&](const auto& group) { return std::ranges::count(removed, group->getIdentity()) > 0; });
+    return isRemoved ? eLayerOrigin::removed : eLayerOrigin::foreign;
+}
 
 shared_ptr<IOptionalContentGroupReference> IOptionalContentGroupReference::create(const CPDFFarReference& identity) {
     return new CRCObjectSingle<COptionalContentGroupReference>(identity);

@@ -109,6 +109,14 @@ void CPageObjectUnpacker::unpack(uint32_t index, CPageLevelMetadata& metadata, c
     }
 }
 
+// It only shows the text of its note, beside which viewers open another one. Some office programs write popups without
+// a rectangle.
+static bool isPopup(IPDFObjectStore& store) {
+    const shared_ptr<IPDFDictionary> entries = asDictionary(store.getRoot());
+    const auto subtype = entries ? dynamicCast<IPDFName>(resolveIn(store, entries->get("Subtype"))) : nullptr;
+    return subtype && subtype->getValue() == "Popup";
+}
+
 std::vector<shared_ptr<IAnnotation>> createAnnotations(IEDLClassFactory* factory, const CObjectStoreList& stores,
                                                        const CPageBoxes& boxes, const AppearanceLoader& loadForms) {
     std::set<CPDFReference> streams;
@@ -126,7 +134,7 @@ std::vector<shared_ptr<IAnnotation>> createAnnotations(IEDLClassFactory* factory
             });
         };
         // Viewers show the appearance and the text of an annotation whatever its points are.
-        if (!add(&IAnnotation::create) && !add(&createAnnotationWithoutGeometry))
+        if (!add(&IAnnotation::create) && !add(&createAnnotationWithoutGeometry) && !isPopup(*store))
             reportLoss(lossAnnotation);
     }
     return annotations;

@@ -19,7 +19,10 @@ std::string hex(unsigned value, int digits) {
     return text;
 }
 
+// U+0000 stands for a glyph that adds nothing to the text, as the one before it has all of theirs.
 std::string destination(const std::u16string& characters) {
+    if (characters == std::u16string(1, u'\0'))
+        return "<>";
     std::string text = "<";
     for (char16_t unit : characters)
         text += hex(unit, 4);

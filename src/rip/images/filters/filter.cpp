@@ -131,8 +131,19 @@ namespace {
 
 bool asks_to_close(ps_value params, ps_value key) { return ps_dict_get(params, key).is_true(); }
 
+// Each filter asks the one below it for data, so a longer chain could take more stack than there is.
+bool is_chain_full(ps_value file) {
+    constexpr int most_filters = 250;
+    int filters = 0;
+    for (; ps_is_file(file) && filters < most_filters; ++filters)
+        file = ps_as_file(file)->body->underlying;
+    return filters == most_filters;
+}
+
 // The filter is made in the VM of what it refers to.
 ps_value finish_new(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t mode, ps_value under) {
+    if (is_chain_full(under))
+        return rip_status::limitcheck;
     uint32_t vm_mode = ctx->vm_mode;
     ctx->vm_mode = under.object()->attributes & attr_global;
     body->underlying = under;

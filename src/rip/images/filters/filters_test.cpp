@@ -159,6 +159,18 @@ TEST_F(Filters, predictedRowsComeBack) {
         }
 }
 
+TEST_F(Filters, endlessChainsAreRefused) {
+    ps_value chain = ps_file_of_bytes(ctx, {'>'});
+    ps_value next = chain;
+    for (int filters = 0; filters < 100000 && ps_is_file(next); ++filters) {
+        chain = next;
+        next = filter_create_by_name(ctx, chain, "ASCIIHexDecode"_n, rip_status::ok);
+    }
+    EXPECT_EQ(next, ps_value(rip_status::limitcheck));
+    EXPECT_EQ(ps_file_getc(ctx, ps_as_file(chain)), -1);
+    ps_unref(ctx, chain);
+}
+
 // Whatever is in the data, decoders end, stay within their memory and give at most what their format can pack.
 TEST_F(Filters, damagedDataEnds) {
     std::mt19937 random(3);
