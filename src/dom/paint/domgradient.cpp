@@ -88,6 +88,17 @@ shared_ptr<IDOMColorSpace> getSpace(const IDOMGradientStop& stop, const char* co
     return space;
 }
 
+// Stops of different spaces meet in the first one's. A space of one component gives way to a later one of more, since
+// it would turn all of their colours gray.
+shared_ptr<IDOMColorSpace> getCommonSpace(const Stops& stops) {
+    for (const shared_ptr<IDOMGradientStop>& stop : stops) {
+        if (shared_ptr<IDOMColorSpace> space = getSpace(*stop, "Gradient stop has no colour space");
+            space->getNumComponents() > 1)
+            return space;
+    }
+    return stops[0]->getColor()->getColorSpace();
+}
+
 shared_ptr<IDOMColor> convertedCopy(IEDLClassFactory* factory, IDOMColor& color,
                                     const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
                                     eBlackPointCompensation compensation) {
@@ -331,9 +342,8 @@ public:
         requireFactory(factory);
         CEDLLock lock(this->m_lock);
         Stops stops = getStops();
-        shared_ptr<IDOMColorSpace> first = getSpace(*stops[0], "Gradient stop has no colour space");
-        shared_ptr<IDOMColorSpace> target = space ? space : first;
-        if (colorSpacesEqual(first, target) && areNormal(stops))
+        const shared_ptr<IDOMColorSpace> target = space ? space : getCommonSpace(stops);
+        if (colorSpacesEqual(getSpace(*stops[0], "Gradient stop has no colour space"), target) && areNormal(stops))
             return;
         const auto normalizeIn = [&](const shared_ptr<IDOMColorSpace>& common) {
             this->m_data.stops =

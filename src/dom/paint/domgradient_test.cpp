@@ -92,6 +92,19 @@ TEST_F(GradientTest, stopsAreNormalised) {
     EXPECT_EQ(errorOf([&] { stop->setColor(nullptr); }), errBadArguments);
 }
 
+TEST_F(GradientTest, colouredStopsKeepTheirColourBesideGrayOnes) {
+    for (const uint32_t coloured : {0, 1}) {
+        auto brush = makeLinear({{0, 1}, {1, 1}});
+        const auto gray = IDOMColor::createOneComponent(factory, IDOMColorSpaceDeviceGray::create(factory), 1, 0.5F);
+        brush->getStops()[1 - coloured]->setColor(gray);
+        brush->normalizeStops(factory, nullptr, eIntentRelativeColorimetric, eBPCDefault);
+        const auto stops = brush->getStops();
+        EXPECT_EQ(stops[1 - coloured]->getColor()->getColorSpace()->getColorSpaceType(), eColorSpacesRGB);
+        EXPECT_EQ(stops[coloured]->getColor()->getComponentValue(0), 1) << coloured;
+        EXPECT_EQ(stops[coloured]->getColor()->getComponentValue(1), 0) << coloured;
+    }
+}
+
 TEST_F(GradientTest, linearGradientBecomesAShading) {
     auto shading = makeLinear({{0, 0}, {0.5, 0.5}, {0.5, 1}, {1, 0}})->getAsShadingPatternBrush(factory, false, false);
     bool start = false, end = false;
