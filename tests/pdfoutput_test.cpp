@@ -491,6 +491,20 @@ TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
         EXPECT_HAS(file.text(), part);
 }
 
+TEST_F(PDFOutput, tellsThatAttachedFilesStay) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const Source source{.catalog = "/Names << /EmbeddedFiles << /Names [(a) << /Type /Filespec /F (a) "
+                                   "/EF << /F 6 0 R >> >>] >> >>",
+                        .objects = {stream("/Filter /ASCIIHexDecode", "616263>")}};
+    EXPECT_EQ(write(Source{}, {{"retainembeddedfiles", "false"}}).messages, "");
+    EXPECT_TRUE(losses.isEmpty());
+    resetOutput();
+    EXPECT_EQ(write(source, {{"retainembeddedfiles", "false"}}).run("qpdf --show-attachment=a $F"), "abc");
+    ASSERT_FALSE(losses.isEmpty());
+    EXPECT_HAS(losses.describe().front(), "attached files stay");
+}
+
 TEST_F(PDFOutput, informationKeepsItsNumbersWhereItMay) {
     std::string source = Source{}.bytes();
     source.insert(source.rfind("/Root"),

@@ -11,8 +11,10 @@
 #include "dom/resources/domiccprofile.h"
 #include "drunvexa/outputintent.h"
 #include "drunvexa/pdfout/pdfoutput.h"
+#include "drunvexa/xpsout/xpsoutput.h"
 #include "platform/memory.h"
 #include "platform/pendingfile.h"
+#include "transforms/colour/colourconverter.h"
 
 #include <algorithm>
 #include <cstring>
@@ -31,14 +33,30 @@ eFormat outputFormatForPath(const std::string& path) {
     return format;
 }
 
+// Returns whether the text begins with a key and its equals sign. The SDK takes keys in any case.
+bool isSettingOf(const std::string& setting, const char* key) {
+    return strncasecmp(setting.c_str(), key, std::strlen(key)) == 0;
+}
+
+// Readers of XPS show grays as sRGB does. In three colours a scanned page would take many times the room.
+shared_ptr<IColorConverterTransform> createScreenConverter(const shared_ptr<IDrunVexa>& root) {
+    const shared_ptr<IColorConverterTransform> converter = IColorConverterTransform::create(root);
+    converter->setTargetColorSpace(DIZ::IDOMColorSpacesRGB::create(root.get()));
+    converter->setSkipRenderedNodes(true);
+    converter->setKeepEquivalentIndexedBase(true);
+    for (const DIZ::eColorSpaceType gray : {DIZ::eColorSpaceDeviceGray, DIZ::eColorSpacesGray})
+        converter->setConvertColorSpaceKind(gray, false);
+    return converter;
+}
+
 // The SDK's defaults are made for a known workflow: PostScript is separated into CMYK for a press, and XPS keeps ICC
 // profiles, which many readers ignore. A caller who says nothing about colour gets what looks most like the source.
-void chooseColours(IOutput& output, eFormat format, const std::vector<std::string>& settings) {
+void chooseColours(const shared_ptr<IDrunVexa>& root, IOutput& output, eFormat format,
+                   const std::vector<std::string>& settings) {
     const auto isAboutColour = [](const std::string& setting) {
         const char* const keys[] = {
             "preset=", "targetcolorspace=", "targetprofile=", "convertallobjectstotargetcolorspace="};
-        return std::ranges::any_of(
-            keys, [&](const char* key) { return strncasecmp(setting.c_str(), key, std::strlen(key)) == 0; });
+        return std::ranges::any_of(keys, [&](const char* key) { return isSettingOf(setting, key); });
     };
     if (format == eFormatPDF || std::ranges::any_of(settings, isAboutColour))
         return;
@@ -46,12 +64,14 @@ void chooseColours(IOutput& output, eFormat format, const std::vector<std::strin
         output.setParameter("convertallobjectstotargetcolorspace", "false");
         output.setParameter("targetcolorspace", "DeviceRGB"); // for what has to be flattened
     } else {
-        output.setParameter("targetcolorspace", "sRGB");
+        static_cast<IXPSOutput&>(output).setColorConverter(createScreenConverter(root));
     }
 }
 
-// In the order given, so that a parameter can change what a preset before it has set.
-void configure(IOutput& output, const std::vector<std::string>& settings) {
+// A preset starts all over, so it comes first wherever it stands. Otherwise it would drop the password before it, and
+// anybody could read the file.
+void configure(IOutput& output, std::vector<std::string> settings) {
+    std::ranges::stable_partition(settings, [](const std::string& setting) { return isSettingOf(setting, "preset="); });
     for (const std::string& setting : settings) {
         const size_t equals = setting.find('=');
         if (equals == std::string::npos)
@@ -130,7 +150,7 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
     // An output that asks for no permission refuses every encrypted source. XPS is for printing, as PostScript is.
     if (format == eFormatXPS || format == eFormatOpenXPS)
         output->setAllowedPermissions(ePermissionPrintWell);
-    chooseColours(*output, format, settings);
+    chooseColours(root, *output, format, settings);
     configure(*output, settings);
     if (format == eFormatPDF)
         choosePress(root, *assembly->getDocument(0), static_cast<IPDFOutput&>(*output));

@@ -9,11 +9,21 @@
 #include <algorithm>
 #include <new>
 
+// The first parameter of an error, which its own text may leave out.
+static std::string getParameter(const DIZ::IEDLError& error) {
+    const size_t placeLength = error.getFormattedMessage(u"").size();
+    return DIZ::dizWideToUtf8String(error.getFormattedMessage(u"%1").substr(placeLength));
+}
+
 std::string describeException() {
     try {
         throw;
     } catch (const DIZ::IEDLError& error) {
-        const DIZ::CEDLWString text = error.getFormattedMessage(DIZ::getDIZErrorMessage(error.getErrorCode()));
+        DIZ::CEDLWString text = DIZ::getDIZErrorMessage(error.getErrorCode());
+        // Many texts are as general as "Bad arguments". What the thrower knew then says more.
+        if (text.find(u"%1") == text.npos && !getParameter(error).empty())
+            text += u": %1";
+        text = error.getFormattedMessage(text);
         // The TIFF encoder has an error of its own for rows that can't be written.
         const bool cannotWrite = error.getErrorCode() == DIZ::errWrite ||
                                  std::string_view(error.what()).find("Error writing TIFF") != std::string_view::npos;
@@ -23,12 +33,6 @@ std::string describeException() {
     } catch (...) {
         return "Unknown exception thrown";
     }
-}
-
-// The first parameter of an error, which its own text may leave out.
-static std::string getParameter(const DIZ::IEDLError& error) {
-    const size_t placeLength = error.getFormattedMessage(u"").size();
-    return DIZ::dizWideToUtf8String(error.getFormattedMessage(u"%1").substr(placeLength));
 }
 
 static std::string explainException() {

@@ -21,8 +21,10 @@ CEDLString formatReal(float value) {
 CEDLString makeCompression(const CEDLString& kind, const CImageSettings& images) {
     const eImageCompression code = images.compression;
     const bool fits = kind == "Mono" ? code != eCompressionAuto && code != eCompressionDCT : code != eCompressionCCITT;
-    const CEDLString filter = chooseWord(
-        fits ? code : -1, {"", "", "/FlateEncode", "/FlateEncode", "/DCTEncode", "/LZWEncode", "/CCITTFaxEncode"});
+    const CEDLString setting = kind + "ImageCompression";
+    const CEDLString filter =
+        chooseWord(setting.c_str(), fits ? code : -1,
+                   {"", "", "/FlateEncode", "/FlateEncode", "/DCTEncode", "/LZWEncode", "/CCITTFaxEncode"});
     CEDLString text = makeFlag("Encode" + kind + "Images", code != eCompressionNone);
     if (!filter.empty())
         text += makeEntry(kind + "ImageFilter", filter);
@@ -55,7 +57,7 @@ CEDLString makeParameters(const DistillerSettings& s) {
                       makeEntry("OffDrunOptimizations", s.engineOptimizations ? "16#10000000" : "16#10000001") +
                       makeImageParameters("Color", s.colorImages) + makeImageParameters("Gray", s.grayImages) +
                       makeImageParameters("Mono", s.monoImages);
-    chooseWord(s.thumbnails, {"none", "color", "mono"});
+    chooseWord("Thumbnails", s.thumbnails, {"none", "color", "mono"});
     const std::pair<const char*, bool> flags[] = {
         {"ConvertCMYKImagesToRGB", s.convertCMYKImagesToRGB},
         {"CompressPages", s.compressPages},
@@ -80,7 +82,8 @@ CEDLString makeParameters(const DistillerSettings& s) {
     text += makeEntry("OPM", s.overprintMode ? "1" : "0");
     text += makeEntry("ColorConversionStrategy",
                       s.useDeviceDependentColor ? "/UseDeviceDependentColor" : "/LeaveColorUnchanged");
-    text += makeEntry("TransferFunctionInfo", chooseWord(s.transferFunctionInfo, {"/Apply", "/Remove", "/Preserve"}));
+    text += makeEntry("TransferFunctionInfo",
+                      chooseWord("TransferFunctionInfo", s.transferFunctionInfo, {"/Apply", "/Remove", "/Preserve"}));
     if (!s.defaultPanoseStyle.empty()) {
         if (!isPanoseStyle(s.defaultPanoseStyle))
             throwError(errGeneralConfiguration);
@@ -121,9 +124,9 @@ CEDLString makeDocumentSetUp(const DistillerSettings& settings, const CEDLString
 CEDLString makeEntry(const CEDLString& key, const CEDLString& value) { return " /" + key + " " + value + "\n"; }
 CEDLString makeFlag(const CEDLString& key, bool value) { return makeEntry(key, value ? "true" : "false"); }
 
-const char* chooseWord(int32_t code, std::initializer_list<const char*> words) {
+const char* chooseWord(const char* setting, int32_t code, std::initializer_list<const char*> words) {
     if (code < 0 || size_t(code) >= words.size())
-        throwError(errGeneralConfiguration);
+        throwError(errGeneralConfiguration, setting);
     return words.begin()[code];
 }
 
@@ -161,9 +164,10 @@ CEDLString getPermissionNames(uint32_t permissions) {
 CEDLString makeJPEGDictionary(eJPEGQuality quality, float qFactor) {
     const CEDLString entries = quality == eJPEGUser
                                    ? "/QFactor " + formatReal(qFactor)
-                                   : chooseWord(quality, {"/QFactor 0.1 /HSamples [1 1 1 1] /VSamples [1 1 1 1]",
-                                                          "/QFactor 0.5 /HSamples [2 1 1 2] /VSamples [2 1 1 2]",
-                                                          "/QFactor 1.3 /HSamples [2 1 1 2] /VSamples [2 1 1 2]"});
+                                   : chooseWord("JPEGQuality", quality,
+                                                {"/QFactor 0.1 /HSamples [1 1 1 1] /VSamples [1 1 1 1]",
+                                                 "/QFactor 0.5 /HSamples [2 1 1 2] /VSamples [2 1 1 2]",
+                                                 "/QFactor 1.3 /HSamples [2 1 1 2] /VSamples [2 1 1 2]"});
     return "<< " + entries + " /Blend 1 >>";
 }
 
@@ -172,8 +176,8 @@ CEDLString makeImageParameters(const CEDLString& kind, const CImageSettings& ima
     CEDLString text = makeCompression(kind, images) + makeFlag("Downsample" + kind + "Images", downsamples);
     if (downsamples)
         text += makeEntry(kind + "ImageResolution", formatReal(images.resolution)) +
-                makeEntry(kind + "ImageDownsampleType",
-                          chooseWord(images.downsampling, {"", "/Subsample", "/Average", "/Bicubic"}));
+                makeEntry(kind + "ImageDownsampleType", chooseWord("ImageDownsampling", images.downsampling,
+                                                                   {"", "/Subsample", "/Average", "/Bicubic"}));
     return text;
 }
 

@@ -9,8 +9,8 @@ namespace DIZ {
 // These return a key with its value, as they stand in a dictionary.
 CEDLString makeEntry(const CEDLString& key, const CEDLString& value);
 CEDLString makeFlag(const CEDLString& key, bool value);
-// Returns the word at the index that the code gives.
-const char* chooseWord(int32_t code, std::initializer_list<const char*> words);
+// Returns the word at the index that the code gives. An error names the setting.
+const char* chooseWord(const char* setting, int32_t code, std::initializer_list<const char*> words);
 
 // Tells whether the text is 24 hexadecimal digits.
 bool isPanoseStyle(std::string_view text);

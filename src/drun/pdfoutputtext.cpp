@@ -36,7 +36,7 @@ CEDLString makeNameList(const char* key, const std::vector<CEDLString>& names) {
 }
 
 const char* getFilterName(ePDFCompression compression) {
-    return chooseWord(int32_t(compression),
+    return chooseWord("ImageCompression", int32_t(compression),
                       {"", "/FlateEncode", "/DCTEncode", "/LZWEncode", "/RunLengthEncode", "/CCITTFaxEncode"});
 }
 
@@ -52,8 +52,8 @@ CEDLString makeImageFilter(const CEDLString& kind, ePDFCompression compression) 
 }
 
 CEDLString makeImageParameters(const CPDFOutputSettings& settings) {
-    const CEDLString quality =
-        CEDLString("<< /QFactor ") + chooseWord(settings.jpegQuality - 1, {"2.0", "1.25", "0.60", "0.4", "0.15"});
+    const CEDLString quality = CEDLString("<< /QFactor ") + chooseWord("JPEGQuality", settings.jpegQuality - 1,
+                                                                       {"2.0", "1.25", "0.60", "0.4", "0.15"});
     const bool subsamples = settings.jpegChromaSubsampling;
     const CEDLString color =
         quality + (subsamples ? " /SubSampleChroma true /Blend 1 >>" : " /SubSampleChroma false >>");

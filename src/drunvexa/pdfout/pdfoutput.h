@@ -64,7 +64,8 @@ public:
 
     void setVersion(eVersion version); // An unknown version throws errUnsupported.
     void setProducer(const CEDLString& producer) { set(&Options::producer, producer); }
-    // writeAssembly appends the changes to a copy of the source, where that can be done.
+    // writeAssembly appends the changes to a copy of the source, where that can be done. Pages that weren't edited then
+    // stay as they are, whatever the options for colours, images and fonts say.
     void setIncrementalOutput(bool on) { set(&Options::incrementalOutput, on); }
     void setLinearize(bool on) { set(&Options::linearize, on); }
     void setCompressPages(bool on) { set(&Options::compressPages, on); }
@@ -75,6 +76,7 @@ public:
                        const CEDLString& userPassword);
     void setRecipientsEncryption(int32_t keyLength, const std::vector<CPDFRecipientsInfo>& recipients,
                                  bool encryptMetadata);
+    // Only PDF/A and PDF/X leave the attached files out.
     void setRetainEmbeddedFiles(bool on) { set(&Options::retainEmbeddedFiles, on); }
     // Layers that are added to the document while its pages are written reach the file.
     void setAllowOptionalContentUpdateDuringWrite(bool on) { set(&Options::allowOptionalContentUpdateDuringWrite, on); }

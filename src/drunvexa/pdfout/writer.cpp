@@ -36,6 +36,8 @@ namespace DrunVexa {
 namespace {
 
 constexpr CLossKind lossPassword{"The file is not encrypted: a password counts only with a key length", nullptr};
+constexpr CLossKind lossRetainedFiles{"The attached files stay in the file: only PDF/A and PDF/X leave them out",
+                                      nullptr};
 
 void checkSecurity(const CPDFOutputOptions& options) {
     const bool hasPassword = !options.ownerPassword.empty() || !options.userPassword.empty();
@@ -46,13 +48,20 @@ void checkSecurity(const CPDFOutputOptions& options) {
             reportLoss(lossPassword);
         return;
     }
-    const bool isSound = options.recipients.empty()
-                             ? hasPassword && (options.keyLength != 40 || options.encryptMetadata)
-                             : options.version >= ePDF15 && options.keyLength >= 128;
-    if (!isSound || isStandard(options.version))
-        throwError(errGeneralConfiguration);
+    const auto require = [](bool isSound, const char* rule) {
+        if (!isSound)
+            throwError(errGeneralConfiguration, rule);
+    };
+    require(!isStandard(options.version), "PDF/A and PDF/X forbid encryption");
+    if (options.recipients.empty()) {
+        require(hasPassword, "Encryption needs a password");
+        require(options.keyLength != 40 || options.encryptMetadata, "A key of 40 bits needs encrypted metadata");
+    } else {
+        require(options.version >= ePDF15 && options.keyLength >= 128,
+                "Recipients need PDF 1.5 and a key of 128 bits or more");
+    }
     if (options.version == ePDF13 && options.keyLength > 40)
-        throwError(errUnsupported);
+        throwError(errUnsupported, "PDF 1.3 has only keys of 40 bits");
 }
 
 CJKLanguage toCJKLanguage(eFormLanguage language) {
@@ -276,6 +285,9 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     prepareCatalog(*metadata);
     if (m_standard)
         m_standard->applyDocumentRules(*metadata);
+    else if (!m_options.retainEmbeddedFiles && metadata->embeddedFiles &&
+             !metadata->embeddedFiles->getEmbeddedFiles().empty())
+        reportLoss(lossRetainedFiles);
     m_packer.beginDocument(m_root.get(), metadata, m_information, m_xmp.get(),
                            {.writeOutlines = true,
                             .utf8TextStrings = plainVersion(m_options.version) >= ePDF20,
