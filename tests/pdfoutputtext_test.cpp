@@ -345,10 +345,10 @@ TEST_F(PDFOutputText, aLetterMayAddNothingToTheText) {
     EXPECT_EQ(wordsOf(write(IInput::create(root, eFormatXPS)->open(streamOf(package)))), "x x ");
 }
 
-// Browsers write joined letters so, of which their fonts tell no character.
+// Browsers write joined letters so, of which their fonts tell some characters or none.
 TEST_F(PDFOutputText, unknownLettersHaveTheTextOfTheirMark) {
     const std::string file =
-        documentOf({"BT /C 9 Tf 9 9 Td <0001> Tj /Span << /ActualText (yz) >> BDC <00030003> Tj EMC ET"});
+        documentOf({"BT /C 9 Tf 9 9 Td <0001> Tj /Span << /ActualText (yz) >> BDC <0001000300030001> Tj EMC ET"});
     EXPECT_EQ(wordsOf(write(open(file), {{"preset", "PDF/A-2u"}})), "xyz ");
     const std::string package = write(open(file), {}, eFormatXPS).bytes;
     EXPECT_EQ(wordsOf(write(IInput::create(root, eFormatXPS)->open(streamOf(package)))), "xyz ");

@@ -220,14 +220,15 @@ TEST_F(PDFStructure, elementsLetGoOfContentThatIsNotWritten) {
     EXPECT_EQ(flat.run(checkParentTree), "11111");
 }
 
-// The form shows twice, so that the second copies of its text have no place.
+// The form shows three times, so that only the first copies of its text have a place. One element expects its text on
+// the other page.
 TEST_F(PDFStructure, textOfFlattenedFormsKeepsItsPlace) {
     const std::string resources =
         "/Resources << /Font << /F 5 0 R >> /XObject << /X 6 0 R >> /ExtGState << /Half << /ca 0.5 >> >> >>";
     const std::string file =
         PdfText({
                     "<< /Type /Catalog /Pages 2 0 R /MarkInfo << /Marked true >> /StructTreeRoot 7 0 R >>",
-                    "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+                    "<< /Type /Pages /Kids [3 0 R 12 0 R] /Count 2 >>",
                     "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 4 0 R /StructParents 0 " +
                         resources + " >>",
                     stream("", "/H1 << /MCID 0 >> BDC" + text("Head", 180) + "EMC /X Do 1 0 0 1 99 0 cm /X Do"),
@@ -238,8 +239,10 @@ TEST_F(PDFStructure, textOfFlattenedFormsKeepsItsPlace) {
                     "<< /Type /StructTreeRoot /K 8 0 R /ParentTree << /Nums [0 [9 0 R] 1 [10 0 R 11 0 R]] >> >>",
                     "<< /S /Document /P 7 0 R /K [9 0 R 10 0 R 11 0 R] >>",
                     "<< /S /H1 /P 8 0 R /Pg 3 0 R /K 0 >>",
-                    "<< /S /P /P 8 0 R /K << /Type /MCR /Pg 3 0 R /Stm 6 0 R /MCID 0 >> >>",
+                    "<< /S /P /P 8 0 R /K << /Type /MCR /Pg 12 0 R /Stm 6 0 R /MCID 0 >> >>",
                     "<< /S /P /P 8 0 R /Pg 3 0 R /K << /Type /MCR /Stm 6 0 R /MCID 1 >> >>",
+                    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 13 0 R " + resources + " >>",
+                    stream("", "/X Do"),
                 })
             .withTable();
     const PDFFile flat = write(open(file), "preset", "PDF/A-1b");

@@ -59,7 +59,7 @@ public:
     DIZ::IDOMNode* enterAgain(size_t level);
 
     // Returns the text that the innermost mark with one gives to all of its content (/ActualText), or no value without
-    // such a mark. The first letter that asks for the text gets it, and the others an empty one.
+    // such a mark. The first string that asks for the text gets it, and the others an empty one.
     std::optional<DIZ::CEDLU32String> takeActualText();
 
     // Returns the page's key in the parent tree once its content has needed it, and -1 before.

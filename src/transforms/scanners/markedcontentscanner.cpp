@@ -2,6 +2,7 @@
 
 #include "transforms/formunpacker.h"
 #include "transforms/framework/transformcommon.h"
+#include "transforms/pageedit.h"
 
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
@@ -11,6 +12,7 @@
 #include "dom/domproperties.h"
 #include "dom/nodes/domsearch.h"
 #include "drunvexa/annotation.h"
+#include "drunvexa/page.h"
 #include "drunvexa/structure.h"
 
 using namespace DIZ;
@@ -77,6 +79,12 @@ public:
 
     bool hasWork(IDOMNode& content) override {
         return getKey(content, structParents) >= 0 || containsNode(content, isOfInterest);
+    }
+
+    void applyToPage(CPageEdit& edit, bool content, bool annotations) override {
+        m_page = &edit.getPage();
+        CTransform::applyToPage(edit, content, annotations);
+        m_page = nullptr;
     }
 
     Node transformFixedPage(Ref<IDOMFixedPage> page, bool& changed, bool descend, const State& state) override {
@@ -171,7 +179,7 @@ private:
         const auto properties = dynamicCast<IPDFDictionary>(details.getProperties()->deepCopy());
         const shared_ptr<IStructureElement> element =
             m_structure ? m_structure->findElement(details.getElementReference()) : nullptr;
-        if (!from || !properties || !element)
+        if (!from || !properties || !element || !m_page)
             return nullptr;
         const int32_t oldID = getMCID(details);
         const IStructureElement::Children children = element->getChildren();
@@ -180,12 +188,10 @@ private:
             if (!child || child->getMCID() != oldID || !child->getStream() ||
                 child->getStream()->getValue() != from->getValue())
                 continue;
-            const auto root = dynamicCast<IPDFDictionary>(element->getObjectStore()->getRoot());
-            const shared_ptr<IPDFFarReference> page =
-                child->getPage() ? child->getPage() : dynamicCast<IPDFFarReference>(root ? root->get("Pg") : nullptr);
+            const shared_ptr<IPDFFarReference> page = m_page->getObjectStore()->getRootReference();
             PValue form;
             const bool isInForm = stream.node.getNodeType() == eNodeForm;
-            if (!page || (isInForm && !stream.node.getProperty(nodekey::objectRef, form)))
+            if (isInForm && !stream.node.getProperty(nodekey::objectRef, form))
                 return nullptr;
             const auto place = isInForm ? dynamicCast<IPDFFarReference>(form.getCounted()) : page;
             if (!place)
@@ -259,6 +265,7 @@ private:
     }
 
     const shared_ptr<IStructure> m_structure;
+    shared_ptr<IPage> m_page; // the one that is being scanned, or null for content without a page
     References m_farReferences, m_formObjectReferences;
 };
 
