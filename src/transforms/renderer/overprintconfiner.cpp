@@ -155,7 +155,7 @@ private:
         if (!m_forms.find(key, result)) {
             result.object = content;
             constexpr uint64_t nodeBytes = 400; // about what a node takes
-            m_forms.insert(key, result, {.bytes = (nodesLeft - work.nodesLeft) * nodeBytes});
+            m_forms.insert(key, result, {nullptr, (nodesLeft - work.nodesLeft) * nodeBytes});
         }
         instance.setForm(staticCast<IDOMForm>(result.object));
         return true;
