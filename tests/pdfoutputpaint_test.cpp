@@ -677,22 +677,30 @@ TEST_F(PDFOutputPaint, aRadialGradientNeedsNoBackgroundAroundItsOrigin) {
 }
 
 TEST_F(PDFOutputPaint, aRadialGradientOfTooManyStopsIsRendered) {
-    for (const int stops : {100, 101}) {
+    const struct {
+        int stops;
+        const char *compression, *filter;
+    } cases[] = {
+        {100, "rle", "/RunLengthDecode"},
+        {101, "rle", "/RunLengthDecode"},
+        {101, "ccitt", "/FlateDecode"}, // for CCITT knows no colours
+    };
+    for (const auto& [stops, compression, filter] : cases) {
         const PDFFile written = writeNodes(
-            [&](IDOMGroup& page) {
+            [&, count = stops](IDOMGroup& page) {
                 IDOMRadialGradientBrush::Data data;
                 data.radiusX = data.radiusY = 8;
-                for (int i = 0; i < stops; ++i)
+                for (int i = 0; i < count; ++i)
                     data.stops.push_back(
-                        IDOMGradientStop::create(factory, rgb(1, 0, float(i % 20) / 200), i / (stops - 1.0)));
+                        IDOMGradientStop::create(factory, rgb(1, 0, float(i % 20) / 200), i / (count - 1.0)));
                 const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMRadialGradientBrush));
                 brush->init(&data);
                 page.appendChild(box({0, 0, 8, 2}, brush));
             },
-            {{"renderedimagecompression", "rle"}});
+            {{"renderedimagecompression", compression}, {"compresspages", "false"}, {"compressobjects", "false"}});
         EXPECT_EQ(written.picture(), "RRRRRRRR/RRRRRRRR");
         EXPECT_EQ(countOf(written.text(), "/ShadingType 3"), stops == 100);
-        EXPECT_EQ(countOf(written.run("qpdf --qdf --stream-data=preserve $F -"), "/RunLengthDecode"), stops != 100);
+        EXPECT_EQ(countOf(written.run("qpdf --qdf --stream-data=preserve $F -"), filter), stops != 100);
     }
 }
 

@@ -63,8 +63,11 @@ CEDLString makeImageParameters(const CPDFOutputSettings& settings) {
                       makeImageFilter("Color", settings.colorImageCompression) +
                       makeImageFilter("Gray", settings.grayImageCompression) +
                       makeImageFilter("Mono", settings.monoImageCompression);
-    const CEDLString rendered = getFilterName(settings.renderedImageCompression);
-    if (!rendered.empty() && settings.renderedImageCompression != ePDFCompression::ccitt)
+    // Rendered images have colours, which CCITT can't hold.
+    const CEDLString rendered =
+        getFilterName(settings.renderedImageCompression == ePDFCompression::ccitt ? ePDFCompression::flate
+                                                                                  : settings.renderedImageCompression);
+    if (!rendered.empty())
         text += makeEntry("RenderedImageFilter", rendered);
     return text;
 }
