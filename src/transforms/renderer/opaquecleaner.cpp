@@ -2,6 +2,7 @@
 
 #include "drun/domadapter/transparencycheck.h"
 #include "transforms/framework/transformcommon.h"
+#include "transforms/renderer/overprintconfiner.h"
 
 #include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domform.h"
@@ -12,9 +13,6 @@
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/documents/domtarget.h"
-
-#include <algorithm>
-#include <vector>
 
 using namespace DIZ;
 
@@ -62,46 +60,15 @@ public:
     }
 };
 
-void stopOverprint(IDOMNode& node) {
-    if (node.getNodeType() == eNodeGlyphs) {
-        static_cast<IDOMGlyphs&>(node).setOverprint(false);
-    } else if (node.getNodeType() == eNodePath) {
-        static_cast<IDOMPathNode&>(node).setFillOverprint(false);
-        static_cast<IDOMPathNode&>(node).setStrokeOverprint(false);
-    }
-}
-
-// The marks of an isolated group overprint only each other, and in a knockout group not even that. Once the group is
-// gone they would also overprint the page, so those that have no other mark of the group beneath them stop it.
-// `covered` are the boxes of the marks so far.
-void confineOverprint(IDOMNode& content, const Matrix& matrix, bool knockout, std::vector<Rect>& covered) {
-    constexpr size_t mostBoxes = 200; // keeps the work in proportion; the last box then takes in all others
-    for (IDOMNode* node = content.firstChild(); node; node = node->nextSibling()) {
-        if (knockout)
-            covered.clear();
-        if (node->getNodeType() == eNodeGroup) {
-            const Matrix inner = concat(static_cast<IDOMGroup&>(*node).getRenderTransform(), matrix);
-            confineOverprint(*node, inner, false, covered);
-            continue;
-        }
-        Rect box = node->getBounds(true, true);
-        transformRectBounds(matrix, box);
-        const bool liesOnOthers = std::ranges::any_of(covered, [&box](Rect other) {
-            intersectRect(other, box);
-            return other.width > 0 && other.height > 0;
-        });
-        if (!liesOnOthers)
-            stopOverprint(*node);
-        if (covered.size() < mostBoxes)
-            covered.push_back(box);
-        else
-            uniteRect(covered.back(), box);
-    }
-}
-
 class COpaqueCleaner : public CTransform<ITransform> {
 public:
-    COpaqueCleaner(Ref<IDrunVexa> root, Ref<IAbort> abort) : CTransform(root, abort, {.type3Fonts = true}) {}
+    COpaqueCleaner(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort, {.type3Fonts = true}), m_confiner(IOverprintConfiner::create(root, abort)) {}
+
+    Node transformFixedPage(Ref<IDOMFixedPage> page, bool& changed, bool descend, const State& state) override {
+        m_confiner->pageDone();
+        return CTransform::transformFixedPage(page, changed, descend, state);
+    }
 
     Node transformTransparencyGroup(Ref<IDOMTransparencyGroup> group, bool& changed, bool,
                                     const State& state) override {
@@ -114,8 +81,8 @@ public:
         plain->copyNodeData(group.get());
         while (group->hasChildren())
             plain->appendChild(group->extractChild(nullptr));
-        if (std::vector<Rect> covered; group->getIsolated() && containsNode(*plain, overprints))
-            confineOverprint(*plain, Matrix(), group->getKnockout(), covered);
+        if (group->getIsolated())
+            m_confiner->confine(*plain, group->getKnockout());
         return plain;
     }
 
@@ -143,7 +110,13 @@ public:
         return isClear(brush) ? nullptr : CTransform::transformBrush(brush, use, state);
     }
 
+    void flushCache() override {
+        CTransform::flushCache();
+        m_confiner->flushCache();
+    }
+
 private:
+    const shared_ptr<IOverprintConfiner> m_confiner;
     const shared_ptr<ITransform> m_emptier = new CRCObjectSingle<CTransparentGlyphEmptier>(getRoot());
 };
 
