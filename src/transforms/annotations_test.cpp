@@ -115,13 +115,19 @@ TEST_F(AnnotationTransforms, thoseOfHiddenLayersGoWithTheirPopups) {
     const shared_ptr<IDocument> document = openPDF(
         {""}, "",
         {"<</Type/OCG/Name(on)>>", "<</Type/OCG/Name(off)>>", "<</Subtype/Square/Rect[0 0 9 9]/OC 10 0 R>>",
-         "<</Subtype/Text/Rect[0 0 9 9]/OC 11 0 R/Popup 14 0 R>>", "<</Subtype/Popup/Rect[0 0 9 9]/Parent 13 0 R>>"},
-        "/Annots[12 0 R 13 0 R 14 0 R]", "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[11 0 R]>>>>");
+         "<</Subtype/Text/Rect[0 0 9 9]/OC 11 0 R/Popup 14 0 R>>", "<</Subtype/Popup/Rect[0 0 9 9]/Parent 13 0 R>>",
+         "<</Type/OCG/Name(removed)>>", "<</Subtype/Circle/Rect[0 0 9 9]/OC 15 0 R>>"},
+        "/Annots[12 0 R 13 0 R 14 0 R 16 0 R]",
+        "/OCProperties<</OCGs[10 0 R 11 0 R 15 0 R]/D<</OFF[11 0 R 15 0 R]>>>>");
+    const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
+    layers->removeGroup(layers->getGroups().back());
     const auto fixer = IOptionalContentFixerTransform::create(root);
-    fixer->setOptionalContent(document->getOptionalContent());
+    fixer->setOptionalContent(layers);
     const shared_ptr<IPage> page = document->getPage(0);
     fixer->transformPage(page);
-    ASSERT_EQ(page->getAnnotations().size(), 1u);
+    ASSERT_EQ(page->getAnnotations().size(), 2u);
     EXPECT_EQ(page->getAnnotations()[0]->getSubtype(), "Square");
-    EXPECT_FALSE(page->getAnnotations()[0]->getOptionalContentDetails(document->getOptionalContent().get()));
+    EXPECT_EQ(page->getAnnotations()[1]->getSubtype(), "Circle");
+    for (const shared_ptr<IAnnotation>& annotation : page->getAnnotations())
+        EXPECT_FALSE(annotation->getOptionalContentDetails(nullptr));
 }

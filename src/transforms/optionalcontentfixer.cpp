@@ -146,10 +146,9 @@ private:
     void fixAnnotations(IPage& page) const {
         std::set<CPDFFarReference> hidden;
         for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
-            const shared_ptr<IOptionalContentDetails> layers = getUnsettled(getLayersOf(*annotation, page, m_content));
-            if (!layers)
+            if (!getUnsettled(annotation->getOptionalContentDetails(nullptr)))
                 continue;
-            if (isVisible(layers)) {
+            if (isVisible(getLayersOf(*annotation, page, m_content))) {
                 const shared_ptr<IPDFObjectStore> store = annotation->getObjectStore();
                 static_cast<IPDFDictionary&>(*store->getRoot()).remove("OC");
                 store->markRootDirty();
