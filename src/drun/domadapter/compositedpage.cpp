@@ -19,6 +19,7 @@
 #include <map>
 #include <optional>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 namespace DIZ {
@@ -170,31 +171,34 @@ private:
         return visitMark(path, clear, {fill, stroke}, place);
     }
 
+    bool isComposited(IDOMNode& mark, const CPlace& place) const {
+        return place.isComposited || (place.confinesOverprint && m_hasPaint && overprints(mark)) ||
+               isCompositedNode(m_factory, mark, false);
+    }
+
     bool visitMark(IDOMNode& mark, bool isClear, std::initializer_list<shared_ptr<IDOMBrush>> brushes,
                    const CPlace& place) {
         if (isClear && !keepsClearMarks(place))
             return false;
-        const bool isComposited = isClear || place.isComposited ||
-                                  (place.confinesOverprint && m_hasPaint && overprints(mark)) ||
-                                  isCompositedNode(m_factory, mark, false);
+        const bool composited = isClear || isComposited(mark, place);
         m_hasPaint = true;
         const bool isFirst = place.knockout >= 0 && !m_hasMarks[size_t(place.knockout)];
         // Bounds are asked for only where they matter, since those of text take a while.
         const bool hasCells = std::ranges::any_of(brushes, [](const auto& brush) { return getCell(brush).first; });
-        if (!(isComposited || isFirst || hasCells) || !shows(mark.getBounds(true, true), place))
+        if (!(composited || isFirst || hasCells) || !shows(mark.getBounds(true, true), place))
             return false;
         if (isFirst)
             m_hasMarks[size_t(place.knockout)] = true;
         for (const shared_ptr<IDOMBrush>& brush : brushes)
             if (const auto [content, box] = getCell(brush); content)
-                addCell(content, box);
-        return isComposited;
+                addCell(content, box, place.confinesOverprint);
+        return composited;
     }
 
     // Brushes may show different parts of the same content. The second part makes it count as a whole, and then it
     // needn't be looked at again.
-    void addCell(IDOMNode* content, const std::optional<Rect>& box) {
-        const auto [known, isNew] = m_cells.try_emplace(content, box);
+    void addCell(IDOMNode* content, const std::optional<Rect>& box, bool confinesOverprint) {
+        const auto [known, isNew] = m_cells.try_emplace({content, confinesOverprint}, box);
         std::optional<Rect>& seen = known->second;
         if (!isNew && (!seen || seen == box))
             return;
@@ -203,6 +207,7 @@ private:
         CPlace cell;
         cell.clip = seen;
         cell.isInCell = true;
+        cell.confinesOverprint = confinesOverprint;
         add(content, cell);
     }
 
@@ -244,7 +249,7 @@ private:
         const shared_ptr<IDOMNode> content = group.getClippedContent();
         if (group.getKind() == IDOMCharPathGroup::eStroked && pen && pen->getStroke()) {
             const bool clear = pen->getOpacity() == 0 || isClear(pen->getStroke());
-            place.isComposited |= isCompositedNode(m_factory, *pen, false);
+            place.isComposited = isComposited(*pen, place);
             return visitMark(group, clear, {pen->getStroke()}, place);
         }
         if (group.getKind() == IDOMCharPathGroup::eClipping && content &&
@@ -262,7 +267,7 @@ private:
         // A form may have thousands of instances, and place itself. After some of them its marks count wherever they
         // are, and then it needn't be looked at again.
         constexpr int mostLooks = 8;
-        const int looks = ++m_looks[{form.get(), place.isComposited, keepsClearMarks(place)}];
+        const int looks = ++m_looks[{form.get(), place.isComposited, place.confinesOverprint, keepsClearMarks(place)}];
         if (looks > mostLooks + 1) {
             if (place.knockout >= 0) // The form is taken to show a mark.
                 m_hasMarks[size_t(place.knockout)] = true;
@@ -279,9 +284,11 @@ private:
     bool m_hasPaint = false; // The search has come past a mark.
     std::vector<CStep> m_steps;
     std::vector<bool> m_hasMarks; // True for each knockout group in which a mark shows.
-    // These cells have been looked at: the part in the rectangle, or the whole if there is none.
-    std::map<const IDOMNode*, std::optional<Rect>> m_cells;
-    std::map<std::tuple<const IDOMForm*, bool, bool>, int> m_looks; // It counts how often each form was looked at.
+    // These cells have been looked at: the part in the rectangle, or the whole if there is none. The key also tells
+    // whether the place confines overprint.
+    std::map<std::pair<const IDOMNode*, bool>, std::optional<Rect>> m_cells;
+    // It counts how often each form was looked at in each kind of place.
+    std::map<std::tuple<const IDOMForm*, bool, bool, bool>, int> m_looks;
 };
 
 } // namespace

@@ -117,41 +117,47 @@ TEST_F(RendererTransform, flattenedPagesLookTheSame) {
 TEST_F(RendererTransform, marksOfAnIsolatedGroupOverprintOnlyEachOther) {
     const auto cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
     const std::string form = "/Subtype/Form/BBox[0 0 72 72]",
-                      marks = "/Over gs 0 1 0 0 k 0 0 18 36 re f 48 0 9 36 re f";
+                      overprint = "/ExtGState<</Over<</op true/OP true/OPM 1>>>>";
+    const std::string marks = "/Over gs 0 1 0 0 k 0 0 18 36 re f 48 0 9 36 re f";
+    std::string page = "0 0 1 0 k 0 0 72 72 re f /First Do /Second Do 1 0 0 1 20 0 cm /Marks Do";
+    for (int i = 0; i < 12; ++i) // The form is well known before it comes in a group.
+        page.insert(0, "/Marks Do ");
     const struct {
         std::string content;
-        const char* paths;
+        size_t copiedMarks; // The page keeps its form, and both groups share one copy.
     } cases[] = {
-        {marks, "PPPPPPPPP"},
-        {"/Marks Do", "PPPPPPP"}, // Both groups share a copy of the form.
-        {"/Outer Do", "PPPPPPP"},
-        {"/Pattern cs /Cell scn 0 0 18 36 re f q 1 0 0 1 0 36 cm /Marks Do Q 0 1 0 0 k /Over gs 48 0 9 36 re f",
-         "PPPPPPPPPPPPPPP"},
-        {"BT /Drawn 18 Tf (a) Tj ET q 1 0 0 1 0 36 cm /Marks Do Q 0 1 0 0 k /Over gs 48 0 9 36 re f", "PPTPPPPPTPPPPP"},
+        {marks, 0},
+        {"/Marks Do", 2},
+        {"/Outer Do", 2},
+        {"/Pattern cs /Cell scn 0 0 18 36 re f 48 0 9 36 re f", 2},
+        {"BT /Drawn 18 Tf (a) Tj 48 0 Td (a) Tj ET", 0},
+        {"/Over gs 0 1 0 0 K 1 j 18 w BT /F 36 Tf 1 Tr (I) Tj ET BT 48 0 Td (I) Tj ET", 0},
     };
     for (const auto& c : cases) {
         const std::string group = form + "/Group<</S/Transparency/I true>>",
                           content = "1 0 0 0 k 42 0 30 36 re f " + c.content;
-        const auto page =
-            openPDF({"0 0 1 0 k 0 0 72 72 re f /First Do /Second Do 1 0 0 1 20 0 cm /Marks Do"},
-                    "/ExtGState<</Over<</op true/OPM 1>>>>/Pattern<</Cell 14 0 R>>/Font<</Drawn 15 0 R>>"
-                    "/XObject<</First 10 0 R/Second 11 0 R/Marks 12 0 R/Outer 13 0 R>>",
-                    {stream(group, content), stream(group, content), stream(form, marks), stream(form, "/Marks Do"),
+        const auto opened =
+            openPDF({page},
+                    overprint + "/Pattern<</Cell 14 0 R>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>/Drawn 15 0 R>>"
+                                "/XObject<</First 10 0 R/Second 11 0 R/Marks 12 0 R/Outer 13 0 R>>",
+                    {stream(group, content), stream(group, content),
+                     stream(form + "/Resources<<" + overprint + ">>", marks), stream(form, "/Marks Do"),
                      stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9",
                             "/Over gs 0 1 0 0 k 0 0 9 9 re f"),
                      "<</Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[1]"
                      "/Encoding<</Differences[97/a]>>/CharProcs<</a 16 0 R>>>>",
                      stream("", "1 0 d0 /Over gs 0 1 0 0 k 0 0 1 1 re f")})
                 ->getPage(0);
+        const size_t markCount = describe(opened->getContent()).size();
         for (const bool flattened : {false, true}) {
-            const CPicture picture = render(page->getContent(), 1, cmyk);
-            EXPECT_EQ(picture.at(9, 80), (std::vector{0, 255, 0, 0})) << c.content << flattened;
-            EXPECT_EQ(picture.at(70, 80), (std::vector{255, 255, 0, 0})) << c.content << flattened;
-            EXPECT_EQ(picture.at(36, 80), (std::vector{0, 255, 255, 0})) << c.content << flattened;
-            renderer->transformPage(page);
+            const CPicture picture = render(opened->getContent(), 1, cmyk);
+            EXPECT_EQ(picture.at(9, 90), (std::vector{0, 255, 0, 0})) << c.content << flattened;
+            EXPECT_EQ(picture.at(70, 90), (std::vector{255, 255, 0, 0})) << c.content << flattened;
+            EXPECT_EQ(picture.at(40, 90), (std::vector{0, 255, 255, 0})) << c.content << flattened;
+            renderer->transformPage(opened);
         }
-        EXPECT_FALSE(contains(page->getContent(), eNodeTransparencyGroup));
-        EXPECT_EQ(describe(page->getContent()), c.paths) << c.content;
+        EXPECT_FALSE(contains(opened->getContent(), eNodeTransparencyGroup));
+        EXPECT_EQ(describe(opened->getContent()).size(), markCount + c.copiedMarks) << c.content;
     }
 }
 
