@@ -4,6 +4,7 @@
 #include "transforms/framework/transformcommon.h"
 
 #include "common/font/otfpackager.h"
+#include "common/libfont/fieldstream.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/libfont/namerecords.h"
 #include "controller/attempt.h"
