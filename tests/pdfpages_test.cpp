@@ -1430,6 +1430,21 @@ TEST_F(PdfPages, overprintModeKnowsTheProfileOfTheOutput) {
     EXPECT_EQ(pixels.substr(header + 4 * (height / 2 * width + 60), 4), inks);
 }
 
+TEST_F(PdfPages, aGroupBlendsInItsOwnProfile) {
+    const std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) +
+                              "<< /ProfileSetup (InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
+    // The profile is linear, so that the 0.21 of light that the black lets through is a middle gray.
+    const std::string blend = "1 0 0 rg" + cells(0) + "1 g" + cells(1) + "/B gs 0 g" + cells(1),
+                      space = " /I true /CS [/ICCBased 8 0 R]", black = "<< /ca 0.79 >>";
+    const std::string profile = stream("/N 3", readProfile("scrgb.icc"));
+    for (const Objects& objects :
+         {onePage("/A Do", {group(blend, space), black, profile}),
+          onePage(blend, {"null", black, profile}, "/Group << /S /Transparency" + space + " >>")}) {
+        EXPECT_EQ(cellsOf(render(objects)), "Rk......");
+        EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc")), "Rk......");
+    }
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%gray", readProfile("gray.icc"));
     setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";

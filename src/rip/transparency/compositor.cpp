@@ -194,6 +194,32 @@ bool tr_begins_apart(control request, const void* data, int64_t size) {
            !(group->flags & (tr_group_undeclared | tr_group_opaque));
 }
 
+bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group) {
+    const int32_t family = group.space & cspace_ncomps;
+    if (group.profile <= 0 || (family != 1 && family != 3))
+        return false;
+    constexpr int32_t steps = 5;
+    constexpr uint16_t most_difference = 2 * 257;
+    std::vector<uint16_t> levels, converted;
+    const int32_t points = family == 1 ? steps : steps * steps * steps;
+    for (int32_t i = 0; i < points; ++i)
+        for (int32_t c = 0, rest = i; c < family; ++c, rest /= steps)
+            levels.push_back(static_cast<uint16_t>(rest % steps * 65535 / (steps - 1)));
+    converted.resize(levels.size());
+    cms_convert_request request{};
+    request.source_family = request.output_family = family;
+    request.source_profile = group.profile;
+    request.intent = "RelativeColorimetric"_n;
+    request.source = levels.data();
+    request.output = converted.data();
+    request.source_bits = request.output_bits = 16;
+    request.count = points;
+    if (failed(dev_control(ctx, control::colour_convert, &request, sizeof request)) || !request.chosen_output_family)
+        return false;
+    return !std::ranges::equal(levels, converted,
+                               [](uint16_t a, uint16_t b) { return std::abs(a - b) <= most_difference; });
+}
+
 void tr_open_spaces::follow(rip_context* ctx, control request, const void* data, int64_t size) {
     if (request == control::transparency_params && size == sizeof(tr_params))
         is_translucent = !tr_is_plain(*static_cast<const tr_params*>(data));
