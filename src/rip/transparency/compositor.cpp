@@ -293,6 +293,9 @@ struct compositor::layer : tiled_layer {
     bool is_mask = false, by_alpha = false, has_transfer = false;
     bool is_in_mask = false; // It is a soft mask, or a group in one.
     uint16_t transfer[257];
+    // A gradient is painted in a group, and still is one mark. It overprints the channels that none of its parts has
+    // painted. In all other groups this is empty.
+    std::vector<bool> painted;
 
     // The transfer functions that await each pixel: first the sets, then the shares, in rows of the box's width. There
     // is no memory for them until a mark brings some.
@@ -572,6 +575,8 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         top()->is_mask = is_mask;
         top()->is_in_mask |= is_mask;
         top()->by_alpha = is_mask && group.space == 0;
+        if (group.flags & tr_group_opaque && !is_page)
+            top()->painted.resize(space.all.size());
     }
     groups.push_back(opened);
     set_params(tr_made_plain(params));
@@ -750,7 +755,8 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
         for (int c = 0; c < from.layout.count; ++c) {
             if (beneath)
                 blend_remove_backdrop(at.colour(c), alpha, beneath.colour(c), beneath.alpha(), n);
-            planes[static_cast<size_t>(c)] = at.colour(c);
+            if (group.painted.empty() || group.painted[static_cast<size_t>(c)])
+                planes[static_cast<size_t>(c)] = at.colour(c);
         }
         if (&from != &to)
             RETURN_IF_FAILED(convert(ctx, group, into, source, n, room));
@@ -1084,8 +1090,12 @@ bool compositor::changes_pixels() const {
 }
 
 void compositor::fill(const region& shape) {
-    if (changes_pixels())
-        each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
+    if (!changes_pixels())
+        return;
+    std::vector<bool>& painted = top()->painted;
+    for (size_t c = 0; c < painted.size(); ++c)
+        painted[c] = painted[c] || colour[c];
+    each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
 }
 
 namespace {
@@ -1188,7 +1198,11 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
 }
 
 void compositor::fill_image(const region& within) {
-    const bool paints = !is_clear;
+    // An image in the ink None has samples for no channel, and leaves no mark.
+    const bool paints = !is_clear && std::ranges::any_of(image_writers, &band_writer::halftoned);
+    std::vector<bool>& painted = top()->painted;
+    for (size_t c = 0; c < painted.size(); ++c)
+        painted[c] = painted[c] || image_writers[c].halftoned;
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });
