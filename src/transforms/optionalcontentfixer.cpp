@@ -149,9 +149,7 @@ private:
         return layers && m_onlyForeign && getOriginOf(*layers, m_content) != eLayerOrigin::foreign ? nullptr : layers;
     }
     bool isVisible(Ref<IOptionalContentDetails> layers) const {
-        const eLayerOrigin origin = layers ? getOriginOf(*layers, m_content) : eLayerOrigin::removed;
-        return origin == eLayerOrigin::removed ||
-               layers->isVisible(m_event, origin == eLayerOrigin::document ? m_content : nullptr);
+        return !layers || isShownIn(m_content, *layers, m_event);
     }
 
     // Nobody misses them on paper, but a document could have shown them later.
