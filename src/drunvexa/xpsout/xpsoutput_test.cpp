@@ -1282,6 +1282,33 @@ TEST_F(XPSOutput, aBoxWithoutPicturesOfItsStatesIsDrawnWhenItsFormNeedsAppearanc
     EXPECT_EQ(countPaths("Yes", "true"), 2) << "the box and its mark";
 }
 
+// Typesetting programs give radio buttons no state, and a picture of the chosen one that isn't meant to be seen.
+TEST_F(XPSOutput, radioButtonsWithoutAStateAreDrawnWhenTheirFormNeedsAppearances) {
+    const auto countPaths = [&](const CEDLString& value, const CEDLString& need, bool isFormRead) {
+        const Assembly source = openPDF({
+            {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/NeedAppearances " + need + ">>>>"},
+            {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+            {10, "<</Subtype/Widget/FT/Btn/Ff 49152/Rect[0 0 20 20]/F 4/T(a)/V/" + value +
+                     "/MK<</BC[1 0 0]>>/AP<</N<</x 20 0 R>>>>>>"},
+            {20, stream("0 0 9 9 re f 0 0 4 4 re f 0 0 5 5 re f", "/Subtype/Form/BBox[0 0 9 9]")},
+        });
+        if (isFormRead)
+            source->getDocument(0)->getForm();
+        int paths = 0;
+        const auto content = CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source));
+        containsNode(*content, [&](IDOMNode& node) {
+            paths += node.getNodeType() == eNodePath;
+            return false;
+        });
+        return paths;
+    };
+    for (const bool isFormRead : {false, true}) {
+        EXPECT_EQ(countPaths("x", "false", isFormRead), 3) << "its own picture";
+        EXPECT_EQ(countPaths("x", "true", isFormRead), 2) << "the ring and its dot";
+        EXPECT_EQ(countPaths("y", "true", isFormRead), 1) << "the ring";
+    }
+}
+
 TEST_F(XPSOutput, keptFieldsPrintAsTheirFormSays) {
     const Assembly source = openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/DA(/Helv 5 Tf)/Q 2>>>>"},
