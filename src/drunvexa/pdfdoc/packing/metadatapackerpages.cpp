@@ -166,9 +166,9 @@ std::vector<CPDFReference> CMetadataPacker::getForeignPages() const {
 
 // ----- annotations
 
-CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation) {
-    const auto copy = m_copiedAnnotations.find({pageIndex, annotation});
-    return copy != m_copiedAnnotations.end() ? copy->second : mapReference(annotation);
+CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, IAnnotation& annotation) {
+    const auto copy = m_copiedAnnotations.find({pageIndex, &annotation});
+    return copy != m_copiedAnnotations.end() ? copy->second : mapReference(annotation.getReference()->getIdentity());
 }
 
 void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record,
@@ -225,8 +225,7 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
             list->append(reference);
             if (!isClone && !copies.contains(identity))
                 return;
-            if (!isClone)
-                m_copiedAnnotations[{getPageCount(), identity}] = reference->getValue();
+            m_copiedAnnotations[{getPageCount(), annotation.get()}] = reference->getValue();
             asDictionary(m_storage->lookupReference(reference))->remove("StructParent"); // The element names the first.
             if (annotation->getType() == IAnnotation::eWidget)
                 listCopiedWidget(*annotation, parent, reference);
