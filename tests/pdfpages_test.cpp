@@ -1811,6 +1811,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"a stray bracket", ">> ] EI" + then, {}, ".......R", "2 drawing commands are damaged"},
         {"a missing form", "/Z Do" + then, {}, ".......R", "1 image or form is damaged"},
         {"a form in an unknown filter", "/A Do" + then, {form("x", "/Filter /Nothing")}, ".......R", "1 stream of"},
+        {"a form that stands in another file", "/A Do" + then, {form("", "/F (b.pdf)")}, ".......R", "Some content"},
         {"a form whose compressed data ends early",
          "/A Do",
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
