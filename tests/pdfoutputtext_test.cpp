@@ -345,13 +345,27 @@ TEST_F(PDFOutputText, aLetterMayAddNothingToTheText) {
     EXPECT_EQ(wordsOf(write(IInput::create(root, eFormatXPS)->open(streamOf(package)))), "x x ");
 }
 
-// Browsers write joined letters so, of which their fonts tell some characters or none.
-TEST_F(PDFOutputText, unknownLettersHaveTheTextOfTheirMark) {
-    const std::string file =
-        documentOf({"BT /C 9 Tf 9 9 Td <0001> Tj /Span << /ActualText (yz) >> BDC <0001000300030001> Tj EMC ET"});
-    EXPECT_EQ(wordsOf(write(open(file), {{"preset", "PDF/A-2u"}})), "xyz ");
-    const std::string package = write(open(file), {}, eFormatXPS).bytes;
-    EXPECT_EQ(wordsOf(write(IInput::create(root, eFormatXPS)->open(streamOf(package)))), "xyz ");
+// Browsers write joined letters so: some stand before those that they follow in the text, and the font may not know
+// them. Each part of the text stays near its letters.
+TEST_F(PDFOutputText, lettersHaveTheTextOfTheirMark) {
+    const struct {
+        const char *letters, *text;
+    } cases[] = {
+        {"/C 9 Tf <0001000300030001> Tj", "yz"}, // unknown letters between known ones
+        {"/C 9 Tf <0003> Tj 5 1 Td <0001> Tj", "yx"},  {"(b) Tj 5 1 Td (a) Tj", "ab"},
+        {"(b) Tj 5 1 Td (a) Tj 5 -1 Td (c) Tj", "ab"}, {"(abcbabc) Tj", "aacbabbbc"},
+    };
+    for (const auto& [letters, text] : cases) {
+        const std::string file = documentOf({std::string("BT /S 9 Tf 9 9 Td (c) Tj 5.4 0 Td /Span << /ActualText (") +
+                                             text + ") >> BDC " + letters + " EMC ET"});
+        const std::string package = write(open(file), {}, eFormatXPS).bytes;
+        std::string found = wordsOf(write(IInput::create(root, eFormatXPS)->open(streamOf(package))));
+        for (const std::string_view invisible : {" ", "\u200b"})
+            for (size_t at; (at = found.find(invisible)) != found.npos;)
+                found.erase(at, invisible.size());
+        EXPECT_EQ(found, std::string("c") + text) << letters;
+        EXPECT_EQ(wordsOf(write(open(file), {{"preset", "PDF/A-2u"}})), std::string("c") + text + ' ') << letters;
+    }
 }
 
 // A run has a space wherever its source knew no character. Here the font knows it.

@@ -112,6 +112,17 @@ TEST_F(PSOutput, missingGlyphsLeaveTheirBoxes) {
     EXPECT_EQ(pictureOf(), "RRRR/RRRR");
 }
 
+TEST_F(PSOutput, standardFontsKeepTheWidthsOfTheDocument) {
+    Objects objects = document("1 0 0 rg BT /F 1.4 Tf ( n) Tj ET", 1, "/Resources << /Font << /F 20 0 R >> >>");
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    for (const auto& [width, expected] : {std::pair("1429", "..../..R."), std::pair("2143", "..../...R")}) {
+        objects[20] = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats /FirstChar 32 /LastChar 32 /Widths [" +
+                      CEDLString(width) + "] >>";
+        write(objects);
+        EXPECT_EQ(pictureOf(), expected);
+    }
+}
+
 TEST_F(PSOutput, transparencyIsFlattened) {
     output->setParameter("targetcolorspace", "DeviceRGB");
     output->setParameter("resolution", "72");

@@ -14,6 +14,7 @@
 #include "drunvexa/xpsout/xpsoutput.h"
 #include "platform/memory.h"
 #include "platform/pendingfile.h"
+#include "platform/process.h"
 #include "transforms/colour/colourconverter.h"
 
 #include <algorithm>
@@ -162,6 +163,7 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
 } // namespace
 
 int main(int argc, char** argv) {
+    platform::occupy_standard_streams();
     platform::keep_heap_memory();
     platform::remove_pending_files_on_signals();
     if (argc < 3) {

@@ -7,12 +7,14 @@
 #include "drunvexa/outputfile.h"
 #include "platform/file.h"
 #include "platform/pendingfile.h"
+#include "platform/process.h"
 
 #include <stdexcept>
 
 using namespace DrunVexa;
 
 int main(int argc, char** argv) {
+    platform::occupy_standard_streams();
     platform::remove_pending_files_on_signals();
     if (argc < 3) {
         printMessage("Usage: sdkdistil SOURCE OUTPUT [key=value ...]");

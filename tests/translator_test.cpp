@@ -304,6 +304,17 @@ TEST(Translator, clippedImagesHaveNoWhiteFringe) {
                /MaskDict << /ImageType 1 /Width 800 /Height 2 /BitsPerComponent 1 /Decode [1 0]
                             /ImageMatrix [800 0 0 2 0 0] /DataSource { bits } >> >> image showpage)");
     expectAlike(drawnByUs(fine), drawnByUs(red + "showpage"), "fine mask");
+    // An image of bits has no fringe of the other value, whatever that means. Of three rows only the one in the middle
+    // shows.
+    const std::pair<const char*, std::string> spaces[] = {{"/DeviceGray", ""},
+                                                          {"[/Indexed /DeviceRGB 1 <000000ff0000>]", red}};
+    for (const auto& [space, page] : spaces) {
+        const std::string image = translate("level1", page + "100 100 scale " + space + R"( setcolorspace
+            /row 300 string def 100 1 199 { row exch 16#80 put } for
+            << /ImageType 4 /MaskColor [0] /Width 800 /Height 3 /BitsPerComponent 1 /Decode [0 1]
+               /ImageMatrix [800 0 0 3 0 0] /DataSource row >> image showpage)");
+        expectAlike(drawnByUs(image), drawnByUs(page + "showpage"), space);
+    }
 }
 
 // JPEG data would blur the dots of a halftone, and take many times the room.

@@ -4,8 +4,10 @@
 
 #include "platform/memory.h"
 #include "platform/pendingfile.h"
+#include "platform/process.h"
 
 int main(int argc, char** argv) {
+    platform::occupy_standard_streams();
     platform::keep_heap_memory();
     platform::remove_pending_files_on_signals();
     try {

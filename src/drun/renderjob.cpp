@@ -20,6 +20,7 @@
 #include "dom/resources/domimagefilter.h"
 #include "dom/nodes/dompage.h"
 #include "drunvexa/documentobjects.h"
+#include "drunvexa/layerorigin.h"
 #include "controller/messages/progressmonitor.h"
 #include "rip/kernel/engine.h"
 
@@ -362,7 +363,7 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.keepICCSpaces = parameters.processColorPassThrough;
     context.targetSpace = parameters.colorSpace;
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
-        return details.isVisible(parameters.optionalContentEvent, parameters.optionalContent);
+        return isShownIn(parameters.optionalContent, details, parameters.optionalContentEvent);
     };
     CPageFacts own;
     CPageFacts& facts = parameters.pageFacts ? *parameters.pageFacts : own;

@@ -13,6 +13,9 @@ class IPage;
 enum class eLayerOrigin { document, removed, foreign };
 // Takes the layers of the document, or null if it has none.
 eLayerOrigin getOriginOf(const IOptionalContentDetails& details, const shared_ptr<IOptionalContent>& document);
+// Tells whether the document shows content that has these layers.
+bool isShownIn(const shared_ptr<IOptionalContent>& document, const IOptionalContentDetails& details,
+               eOptionalContentEvent event);
 
 // Returns the layers of one of the page's annotations, as they are in the document. Foreign ones are as in the document
 // that the page was read from. The result is null for an annotation without layers.

@@ -55,7 +55,7 @@ struct CRenderParameters {
     std::vector<CEDLString> droppedSpots;  // These inks aren't drawn.
     bool alpha = false;                    // Alpha gets the last plane.
 
-    // With null, the layers are as they were when the page was read.
+    // With null, the layers are as they were when the page was read. The layers of a document need an event, too.
     shared_ptr<DrunVexa::IOptionalContent> optionalContent;
     DrunVexa::eOptionalContentEvent optionalContentEvent = DrunVexa::eOptionalContentNone;
 

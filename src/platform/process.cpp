@@ -28,6 +28,12 @@ void prepare_for_crash() {
 
 } // namespace
 
+void occupy_standard_streams() {
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0)
+            open("/", O_PATH); // It gets the lowest free number, and refuses to be read or written.
+}
+
 shared_memory::shared_memory(size_t size) : m_size(size) {
     void* const start = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (start != MAP_FAILED)

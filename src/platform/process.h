@@ -1,4 +1,5 @@
-// Work in a copy of the process, for libraries that damaged input can crash.
+// What concerns the process as a whole: its standard streams, and work in a copy of it, for libraries that damaged input
+// can crash.
 #pragma once
 
 #include "platform/memory.h"
@@ -8,6 +9,10 @@
 #include <utility>
 
 namespace platform {
+
+// Programs call this before they open anything. Daemons may start them without standard streams. The next files would
+// then get the numbers of those, and the program's messages would be written into them.
+void occupy_standard_streams();
 
 // Zeroed memory that copies of the process share with it.
 class shared_memory {

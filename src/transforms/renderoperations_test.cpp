@@ -7,6 +7,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/domhooks.h"
 #include "dom/resources/domimage.h"
+#include "drunvexa/optionalcontent.h"
 
 #include <thread>
 
@@ -117,6 +118,27 @@ TEST_F(RenderOperations, retainedSpotsMakeADeviceNImage) {
     const shared_ptr<IDOMImage> image = renderer->render(page, parameters, 24);
     EXPECT_EQ(image->getColorSpace(factory)->getColorantName(4), "Gold/leaf");
     EXPECT_EQ(read({image}).at(3, 3), (std::vector{0, 0, 0, 0, 255}));
+}
+
+// Content without a layer that was removed shows, and foreign layers stay as their own document has them.
+TEST_F(RenderOperations, pagesMayNameLayersThatTheDocumentLacks) {
+    const auto openWithLayers = [&](const std::string& content) {
+        return openPDF({content}, "/Properties<</A 10 0 R/B 11 0 R>>", {"<</Type/OCG>>", "<</Type/OCG>>"}, "",
+                       "/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[10 0 R 11 0 R]>>>>");
+    };
+    const shared_ptr<IDocument> document = openWithLayers("/OC/A BDC 0 0 24 72 re f EMC/OC/B BDC 24 0 24 72 re f EMC"),
+                                other = openWithLayers("/OC/A BDC 48 0 24 72 re f EMC");
+    const shared_ptr<IOptionalContent> layers = document->getOptionalContent();
+    layers->removeGroup(layers->getGroups()[1]);
+    const shared_ptr<IDOMFixedPage> page = document->getPage(0)->editContent();
+    page->appendChild(other->getPage(0)->getContent()->getFirstChild()->cloneTree(factory));
+    CRenderParameters parameters;
+    parameters.optionalContent = layers;
+    parameters.optionalContentEvent = eOptionalContentView;
+    const CPicture picture = read({renderer->render(page, parameters, 3)});
+    EXPECT_EQ(picture.at(0, 1), std::vector(3, 255));
+    EXPECT_EQ(picture.at(1, 1), std::vector(3, 0));
+    EXPECT_EQ(picture.at(2, 1), std::vector(3, 255));
 }
 
 TEST_F(RenderOperations, everyHalftoneInksItsShare) {

@@ -89,6 +89,10 @@ shared_ptr<IImageDecoder> createJPEGImageDecoder(IEDLClassFactory* factory, cons
                                                  const shared_ptr<IDOMImageProperties>& properties);
 shared_ptr<IImageEncoder> createJPEGImageEncoder(const shared_ptr<IOutputStream>& stream,
                                                  const shared_ptr<IDOMImageProperties>& properties);
+// Makes a JPEG file of compressed data as they are. The resolution and the profile of the space take the place of what
+// the data's own header says. Returns false, and leaves the file unfinished, for data that aren't gray or YCbCr.
+bool copyJPEGData(const shared_ptr<IInputStream>& data, const shared_ptr<IOutputStream>& file,
+                  const shared_ptr<IDOMColorSpace>& space, double xResolution, double yResolution);
 
 // The decoder reads one directory of the file. Without extraChannelsAllowed it may have alpha, but no further channels.
 shared_ptr<IImageDecoder> createTIFFImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,

@@ -3,6 +3,7 @@
 #include "dom/nodes/domcanvas.h"
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
+#include "controller/values/pvalue.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
@@ -901,6 +902,32 @@ TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {
     EXPECT_NEAR(picture[1 * 4 * 3], 191, 1);
     EXPECT_NEAR(picture[5 * 4 * 3], 127, 1);
     EXPECT_EQ(m_messages, "");
+}
+
+// A caller may change what a raster operation has painted. The mark still says that it has the pixels of a printer.
+TEST_F(DOMAdapterTest, printerPixelsMayBeReplacedByAnyImage) {
+    const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory),
+                                     palette =
+                                         IDOMColorSpaceIndexed::createFromTable(factory, space, {255, 0, 0, 0, 0, 255});
+    const auto page = IDOMFixedPage::create(factory, 8, 3);
+    const auto paint = [&](const shared_ptr<IDOMImage>& image, int y, float opacity) {
+        const Rect place{0, double(y), 8, 1};
+        const auto mark =
+            IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, place),
+                                 IDOMImageBrush::create(factory, image, emptyRect, place, Matrix(), opacity));
+        mark->setProperty("HasPrinterPixels", PValue(true));
+        page->appendChild(mark);
+    };
+    paint(makeImage(palette, 16, 2, 1, eECNone, {0, 255, 0, 255}), 0, 1);
+    // The first half is clear, and the second green.
+    CEDLVector<uint8_t> samples(2 * 16 * 4);
+    for (size_t i = 0; i < samples.size(); i += 4)
+        samples[i + 1] = samples[i + 3] = i / 4 % 16 < 8 ? 0 : 255;
+    paint(makeImage(space, 16, 2, 8, eECAlpha, samples), 1, 1);
+    paint(makeImage(space, 16, 2, 8, eECNone, CEDLVector<uint8_t>(2 * 16 * 3)), 2, 0.25f);
+    EXPECT_EQ(draw(page), "rrrrbbbb\n"
+                          "....gggg\n"
+                          "........\n");
 }
 
 // Each cell has the soft mask at its own place.

@@ -117,10 +117,13 @@ bool CEncodedImage::takeFilters(const shared_ptr<IDOMPDFImage>& image, uint32_t 
 std::optional<CEncodedImage> CEncodedImage::ofPicture(IEDLClassFactory* factory, shared_ptr<IDOMImage> image,
                                                       uint32_t jobFlags) {
     image = uncached(image);
+    const shared_ptr<IDOMImage> beneath = sourceBeneath<IDOMImageColorSpaceSubstitutionFilter>(image);
     CEncodedImage encoded(factory);
-    if (const auto pdf = dynamicCast<IDOMPDFImage>(image)) {
-        if (!encoded.takeFilters(pdf, jobFlags))
+    if (const auto pdf = dynamicCast<IDOMPDFImage>(beneath ? beneath : image)) {
+        if (!encoded.takeFilters(pdf, jobFlags) || (beneath && !encoded.m_space))
             return std::nullopt;
+        if (beneath)
+            encoded.m_space = image->getColorSpace(factory);
         const CEDLVector<float> decode = pdf->getDecode();
         const IDOMPDFImage::ColorKeys keys = pdf->getColorKeys();
         if (encoded.m_space && decode.size() == 2U * encoded.m_space->getNumComponents())
@@ -131,7 +134,6 @@ std::optional<CEncodedImage> CEncodedImage::ofPicture(IEDLClassFactory* factory,
         }
         encoded.m_softMaskInData = pdf->getSMaskInData();
     } else {
-        const shared_ptr<IDOMImage> beneath = sourceBeneath<IDOMImageColorSpaceSubstitutionFilter>(image);
         encoded.m_image = dynamicCast<IDOMJPEGImage>(beneath ? beneath : image);
         if (!encoded.m_image || !(jobFlags & dom_passes_other_filters))
             return std::nullopt;

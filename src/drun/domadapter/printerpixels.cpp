@@ -8,6 +8,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domimage.h"
+#include "drun/domadapter/imagearea.h"
 #include "drun/storedimage.h"
 #include "platform/memory.h"
 
@@ -158,6 +159,14 @@ private:
     CPixels m_samples, m_bits;
 };
 
+// Tells whether the samples are laid out as the operation has left them, which alone can be averaged. Callers may have
+// replaced the picture since, and transforms may have rewritten it.
+bool isAsComputed(const IDOMImageBrush& brush, IImageFrame& frame, uint8_t bits) {
+    return brush.getTileMode() == eTileNone && showsAllOf(brush.getViewbox(), CSampleGrid::of(frame)) &&
+           frame.getBitsPerComponent() == bits && !frame.hasExtraChannel() &&
+           frame.getColorSpace()->getColorSpaceType() != eColorSpaceIndexed;
+}
+
 } // namespace
 
 bool hasPrinterPixels(const IDOMNode& mark) {
@@ -170,10 +179,15 @@ shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const shar
     constexpr double nearlyOne = 0.95; // device pixels
     const auto masked = dynamicCast<IDOMMaskedBrush>(brush);
     const auto placed = dynamicCast<IDOMImageBrush>(masked ? masked->getSubBrush() : brush);
-    if (!placed)
+    if (!placed || placed->getBrushType() != eImageBrush)
         return brush;
-    const shared_ptr<IDOMImage> image = placed->getImageSource();
-    const shared_ptr<IImageFrame> frame = image->getImageFrame(factory);
+    const shared_ptr<IImageFrame> frame = placed->getImageSource()->getImageFrame(factory);
+    const shared_ptr<IImageFrame> mask = masked ? masked->getImageSource()->getImageFrame(factory) : nullptr;
+    if (!isAsComputed(*placed, *frame, 8))
+        return brush;
+    if (mask && !(isAsComputed(*masked, *mask, 1) && mask->getNumChannels() == 1 && landsOnSameArea(*masked, *placed) &&
+                  mask->getWidth() == frame->getWidth() && mask->getHeight() == frame->getHeight()))
+        return brush;
     const Matrix brushToDevice = concat(placed->getTransform(), toDevice);
     const Rect port = placed->getViewport();
     const double across = std::hypot(brushToDevice.a, brushToDevice.b) * port.width / frame->getWidth();
@@ -200,14 +214,14 @@ shared_ptr<IDOMBrush> averagePrinterPixels(IEDLClassFactory* factory, const shar
     const auto [x0, x1] = range(area.x, area.width, port.x, port.width, width);
     const auto [y0, y1] = range(area.y, area.height, port.y, port.height, height);
     CReducedPicture reduced(width, height, frame->getNumChannels(), bool(masked));
-    const shared_ptr<IImageFrame> mask = masked ? masked->getImageSource()->getImageFrame(factory) : nullptr;
     reduced.read(*frame, mask.get(), x0, y0, x1, y1);
-    const shared_ptr<IDOMBrush> picture = IDOMImageBrush::create(
-        factory, reduced.createPicture(factory, frame->getColorSpace()), emptyRect, port, placed->getTransform());
+    const shared_ptr<IDOMBrush> picture =
+        IDOMImageBrush::create(factory, reduced.createPicture(factory, frame->getColorSpace()), emptyRect, port,
+                               placed->getTransform(), placed->getOpacity());
     if (!masked)
         return picture;
     return IDOMMaskedBrush::create(factory, reduced.createMask(factory), picture, emptyRect, port,
-                                   placed->getTransform());
+                                   placed->getTransform(), masked->getOpacity());
 }
 
 } // namespace DIZ::domadapter

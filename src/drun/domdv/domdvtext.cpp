@@ -24,16 +24,6 @@ namespace {
 
 constexpr double perEm = 100; // of the units of advances
 
-// Replaces the clusters by a single one without text, and returns that.
-CGlyphsCluster& joinClusters(shared_ptr<IGlyphsClusters>& clusters) {
-    const shared_ptr<IGlyphsClusters> parts = std::exchange(clusters, IGlyphsClusters::create());
-    CGlyphsCluster& whole = clusters->appendNewCluster();
-    for (uint32_t i = 0; i < parts->getCount(); ++i)
-        for (const CIndicesGlyph& glyph : parts->getCluster(i).glyphs)
-            whole.glyphs.push_back(glyph);
-    return whole;
-}
-
 // A sideways run hangs its glyphs from the middle of their tops. The offsets move one to the document's origin.
 void placeSideways(IEDLClassFactory* factory, const shared_ptr<IDOMFont>& font, const CDomDvFont::Character& character,
                    CIndicesGlyph& glyph) {
@@ -194,6 +184,7 @@ void CDomDvInstance::flushText() {
         return;
     const std::unique_ptr<CTextRun> run = std::move(m_text);
     run->node->setFromClusters(run->glyphs);
+    m_marks.noteRun(run->node, run->glyphs);
     getTarget().appendChild(run->node);
 }
 
@@ -236,8 +227,7 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
             add(next);
         next.glyphs = nullptr;
     };
-    double at = 0;           // where the next glyph starts, in ems along the line
-    bool isReplaced = false; // The text of a mark stands for the string.
+    double at = 0; // where the next glyph starts, in ems along the line
     for (std::span<const uint8_t> rest = run.text; !rest.empty();) {
         const CDomDvFont::Character c = data.next(rest);
         rest = rest.subspan(std::max<size_t>(c.nbytes, 1));
@@ -258,21 +248,16 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
             glyph.advance = float(length * perEm);
             if (vertical)
                 placeSideways(m_factory, next.face, c, glyph);
-            CEDLU32String text = isReplaced ? CEDLU32String() : font->getUnicode(c.code, c.cid);
+            CEDLU32String text = font->getUnicode(c.code, c.cid);
             CGlyphsCluster* cluster = nullptr;
             if (text.empty() && !m_device->getHost().onlyDraws) {
-                text = isReplaced ? CEDLU32String(CDomDvFont::zeroWidthSpace) : font->getPlaceholder(data, c);
+                text = font->getPlaceholder(data, c);
                 const uint32_t count = next.glyphs->getCount();
                 if (text == CDomDvFont::zeroWidthSpace) {
                     // A letter that adds nothing to the text belongs to the one before it, if that has any.
                     CGlyphsCluster* const before = count ? &next.glyphs->getCluster(count - 1) : nullptr;
                     if (before && !before->codePoints.empty() && before->codePoints != U" ")
                         cluster = before;
-                } else if (const auto actual = text != U" " ? m_marks.takeActualText() : std::nullopt) {
-                    // Browsers give the text of joined letters beside them. It is that of the whole string.
-                    cluster = &joinClusters(next.glyphs);
-                    cluster->codePoints = actual->empty() ? CEDLU32String(CDomDvFont::zeroWidthSpace) : *actual;
-                    isReplaced = true;
                 }
             }
             if (!cluster) {

@@ -80,20 +80,17 @@ shared_ptr<IMarkedContentDetails> CDomDvMarks::makeDetails(rip::ps_value tag, ri
     return IMarkedContentDetails::create(factory, name, list, point);
 }
 
-std::optional<CEDLU32String> CDomDvMarks::takeActualText() {
-    for (auto mark = m_open.rbegin(); mark != m_open.rend(); ++mark) {
-        const auto properties =
-            mark->details ? dynamicCast<IPDFDictionary>(mark->details->getProperties()) : shared_ptr<IPDFDictionary>();
-        const auto text =
-            properties ? dynamicCast<IPDFString>(properties->get("ActualText")) : shared_ptr<IPDFString>();
-        if (!text)
-            continue;
-        CEDLU32String characters;
-        if (!std::exchange(mark->textTaken, true))
-            dizUtf8ToUtf32(text->getTextString(), characters);
-        return characters;
-    }
-    return std::nullopt;
+std::optional<CActualText> CDomDvMarks::readActualText(const IMarkedContentDetails& details) {
+    const auto properties = dynamicCast<IPDFDictionary>(details.getProperties());
+    const auto given = properties ? dynamicCast<IPDFString>(properties->get("ActualText")) : shared_ptr<IPDFString>();
+    CEDLU32String text;
+    return given && dizUtf8ToUtf32(given->getTextString(), text) ? std::optional<CActualText>(text) : std::nullopt;
+}
+
+void CDomDvMarks::noteRun(const shared_ptr<IDOMGlyphs>& run, const shared_ptr<IGlyphsClusters>& clusters) {
+    const auto mark = std::ranges::find_if(m_open, [](const CMark& open) { return bool(open.actualText); });
+    if (mark != m_open.end())
+        mark->actualText->addRun(run, clusters);
 }
 
 // ----- beginning and ending
@@ -125,6 +122,8 @@ void CDomDvMarks::begin(size_t level, rip::ps_value tag, rip::ps_value propertie
         mark.layer = m_device.makeOptionalContentDetails(findProperties(properties));
     else if (keepsTags && m_open.size() < mostOpenMarks)
         mark.details = makeDetails(tag, properties, false);
+    if (mark.details)
+        mark.actualText = readActualText(*mark.details);
     if (mark.layer || mark.details)
         open(level, std::move(mark));
     else if (!m_open.empty())
@@ -182,8 +181,11 @@ std::optional<size_t> CDomDvMarks::findLevelInUse(size_t first) const {
 
 void CDomDvMarks::endFrom(size_t first) {
     while (m_open.size() > first) {
-        if (const CMark& mark = m_open.back(); mark.form && mark.node)
+        CMark& mark = m_open.back();
+        if (mark.form && mark.node)
             loosenBoundingBox(static_cast<IDOMForm&>(contentOf(*mark.node)));
+        if (mark.actualText)
+            mark.actualText->settle();
         closeLast();
     }
 }

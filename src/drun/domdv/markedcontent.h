@@ -1,6 +1,7 @@
 // The marked content that is open while a page or a form is built: layers, tags, and the forms that are running.
 #pragma once
 
+#include "drun/domdv/actualtext.h"
 #include "drun/pdfaccessor.h"
 
 #include "dom/nodes/contentdetails.h"
@@ -58,9 +59,9 @@ public:
     // Does the same without the level's target if the last thing drawn lies in a mark of this level, else returns null.
     DIZ::IDOMNode* enterAgain(size_t level);
 
-    // Returns the text that the innermost mark with one gives to all of its content (/ActualText), or no value without
-    // such a mark. The first string that asks for the text gets it, and the others an empty one.
-    std::optional<DIZ::CEDLU32String> takeActualText();
+    // Tells of a run that was drawn. If the marks around it give their content a text, the run gets its part of that
+    // when the outermost of them ends.
+    void noteRun(const shared_ptr<DIZ::IDOMGlyphs>& run, const shared_ptr<DIZ::IGlyphsClusters>& clusters);
 
     // Returns the page's key in the parent tree once its content has needed it, and -1 before.
     int32_t getPageStructParents() const { return m_pageOwners ? m_pageOwners->key : -1; }
@@ -77,7 +78,7 @@ private:
         shared_ptr<IMarkedContentDetails> details = {};
         CDrunPtr form = {};
         bool getsNode = false;
-        bool textTaken = false;
+        std::optional<CActualText> actualText = {};
         std::optional<COwners> owners = {};  // A form's owners are read when they are first needed.
         shared_ptr<DIZ::IDOMNode> node = {}; // This group or form instance is being filled.
         // What is drawn in the mark goes here. Null when something may have been drawn outside since.
@@ -94,6 +95,7 @@ private:
 
     rip::ps_value findProperties(rip::ps_value properties) const;
     shared_ptr<IMarkedContentDetails> makeDetails(rip::ps_value tag, rip::ps_value properties, bool point);
+    static std::optional<CActualText> readActualText(const IMarkedContentDetails& details);
     shared_ptr<IStructureElementReference> findOwner(int32_t mcid);
     COwners readOwners(const rip::ps_dict* content) const;
     void open(size_t level, CMark mark);

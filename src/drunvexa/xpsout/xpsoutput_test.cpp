@@ -199,6 +199,57 @@ TEST_F(XPSOutput, coloursStayWithUnusualProfiles) {
     }
 }
 
+// The profiles that cameras and programs write for sRGB differ in their last digits.
+TEST_F(XPSOutput, photographsInSRGBAreNotCompressedAgain) {
+    CIORAMemoryStreamClassParams params;
+    const auto file = makeStream<IRAInputOutputStream>(root.get(), params);
+    shared_ptr<IImageFrameWriter> writer;
+    const auto photograph =
+        IDOMJPEGImage::createWriterAndImage(root.get(), writer, IDOMColorSpaceDeviceRGB::create(root.get()), 16, 16, 8,
+                                            300, 300, 4, file, shared_ptr<IOutputStream>(file));
+    for (int y = 0; y < 16; ++y) {
+        std::vector<uint8_t> row;
+        for (int x = 0; x < 16; ++x)
+            row.insert(row.end(), {uint8_t(200 - x), uint8_t(40 + y), 90});
+        writer->writeScanLine(row.data(), row.size());
+    }
+    writer->flush();
+    CEDLString data;
+    IInputStream::readAllToString(file, data);
+    const CEDLString scan = data.substr(data.find("\xff\xda"));
+
+    const struct {
+        double redShift;
+        const char* entries;
+        bool isKept;
+    } cases[] = {
+        {0.0002, "", true},
+        {0.0002, "/Decode[0 1 0 1 0 1]", true},
+        {0.0002, "/Decode[1 0 1 0 1 0]", false},
+        {0.0002, "/DecodeParms<</ColorTransform 0>>", false},
+        {0.02, "", false},
+    };
+    for (const auto& [redShift, entries, isKept] : cases) {
+        const cmsHPROFILE handle = cmsCreate_sRGBProfile();
+        cmsCIEXYZ red = *static_cast<const cmsCIEXYZ*>(cmsReadTag(handle, cmsSigRedColorantTag));
+        red.X -= redShift;
+        cmsWriteTag(handle, cmsSigRedColorantTag, &red);
+        CEDLString profile;
+        IInputStream::readAllToString(takeProfile(root.get(), handle)->getStream(), profile);
+        const Assembly source =
+            openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 10 0 R>>>>>>"},
+                     {4, stream("72 0 0 72 0 0 cm /I Do")},
+                     {10, stream(data, CEDLString("/Subtype/Image/Width 16/Height 16/BitsPerComponent 8/Filter"
+                                                  "/DCTDecode/ColorSpace[/ICCBased 11 0 R]") +
+                                           entries)},
+                     {11, stream(profile, "/N 3")}});
+        const CEDLString package = write(source, {{"targetcolorspace", "sRGB"}});
+        EXPECT_EQ(getPart(package, "/Resources/image1.jpg").ends_with(scan), isKept) << redShift << entries;
+        if (isKept)
+            EXPECT_EQ(countDifferences(source, read(package), 4), 0u) << entries;
+    }
+}
+
 // Where forms place forms, a small document would become an endless one.
 TEST_F(XPSOutput, repeatedFormsAreLimited) {
     const Assembly source = openPDF({});

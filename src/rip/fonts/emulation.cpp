@@ -182,6 +182,13 @@ uint32_t fitted_program::add(std::optional<uint32_t> glyph, float width, float s
     return static_cast<uint32_t>(glyphs.size() - 1);
 }
 
+std::optional<float> fitted_program::unstretched_width(uint32_t glyph) const {
+    if (glyph >= glyphs.size() || glyphs[glyph].stretch != 1)
+        return std::nullopt;
+    const fitted_glyph& fitted = glyphs[glyph];
+    return fitted.source ? master->advance(*fitted.source) / master->units_per_em() : fitted.width / em;
+}
+
 glyph_shape fitted_program::shape_of(const fitted_glyph& glyph) {
     const glyph_shape* outline = glyph.source ? master->outline(*glyph.source) : nullptr;
     glyph_shape shape = outline ? *outline : glyph_shape{};

@@ -33,6 +33,8 @@ public:
 
     // Returns the new glyph's number. Without `glyph` the new one is blank. The width is in ems.
     uint32_t add(std::optional<uint32_t> glyph, float width, float stretch);
+    // Returns the width that the substitute itself gives the glyph, in ems, or nothing if the glyph was stretched.
+    std::optional<float> unstretched_width(uint32_t glyph) const;
 
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override;
     float units_per_em() const override;

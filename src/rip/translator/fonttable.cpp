@@ -2,6 +2,7 @@
 
 #include "rip/fonts/cff/type1.h"
 #include "rip/fonts/cff/type1writer.h"
+#include "rip/fonts/emulation.h"
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/entries.h"
 #include "rip/fonts/font.h"
@@ -108,6 +109,16 @@ bool is_written_by_cid(const xlat_job& job, const xlat_glyph_source& source) {
     return collection.renumbered || (cid >= 0 && cid < collection.most_cids());
 }
 
+// Returns a glyph's width in the printer's own font, in ems. Printers agree on the widths of the standard fonts, so
+// there is none where the document stretches a glyph of these.
+std::optional<float> resident_width(const xlat_job& job, const xlat_glyph_source& source) {
+    glyph_program& program = *source.record->program;
+    const auto* fitted = dynamic_cast<const fitted_program*>(&program);
+    return fitted && font_is_base35(source.font_name)
+               ? fitted->unstretched_width(source.number)
+               : std::optional(program.metrics(job.ctx, source.number).advance.x / program.units_per_em());
+}
+
 // A printer's own font has the standard characters, and perhaps no others.
 bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
     const xlat_options& options = job.options;
@@ -121,7 +132,8 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
     const int standard = ps_sysname_index(source.selector);
     const bool has_own_set = source.font_name == "Symbol" || source.font_name == "ZapfDingbats";
     return !source.record->cdevproc && (font_is_base35(source.font_name) || !options.embed_all_fonts) &&
-           source.number != 0 && !font_glyph_is_renamed(job.ctx, *source.record, source.selector, source.number) &&
+           source.number != 0 && resident_width(job, source) &&
+           !font_glyph_is_renamed(job.ctx, *source.record, source.selector, source.number) &&
            (has_own_set ? is_harmless_glyph_name(name_of(job.ctx, source))
                         : standard > first_glyph_name && standard < glyph_name_count);
 }
@@ -326,10 +338,7 @@ bool copy_outline(rip_context* ctx, glyph_program& program, const exported_glyph
         glyph.charstring = t1_encrypt(t1_writer().finish(0));
         return false;
     }
-    glyph.advance = {program.metrics(ctx, glyph.number).advance.x / program.units_per_em(), 0};
-    if (font.kind == xlat_font_kind::resident)
-        return true;
-    glyph.advance.x = exported.advance / program.units_per_em();
+    glyph.advance = {exported.advance / program.units_per_em(), 0};
     return export_with_components(ctx, program, glyph.number, font.outlines.glyphs);
 }
 
@@ -355,7 +364,9 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
     if (!code)
         return nullptr;
     xlat_glyph& glyph = add_glyph(job, *font, source, *code);
-    if (!copy_outline(job.ctx, program, exported, glyph))
+    if (resident)
+        glyph.advance = {resident_width(job, source).value_or(0), 0};
+    else if (!copy_outline(job.ctx, program, exported, glyph))
         return nullptr;
     if (font->vertical)
         glyph.advance = in_thousandths(*source.vertical_advance);

@@ -329,8 +329,10 @@ public:
         if (rows_taken == 0)
             return rip_status::ok;
         write_early_rows(grid.height);
-        for (const std::vector<uint8_t> blank(grid.row_bytes(), paper()); rows_written < rows_wanted();)
+        const std::vector<uint8_t> blank(grid.row_bytes(), paper());
+        while (rows_written < rows_wanted())
             write_row(blank.data());
+        send_hidden_rows(blank.data());
         // Without all rows, the data of the image and of its mask would cover different places.
         if (treatment == mask_treatment::own_data && (rows_taken < source.height || mask->rows() < mask->grid.height))
             treatment = mask_treatment::clip;
@@ -390,7 +392,7 @@ private:
             return;
         if (same_size && options.level == 3 && notices.rendered) {
             treatment = mask_treatment::own_data; // Only rows of one length can be predicted from each other.
-            replaces_hidden = !is_indexed();
+            replaces_hidden = true;
         } else if (same_size && options.level == 3) {
             treatment = mask_treatment::in_rows;
             const bool takes_runs = options.masks_as_runs && !notices.fragmented && grid.width <= widest;
@@ -490,8 +492,7 @@ private:
     // A mask that becomes a clip is also kept at the image's size, unless it is coarser. There a pixel shows if any
     // part of it does.
     void plan_coverage() {
-        if (treatment == mask_treatment::clip && given->family == xlat_family::device && !placed.decode &&
-            !is_two_level() && mask->grid.width >= grid.width && mask->grid.height >= grid.height)
+        if (treatment == mask_treatment::clip && mask->grid.width >= grid.width && mask->grid.height >= grid.height)
             coverer = downsampler_new(downsample_method::cover, mask->grid, grid.width, grid.height);
     }
 
@@ -515,21 +516,17 @@ private:
     }
 
     // A clip lets through a fringe of what the mask hides, and so do readers that reduce image and mask each by itself.
-    // That gets the colour of the nearest pixel that shows in its row, or in the row before it. Above the first of them
-    // it is paper.
-    const uint8_t* without_hidden(const uint8_t* row) {
-        const uint8_t* const shown = shown_pixels(rows_written);
-        if (!shown)
-            return row;
-        const size_t size = given->components(), width = static_cast<size_t>(grid.width);
-        if (visible.empty())
-            visible.assign(grid.row_bytes(), paper());
+    // That gets the colour of the nearest pixel that shows in its row, or else of the pixel above it. Returns false if
+    // nothing shows in this row or above.
+    bool replace_hidden(const uint8_t* row, const uint8_t* shown) {
+        const size_t width = static_cast<size_t>(grid.width), size = grid.row_bytes() / width;
         const auto repeat = [&](size_t pixel, size_t from, size_t to) {
             for (size_t x = from; x < to; ++x)
                 std::copy_n(row + pixel * size, size, &visible[x * size]);
         };
         size_t last_end = 0;
         xlat_for_each_run(shown, width, [&](size_t start, size_t end) {
+            visible.resize(grid.row_bytes());
             const size_t middle = last_end ? (last_end + start) / 2 : 0;
             if (last_end)
                 repeat(last_end - 1, last_end, middle);
@@ -539,11 +536,29 @@ private:
         });
         if (last_end)
             repeat(last_end - 1, last_end, width);
-        return visible.data();
+        return !visible.empty();
     }
 
     void write_row(const uint8_t* row) {
-        row = without_hidden(row);
+        const int32_t y = rows_written++;
+        if (const uint8_t* const shown = shown_pixels(y)) {
+            if (!replace_hidden(row, shown)) {
+                ++hidden_rows;
+                return;
+            }
+            row = visible.data();
+        }
+        send_hidden_rows(row);
+        send_row(row, y);
+    }
+
+    // The rows above the first one that shows are sent as copies of that one.
+    void send_hidden_rows(const uint8_t* row) {
+        for (; hidden_rows > 0; --hidden_rows)
+            send_row(row, rows_written - hidden_rows);
+    }
+
+    void send_row(const uint8_t* row, int32_t y) {
         for (plate_stream& stream : streams) {
             if (!stream.samples)
                 continue;
@@ -559,7 +574,7 @@ private:
                     stream.levels.reset();
                 }
             }
-            const uint8_t* const mask_row = treatment == mask_treatment::in_rows ? mask->row(rows_written) : nullptr;
+            const uint8_t* const mask_row = treatment == mask_treatment::in_rows ? mask->row(y) : nullptr;
             stream.samples->add_row(samples, mask_row);
             if (stream.rival) {
                 stream.rival->add_row(samples, mask_row);
@@ -567,7 +582,6 @@ private:
                 drop_larger(stream, clearly);
             }
         }
-        ++rows_written;
     }
 
     static void drop_larger(plate_stream& stream, int64_t least_difference) {
@@ -740,7 +754,7 @@ private:
     std::deque<plate_stream> streams;
     std::vector<uint8_t> narrowed, visible;
     std::deque<std::vector<uint8_t>> early_rows; // wait for the mask's
-    int32_t rows_taken = 0, rows_written = 0;
+    int32_t rows_taken = 0, rows_written = 0, hidden_rows = 0; // The hidden rows are written, but not yet sent.
 };
 
 } // namespace

@@ -126,8 +126,9 @@ shared_ptr<IDOMImage> convertImage(const CColorRouter& router, ISession& session
     const bool forced = settings.forceIndexedConversion && !settings.keepEquivalentIndexedBase;
     bool looksDifferent = false, convertsSamples = false;
     for (const CColorRouter::CHop& hop : hops) {
-        const bool keepsValues = hop.keepsValues || (!forced && router.isEquivalent(getBaseOf(current), hop));
-        looksDifferent = looksDifferent || !keepsValues || isDeviceN(hop.space);
+        const bool isEquivalent = hop.keepsValues || (!forced && router.isEquivalent(getBaseOf(current), hop));
+        const bool keepsValues = isEquivalent || (!forced && router.keepsLevels(getBaseOf(current), hop));
+        looksDifferent = looksDifferent || !isEquivalent || isDeviceN(hop.space);
         if (current->getColorSpaceType() == eColorSpaceIndexed) {
             current = convertPalette(factory, current, hop, keepsValues);
             chain.relabel(current);

@@ -10,6 +10,7 @@
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace DIZ;
@@ -244,19 +245,41 @@ std::vector<CColorRouter::CHop> CColorRouter::findHops(const Space& source, cons
     return hops;
 }
 
-bool CColorRouter::isEquivalent(const Space& source, const CHop& hop) const {
-    if (source->getNumComponents() != hop.space->getNumComponents())
-        return false;
+template<class F>
+bool CColorRouter::remember(const Space& source, const CHop& hop, eQuestion question, F&& find) const {
     uint64_t key = source->hashOrThrow();
     hashValue(hop.space->hashOrThrow(), key);
     hashValue(hop.intent, key);
     hashValue(hop.blackPointCompensation, key);
-    bool equivalent = false;
-    if (!m_equivalences.contains(key, equivalent)) {
-        equivalent = source->isColorimetricallyEquivalent(hop.space, hop.intent, hop.blackPointCompensation);
-        m_equivalences.insert(key, equivalent);
+    hashValue(question, key);
+    bool answer = false;
+    if (!m_equivalences.contains(key, answer)) {
+        answer = find();
+        m_equivalences.insert(key, answer);
     }
-    return equivalent;
+    return answer;
+}
+
+bool CColorRouter::isEquivalent(const Space& source, const CHop& hop) const {
+    return source->getNumComponents() == hop.space->getNumComponents() && remember(source, hop, eIsEquivalent, [&] {
+               return source->isColorimetricallyEquivalent(hop.space, hop.intent, hop.blackPointCompensation);
+           });
+}
+
+bool CColorRouter::keepsLevels(const Space& source, const CHop& hop) const {
+    constexpr int32_t n = 3, steps = 9, points = steps * steps * steps;
+    if (source->getColorSpaceType() != eColorSpaceICCBased || source->getNumComponents() != n ||
+        hop.space->getNumComponents() != n)
+        return false;
+    return remember(source, hop, eKeepsLevels, [&] {
+        float levels[points * n], converted[points * n];
+        for (int32_t i = 0; i < points; ++i)
+            for (int32_t c = 0, place = i; c < n; ++c, place /= steps)
+                levels[i * n + c] = float(place % steps) / (steps - 1);
+        IColorManager::create(m_factory)->convertColors(points, false, source, hop.space, hop.intent,
+                                                        hop.blackPointCompensation, levels, converted);
+        return std::ranges::equal(levels, converted, [](float a, float b) { return std::abs(a - b) <= 1.0F / 255; });
+    });
 }
 
 bool CColorRouter::repeatsGrays(const Space& source, const CHop& hop) const {

@@ -99,6 +99,9 @@ public:
     std::vector<CHop> findHops(const Space& source, const CTransformState& state) const;
     // Tells whether relabelling gives the same colours as converting.
     bool isEquivalent(const Space& source, const CHop& hop) const;
+    // Tells whether samples of 8 bits change by one level at most. The usual profiles of sRGB differ by less, and a
+    // photograph would lose more if it were compressed again.
+    bool keepsLevels(const Space& source, const CHop& hop) const;
     // Tells whether the hop only turns each gray into three equal levels of red, green and blue.
     bool repeatsGrays(const Space& source, const CHop& hop) const;
     bool paintsNothing(const Space& space) const {
@@ -114,6 +117,8 @@ public:
     CPageColorants findPageColorants(const shared_ptr<DIZ::IDOMNode>& node) const;
 
 private:
+    enum eQuestion : uint8_t { eIsEquivalent, eKeepsLevels };
+    template<class F> bool remember(const Space& source, const CHop& hop, eQuestion question, F&& find) const;
     DIZ::eRenderingIntent getIntent(const DIZ::IDOMColorSpace& space, const CTransformState& state) const;
     Space resolveStepTarget(const Space& source, const CConversionStep& step, const CHop& hop) const;
     Space retargetDeviceN(const shared_ptr<DIZ::IDOMColorSpaceDeviceN>& space, const Space& target,

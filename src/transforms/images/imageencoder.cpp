@@ -241,6 +241,9 @@ private:
         const shared_ptr<IImageFrame> frame = image.getImageFrame(getFactory());
         const eImageKind kind = getKind(*frame);
         const eFormat format = chooseFormat(image, *frame, m_formats[kind]);
+        if (format == eJPEG && !m_always)
+            if (const shared_ptr<IDOMImage> file = takeJPEGData(image, *frame))
+                return file;
         try {
             return encode(new CRCObjectSingle<CCutOffFrame>(adapt(frame, format, state), eOnDamage::stop), format,
                           kind);
@@ -250,6 +253,48 @@ private:
         }
         // Damage shows only in reading, so a damaged image is written a second time.
         return encodeCutOff(image, format, kind, state);
+    }
+
+    // The data of a JPEG image in a PDF file would lose quality if they were compressed again. Returns null for images
+    // that need more than a header of their own, and for damaged ones.
+    shared_ptr<IDOMImage> takeJPEGData(IDOMImage& image, IImageFrame& frame) {
+        const auto* const filtered = dynamic_cast<IDOMFilteredImage*>(&image);
+        const bool isRelabelled =
+            filtered && filtered->getFilterCount() == 1 &&
+            filtered->getFilter(0)->getClassID() == classid::CDOMImageColorSpaceSubstitutionFilter;
+        const shared_ptr<IDOMImage> source = isRelabelled ? filtered->getSourceImage() : shared_ptr<IDOMImage>(&image);
+        const auto stored = dynamicCast<IDOMPDFImage>(source);
+        if (!stored || stored->getFilterKinds() != IDOMPDFImage::FilterKinds{eImageJPEG} ||
+            !stored->getColorKeys().empty() || !isColorOfJPEG(frame.getColorSpace()))
+            return nullptr;
+        const CEDLVector<float> decode = stored->getDecode();
+        for (size_t i = 0; i < decode.size(); ++i)
+            if (decode[i] != float(i % 2))
+                return nullptr;
+        const auto parameters = dynamicCast<IDOMPDFImage::DCTParams>(stored->getDecodeParam(0));
+        if (parameters && parameters->colorTransform != 1 && frame.getNumChannels() == 3)
+            return nullptr;
+        try {
+            const CStoredStreams streams(*getRoot(), false);
+            if (!copyJPEGData(stored->getStream(), streams.output, frame.getColorSpace(), frame.getXResolution(),
+                              frame.getYResolution()))
+                return nullptr;
+            streams.output->close();
+            const shared_ptr<IDOMImage> file = IDOMJPEGImage::create(getFactory(), streams.input);
+            const shared_ptr<IImageFrame> copy = file->getImageFrame(getFactory());
+            if (copy->getWidth() != frame.getWidth() || copy->getHeight() != frame.getHeight() ||
+                copy->getNumChannels() != frame.getNumChannels())
+                return nullptr;
+            CCutOffFrame sound(copy, eOnDamage::stop);
+            std::vector<uint8_t> row(sound.getRowBytes());
+            for (uint32_t y = 0; y < sound.getHeight(); ++y)
+                sound.readScanLine(row.data(), row.size());
+            return file;
+        } catch (const IEDLError& error) {
+            if (!isDamage(error))
+                throw;
+            return nullptr;
+        }
     }
 
     shared_ptr<IDOMImage> encodeCutOff(IDOMImage& image, eFormat format, eImageKind kind, const State& state) {
@@ -309,6 +354,18 @@ private:
     static bool isLab(const shared_ptr<IDOMColorSpace>& space) {
         const auto profiled = dynamicCast<IDOMColorSpaceICCBased>(space);
         return profiled ? profiled->isLab() : space->getColorSpaceType() == eColorSpaceLAB;
+    }
+    // Tells whether a JPEG file can hold the colours as they are.
+    static bool isColorOfJPEG(const shared_ptr<IDOMColorSpace>& space) {
+        switch (space->getColorSpaceType()) {
+        case eColorSpaceDeviceGray:
+        case eColorSpaceDeviceRGB:
+        case eColorSpacesGray:
+        case eColorSpacesRGB:
+            return true;
+        default:
+            return space->getColorSpaceType() == eColorSpaceICCBased && !isLab(space);
+        }
     }
     static eImageKind getKind(IImageFrame& frame) {
         if (getProcessSpace(frame.getColorSpace())->getNumComponents() != 1)

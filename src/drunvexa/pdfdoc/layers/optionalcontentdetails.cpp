@@ -224,6 +224,13 @@ eLayerOrigin getOriginOf(const IOptionalContentDetails& details, const shared_pt
     return isRemoved ? eLayerOrigin::removed : eLayerOrigin::foreign;
 }
 
+bool isShownIn(const shared_ptr<IOptionalContent>& document, const IOptionalContentDetails& details,
+               eOptionalContentEvent event) {
+    const eLayerOrigin origin = getOriginOf(details, document);
+    return origin == eLayerOrigin::removed ||
+           details.isVisible(event, origin == eLayerOrigin::document ? document : nullptr);
+}
+
 shared_ptr<IOptionalContentGroupReference> IOptionalContentGroupReference::create(const CPDFFarReference& identity) {
     return new CRCObjectSingle<COptionalContentGroupReference>(identity);
 }
