@@ -676,6 +676,14 @@ TEST_F(BandPages, TurnedImagesThatTouchLeaveNoGaps) {
                                         strip + " grestore } for pop } for";
             EXPECT_TRUE(page("filepage", "", program) == expected) << program;
         }
+    // Tiles have many corners in common, and a few of them always round apart.
+    for (int tenths = 11; tenths < 890; tenths += 17) {
+        const std::string program = area + "rectclip 75.3 100.7 translate " + std::to_string(tenths) +
+                                    " 10 div rotate -150 7.3 145 { -150 5.9 145 { gsave 1 index exch translate 7.3 5.9 "
+                                    "scale " +
+                                    strips[0] + " grestore } for pop } for";
+        EXPECT_TRUE(page("filepage", "", program) == expected) << tenths;
+    }
 }
 
 // Printer drivers shade with patterns of a few dots. Where the pixels are larger than the dots, the tone stays.
@@ -855,6 +863,61 @@ TEST_F(BandPages, Shadings) {
             EXPECT_NEAR(plain[static_cast<size_t>(p.y * width + p.x)], p.level, p.level == none ? 0 : 3)
                 << p.x << ", " << p.y << ": " << c.shading;
         EXPECT_EQ(page("fileband", ";bandsize=1600", program), plain) << c.shading;
+    }
+}
+
+// Once a mesh has painted the page several times over, it is drawn from its end.
+TEST_F(BandPages, ShapesOfAMeshCoverThoseBefore) {
+    uint32_t seed = 1;
+    const auto number = [&seed](int from, int to) {
+        seed = seed * 1103515245 + 12345;
+        return std::to_string(from + int(seed >> 16) % (to - from)) + " ";
+    };
+    const auto point = [&number](int x, int y) { return number(x - 60, x + 60) + number(y - 60, y + 60); };
+    const auto gray = [&number] { return "0." + number(100, 999); };
+    const auto paint = [](const std::string& type, const std::string& data) {
+        return "<< /PatternType 2 /Shading << /ColorSpace /DeviceGray /ShadingType " + type + " /DataSource [" + data +
+               "] >> >> matrix makepattern setcolor clippath fill ";
+    };
+    for (const std::string type : {"4", "5 /VerticesPerRow 2", "6", "7"}) {
+        std::string all, each, before;
+        for (int i = 0; i < 40; ++i) {
+            std::string shape;
+            if (type == "4") {
+                shape = "0 " + point(-60, -60) + gray() + "0 " + point(300, 0) + gray() + "0 " + point(0, 400) + gray();
+            } else if (type[0] == '5') {
+                const int x = i % 2 ? 150 : 0;
+                shape = point(x, 0) + gray() + point(x, 200) + gray();
+            } else {
+                shape = "0 ";
+                for (const auto& [x, y] : {std::pair{0, 0},
+                                           {0, 70},
+                                           {0, 140},
+                                           {0, 211},
+                                           {50, 211},
+                                           {100, 211},
+                                           {150, 211},
+                                           {150, 140},
+                                           {150, 70},
+                                           {150, 0},
+                                           {100, 0},
+                                           {50, 0}})
+                    shape += point(x, y);
+                for (int inner = type == "7" ? 4 : 0; inner > 0; --inner)
+                    shape += point(75, 100);
+                shape += gray() + gray() + gray() + gray();
+            }
+            all += shape;
+            if (type[0] != '5')
+                each += paint(type, shape);
+            else if (i > 0)
+                each += paint(type, before + shape);
+            before = shape;
+        }
+        const Pixels expected = page("filepage", "", "/Pattern setcolorspace " + each);
+        EXPECT_TRUE(page("filepage", "", "/Pattern setcolorspace " + paint(type, all)) == expected) << type;
+        EXPECT_TRUE(page("fileband", ";bandsize=1600", "/Pattern setcolorspace " + paint(type, all)) == expected)
+            << type;
     }
 }
 

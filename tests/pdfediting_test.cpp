@@ -185,6 +185,27 @@ TEST_P(PDFEditing, anAnnotationTurnsWithoutThoseThatShareItsAppearance) {
     EXPECT_EQ(merged.picture(2), "....RR/....../....../......");
 }
 
+TEST_P(PDFEditing, annotationsAreDuplicatedByTheirClones) {
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page("/Annots [4 0 R 4 0 R]"), // listed twice by mistake
+        "<< /Type /Annot /Subtype /Stamp /Rect [0 0 2 1] /F 4 /AP << /N 5 0 R >> >>",
+        stream("/Subtype /Form /BBox [0 0 2 1]", "1 0 0 rg 0 0 2 1 re f"),
+    });
+    const shared_ptr<IPage> first = assembly->getDocument(0)->getPage(0);
+    const shared_ptr<IAnnotation> copy = first->getAnnotations()[0]->clone();
+    Rect rect = copy->getRect();
+    rect.x += rect.width;
+    rect.y -= rect.height;
+    copy->setRect(rect);
+    first->addAnnotation(copy);
+    const PDFFile file = write(assembly);
+    EXPECT_EQ(file.complaints(), "");
+    EXPECT_EQ(file.picture(1), "....../....../..RR../RR....");
+    EXPECT_EQ(ask(file, listAnnotations), "1 /Stamp 0 0 2 1\n1 /Stamp 2 1 4 2\n");
+}
+
 TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
     const shared_ptr<IDocumentAssembly> assembly = open({
         "<< /Type /Catalog /Pages 2 0 R /Names << /Dests << /Names [(moved) [3 0 R /Fit]] >> >> >>",

@@ -1430,6 +1430,43 @@ TEST_F(PdfPages, overprintModeKnowsTheProfileOfTheOutput) {
     EXPECT_EQ(pixels.substr(header + 4 * (height / 2 * width + 60), 4), inks);
 }
 
+TEST_F(PdfPages, theInkNoneLeavesNoMark) {
+    const std::string none = "/ColorSpace [/Separation /None /DeviceRGB " + ramp("1 1 1", "0 0 1") + "] ";
+    const std::string red = "1 0 0 rg" + cells(0, 3),
+                      marks = "/Pattern cs /A scn" + cells(1) + "q 10 0 0 10 20 0 cm /B Do Q";
+    const Objects objects = {"<< /PatternType 2 /Shading << /ShadingType 2 /Coords [0 0 80 0] " + none + "/Function " +
+                                 ramp("1", "1") + " >> >>",
+                             image(1, 1, none + "/BitsPerComponent 8", "FF"), "<< /ca 0.5 >>"};
+    checkBothRoads(
+        {{"opaque", red + marks, objects, "RRR....."}, {"translucent", red + "/C gs " + marks, objects, "RRR....."}});
+}
+
+TEST_F(PdfPages, translucentGradientsOverprintAsFillsDo) {
+    const std::string cyan = "[/Separation /Cyan /DeviceCMYK " + ramp("0 0 0 0", "1 0 0 0") + "]";
+    const auto inks =
+        renderInks(onePage("0 1 0 0 k" + cells(0, 2) + "/B gs /Pattern cs /A scn" + cells(1, 2),
+                           {"<< /PatternType 2 /Shading << /ShadingType 2 /Coords [0 0 80 0] /ColorSpace " + cyan +
+                                " /Function " + ramp("1", "1") + " >> >>",
+                            "<< /op true /ca 0.5 >>"}));
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{0, 128, 128}));
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255}));
+}
+
+TEST_F(PdfPages, aGroupBlendsInItsOwnProfile) {
+    const std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) +
+                              "<< /ProfileSetup (InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
+    // The profile is linear, so that the 0.21 of light that the black lets through is a middle gray.
+    const std::string blend = "1 0 0 rg" + cells(0) + "1 g" + cells(1) + "/B gs 0 g" + cells(1),
+                      space = " /I true /CS [/ICCBased 8 0 R]", black = "<< /ca 0.79 >>";
+    const std::string profile = stream("/N 3", readProfile("scrgb.icc"));
+    for (const Objects& objects :
+         {onePage("/A Do", {group(blend, space), black, profile}),
+          onePage(blend, {"null", black, profile}, "/Group << /S /Transparency" + space + " >>")}) {
+        EXPECT_EQ(cellsOf(render(objects)), "Rk......");
+        EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc")), "Rk......");
+    }
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%gray", readProfile("gray.icc"));
     setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
@@ -1774,6 +1811,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"a stray bracket", ">> ] EI" + then, {}, ".......R", "2 drawing commands are damaged"},
         {"a missing form", "/Z Do" + then, {}, ".......R", "1 image or form is damaged"},
         {"a form in an unknown filter", "/A Do" + then, {form("x", "/Filter /Nothing")}, ".......R", "1 stream of"},
+        {"a form that stands in another file", "/A Do" + then, {form("", "/F (b.pdf)")}, ".......R", "Some content"},
         {"a form whose compressed data ends early",
          "/A Do",
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
@@ -1824,6 +1862,12 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(1, 4, gray, "")},
          ".......R",
          "1 image is damaged and was left out"},
+        {"an image whose compressed data has a wrong checksum",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray,
+                 std::string("\x78\1\1\1\0\376\377\0\0\1\0\2", 12))},
+         "KKKKKKKK",
+         "Compressed data has a wrong checksum"},
         {"an image without its last samples",
          "q" + overPage + "/A Do Q",
          {image(8, 1, gray, "00FF00FF00")},

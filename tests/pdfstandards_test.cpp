@@ -485,6 +485,22 @@ TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {
     }
 }
 
+TEST_F(PDFStandards, hiddenLayersAreLeftOutWithAWord) {
+    const Source layered{.content =
+                             "/OC /A BDC 0 0 1 1 re f EMC /OC /B BDC 1 0 1 1 re f EMC /OC /A BDC 2 0 1 1 re f EMC",
+                         .resources = "/Properties << /A 6 0 R /B 7 0 R >>",
+                         .catalog = "/OCProperties << /OCGs [6 0 R 7 0 R] /D << /OFF [6 0 R] >> >>",
+                         .objects = {"<< /Type /OCG /Name (Notes) >>", "<< /Type /OCG /Name (Map) >>"}};
+    const std::pair<const char*, std::vector<std::string>> cases[] = {
+        {"PDF/A-1b", {"1 hidden layer was left out (Notes)"}}, {"PDF/A-2b", {}}};
+    for (const auto& [level, told] : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(write(layered, {{"preset", level}}).messages, "");
+        EXPECT_EQ(losses.describe(), told) << level;
+    }
+}
+
 // The stamp doesn't turn with its page, so it covers the cyan part beside its rectangle and not the magenta one in it.
 TEST_F(PDFStandards, flattenedAppearancesShowWhatTheyCover) {
     const Source stamped{

@@ -220,6 +220,33 @@ TEST_F(PDFStructure, elementsLetGoOfContentThatIsNotWritten) {
     EXPECT_EQ(flat.run(checkParentTree), "11111");
 }
 
+// The form takes its colour from around it, so that it is written once for each.
+TEST_F(PDFStructure, elementsOwnAllCopiesOfAForm) {
+    const std::string resources = "/Resources << /Font << /F 5 0 R >> /XObject << /X 6 0 R /Y 7 0 R >> >>";
+    const std::string file =
+        PdfText({
+                    "<< /Type /Catalog /Pages 2 0 R /MarkInfo << /Marked true >> /StructTreeRoot 8 0 R >>",
+                    "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+                    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 200] /Contents 4 0 R " + resources + " >>",
+                    stream("", "1 0 0 rg /X Do /Y Do 0 0 1 rg 1 0 0 1 99 0 cm /X Do /Y Do"),
+                    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+                    stream("/Subtype /Form /BBox [0 0 99 200] /StructParents 0 " + resources,
+                           "/P << /MCID 0 >> BDC" + text("One", 120) + "EMC /P << /MCID 1 >> BDC" + text("Two", 80) +
+                               "EMC"),
+                    stream("/Subtype /Form /BBox [0 0 9 9] /StructParent 1 " + resources, "0 0 9 9 re f"),
+                    "<< /Type /StructTreeRoot /K 11 0 R /ParentTree << /Nums [0 [9 0 R 9 0 R] 1 10 0 R] >> >>",
+                    "<< /S /P /P 11 0 R /Pg 3 0 R /K [<< /Type /MCR /Stm 6 0 R /MCID 0 >> << /Type /MCR /Stm 6 0 R "
+                    "/MCID 1 >>] >>",
+                    "<< /S /Figure /P 11 0 R /K << /Type /OBJR /Pg 3 0 R /Obj 7 0 R >> >>",
+                    "<< /S /Document /P 8 0 R /K [9 0 R 10 0 R] >>",
+                })
+            .withTable();
+    const PDFFile written = write(open(file));
+    EXPECT_EQ(written.complaints(), "");
+    EXPECT_EQ(written.run(listElements), R"(Document P "One" "Two" "One" "Two" Figure Object Object)");
+    EXPECT_EQ(written.run(checkParentTree), "111111");
+}
+
 // The form shows three times, so that only the first copies of its text have a place. One element expects its text on
 // the other page.
 TEST_F(PDFStructure, textOfFlattenedFormsKeepsItsPlace) {

@@ -22,6 +22,9 @@ CAsyncPdfWriter::CAsyncPdfWriter(const shared_ptr<IDrunVexa>& root, const std::s
     // Pages with alpha come as samples, which must stay exact. All others have been compressed already.
     output->setParameter("colorimagecompression", "flate");
     output->setParameter("grayimagecompression", "flate");
+    // The pictures have the numbers of the profile that was asked for, also if it is newer than the file's version.
+    output->setParameter("overridemaximumiccversionmajor", "4");
+    output->setParameter("overridemaximumiccversionminor", "255");
     m_writer = output->openWriter(IDocumentAssembly::create(root), path);
     m_writer->beginDocument(IDocument::create(root));
     m_thread = std::thread(&CAsyncPdfWriter::run, this);

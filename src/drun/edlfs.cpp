@@ -19,30 +19,29 @@ using rip::rip_status;
 
 constexpr int64_t readAtEnd = -1, readFailed = -2;
 
-// SDK errors end here: the engine gets a failure, and its job the text.
-template<class R, class F> R guarded(CEDLString& failure, R failed, F&& call) {
+// SDK errors end here: the engine gets a failure, and its job the text. The first failure is left in readFailure.
+template<class R, class F> R guarded(CEDLString& failure, std::exception_ptr& readFailure, R failed, F&& call) {
     try {
         return call();
-    } catch (const IEDLError& error) {
-        if (isFatal(error))
+    } catch (const std::exception& error) {
+        const auto* const own = dynamic_cast<const IEDLError*>(&error);
+        if (own ? isFatal(*own) : dynamic_cast<const std::bad_alloc*>(&error) != nullptr)
             throw;
         failure = error.what();
-    } catch (const std::bad_alloc&) {
-        throw;
-    } catch (const std::exception& error) {
-        failure = error.what();
+        if (!readFailure)
+            readFailure = std::current_exception();
+        return failed;
     }
-    return failed;
 }
 
 // A stream of the host's: read, written, or both.
 class CStreamHandle : public fs_handle {
 public:
-    // The first failure to write is left in writeFailure. The store is that of a temporary file, or null.
+    // The first failures are left in `failures`. The store is that of a temporary file, or null.
     CStreamHandle(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output,
-                  std::exception_ptr& writeFailure, const shared_ptr<IEDLTempStore>& store = nullptr)
-        : m_input(input), m_output(output), m_random(dynamic_cast<IRAStream*>(input.get())),
-          m_writeFailure(writeFailure), m_store(store) {
+                  CStreamFailures& failures, const shared_ptr<IEDLTempStore>& store = nullptr)
+        : m_input(input), m_output(output), m_random(dynamic_cast<IRAStream*>(input.get())), m_failures(failures),
+          m_store(store) {
         if (!m_random)
             m_random = dynamic_cast<IRAStream*>(output.get());
     }
@@ -52,7 +51,7 @@ public:
             dizDebugMessage("DIZ::CEDLStreamFSFile::read", "Stream not readable!");
             return readFailed;
         }
-        return guarded(m_failure, readFailed, [&] {
+        return guarded(m_failure, m_failures.reading, readFailed, [&] {
             if (!settle(false))
                 return readAtEnd;
             const int32_t got = m_input->read(to, int32_t(std::min<int64_t>(n, INT32_MAX)));
@@ -77,14 +76,15 @@ public:
     }
     bool can_seek() const override { return m_random; }
     bool seek(rip_context*, int64_t position) override {
-        return guarded(m_failure, false, [&] {
+        return guarded(m_failure, m_failures.reading, false, [&] {
             const int64_t length = m_random->getLength();
             m_beyondEnd = length >= 0 && position > length ? position : 0;
             return m_beyondEnd || m_random->seek(position);
         });
     }
     int64_t size(rip_context*) override {
-        return m_random ? guarded(m_failure, int64_t(-1), [&] { return m_random->getLength(); }) : -1;
+        return m_random ? guarded(m_failure, m_failures.reading, int64_t(-1), [&] { return m_random->getLength(); })
+                        : -1;
     }
     const char* failure_text() const override { return m_failure.empty() ? nullptr : m_failure.c_str(); }
 
@@ -111,8 +111,8 @@ private:
             const auto* own = dynamic_cast<const IEDLError*>(&error);
             if (own ? own->getErrorCode() == errOutOfMemory : dynamic_cast<const std::bad_alloc*>(&error) != nullptr)
                 rip::mem_note_shortage(ctx);
-            if (!m_writeFailure)
-                m_writeFailure = std::current_exception();
+            if (!m_failures.writing)
+                m_failures.writing = std::current_exception();
             m_failure = error.what();
             return false;
         }
@@ -124,7 +124,7 @@ private:
     // Many streams refuse positions behind their end, or grow at once. In a file such a place has nothing to read, and
     // only writing there makes the file longer. The position waits here meanwhile; 0 means that none does.
     int64_t m_beyondEnd = 0;
-    std::exception_ptr& m_writeFailure;
+    CStreamFailures& m_failures;
     const shared_ptr<IEDLTempStore> m_store;
     CEDLString m_failure;
 };
@@ -142,8 +142,8 @@ public:
                                            rip_status* error) override {
         *error = rip_status::undefinedfilename;
         CEDLString failure;
-        std::unique_ptr<fs_handle> handle =
-            guarded(failure, std::unique_ptr<fs_handle>(), [&] { return open(CEDLString(name), mode); });
+        std::unique_ptr<fs_handle> handle = guarded(failure, m_files.m_failures.reading, std::unique_ptr<fs_handle>(),
+                                                    [&] { return open(CEDLString(name), mode); });
         if (!failure.empty()) // The engine only hears that there is no such file.
             dizDebugMessage("DIZ::CEDLStreamFSFile::init", "Could not open stream!");
         return handle;
@@ -198,11 +198,11 @@ private:
         if (!writes) {
             const shared_ptr<IRAInputStream> reader = object->createReader(false);
             reader->open();
-            return std::make_unique<CStreamHandle>(reader, nullptr, m_files.m_writeFailure);
+            return std::make_unique<CStreamHandle>(reader, nullptr, m_files.m_failures);
         }
         const shared_ptr<IRAInputOutputStream> both = object->createReaderWriter();
         both->open();
-        return std::make_unique<CStreamHandle>(both, both, m_files.m_writeFailure, m_files.m_session->getTempStore());
+        return std::make_unique<CStreamHandle>(both, both, m_files.m_failures, m_files.m_session->getTempStore());
     }
 
     std::unique_ptr<fs_handle> openStream(const shared_ptr<IEDLStream>& stream, const shared_ptr<IOutputStream>& output,
@@ -216,7 +216,7 @@ private:
         IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
         if (copy || !opened.isOpen()) // some streams say that they are open before they are
             opened.open();
-        return std::make_unique<CStreamHandle>(input, output, m_files.m_writeFailure);
+        return std::make_unique<CStreamHandle>(input, output, m_files.m_failures);
     }
 
     CEDLFS& m_files;
@@ -226,12 +226,16 @@ void CEDLFS::setStreamForFile(const shared_ptr<IEDLStream>& stream, const CEDLSt
     if (!stream)
         throwExplained(errBadArguments, "DIZ::CEDLFS::setStreamForFile", "No stream!");
     m_files[name] = stream;
-    m_writeFailure = nullptr; // It was an earlier job's.
+    m_failures = {}; // They were an earlier job's.
 }
 
+void CEDLFS::rethrowReadFailure() {
+    if (m_failures.reading)
+        std::rethrow_exception(std::exchange(m_failures.reading, nullptr));
+}
 void CEDLFS::rethrowWriteFailure() {
-    if (m_writeFailure)
-        std::rethrow_exception(std::exchange(m_writeFailure, nullptr));
+    if (m_failures.writing)
+        std::rethrow_exception(std::exchange(m_failures.writing, nullptr));
 }
 
 bool CEDLFS::hasStreamForFile(const CEDLString& name) const {

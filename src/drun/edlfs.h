@@ -12,6 +12,11 @@
 
 namespace DIZ {
 
+// What first kept a stream of the host's from being opened or read, and from being written.
+struct CStreamFailures {
+    std::exception_ptr reading, writing;
+};
+
 // It holds the names that an instance finds on a device such as %diz%. Only the thread that runs the instance uses it.
 class CEDLFS {
 public:
@@ -22,7 +27,8 @@ public:
     bool hasStreamForFile(const CEDLString& name) const;
     bool removeFile(const CEDLString& name) { return m_files.erase(name) != 0; }
     void removeAllFiles() { m_files.clear(); }
-    // Throws what first kept one of the host's streams from being written, if anything did, and forgets it.
+    // These throw what first kept one of the host's streams from being read or written, if anything did, and forget it.
+    void rethrowReadFailure();
     void rethrowWriteFailure();
 
     // Returns a row for the engine's device table. This object must live as long as the instance.
@@ -35,7 +41,7 @@ private:
     shared_ptr<ISession> m_session;
     // Each file is a stream or an object of the temporary store.
     std::map<CEDLString, shared_ptr<IRCObject>, std::less<>> m_files;
-    std::exception_ptr m_writeFailure;
+    CStreamFailures m_failures;
 };
 
 // Copies the rest of an engine file into an object of the temporary store. What comes before an error in the data is

@@ -189,6 +189,7 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     } catch (const IEDLError& error) {
         if (error.getErrorCode() != errRIP)
             throw;
+        m_engine.getFiles().rethrowReadFailure();
         throwError(m_hostRecord->openFailedForSecurity ? errEncryptedPDF : errOpenPDF);
     }
     m_engine.runPostScript("dup PDFpagecount\n");

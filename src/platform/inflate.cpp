@@ -513,10 +513,10 @@ inflater::result inflater::decode(const uint8_t*& in, const uint8_t* in_end, uin
             break;
         }
         case step_trailer:
-            // The checksum isn't compared: a picture with one wrong byte is better than none.
             if (!fill_bits(in, in_end, 32))
                 return result::needs_input;
-            take_bits(32);
+            for (int i = 0; i < 4; ++i)
+                checksum = checksum << 8 | take_bits(8);
             step = step_done;
             break;
         default:

@@ -26,6 +26,9 @@ public:
     // written last, or zeros at the start.
     result run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
     const char* message() const { return text; }
+    // Returns the Adler-32 checksum that stands behind the data, once that is done. It is left to the caller to compare
+    // it with that of what was written, since a picture with one wrong byte is better than none.
+    uint32_t stated_checksum() const { return checksum; }
     // True within the data of a block. Some writers leave out the last block, which is empty.
     bool in_block() const { return step != step_header && step != step_block && step < step_trailer; }
     // True when all data has been written, and at most the checksum is missing.
@@ -76,6 +79,7 @@ private:
     unsigned held = 0;               // their number
     uint8_t step = step_header;
     bool last_block = false;
+    uint32_t checksum = 0;
     uint16_t stored_left = 0;
     uint16_t lit_count = 0, dist_count = 0, clen_count = 0, lengths_done = 0;
     uint32_t match_left = 0, match_distance = 0; // a copy that ran out of room

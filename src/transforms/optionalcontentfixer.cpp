@@ -5,6 +5,7 @@
 
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -46,6 +47,10 @@ public:
         m_onlyForeign = only;
         settingsChanged();
     }
+    void setTellsLosses(bool tells) override {
+        m_tellsLosses = tells;
+        settingsChanged();
+    }
 
     bool hasWork(IDOMNode& content) override {
         return containsNode(content, [this](IDOMNode& node) { return needsFixing(node); });
@@ -85,8 +90,10 @@ public:
 
     Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
         if (const shared_ptr<IOptionalContentDetails> layers = getUnsettled(group->getOptionalContentDetails())) {
-            if (!isVisible(layers))
+            if (!isVisible(layers)) {
+                tellOfHidden(*layers);
                 return nullptr;
+            }
             group->setOptionalContentDetails(nullptr);
             changed = true;
         }
@@ -101,8 +108,11 @@ public:
             result = cloneObject(*brush, getFactory());
         else if (m_resolveAlternates)
             result = placeVisibleAlternate(*brush);
-        if (!result)
+        if (!result) {
+            if (const shared_ptr<IOptionalContentDetails> layers = brush->getOptionalContent())
+                tellOfHidden(*layers);
             return nullptr;
+        }
         result->setOptionalContent(nullptr);
         if (m_resolveAlternates)
             result->setAlternateImages({});
@@ -122,6 +132,7 @@ private:
                     : nullptr;
             changed |= bool(layers);
             if (layers && !isVisible(layers)) {
+                tellOfHidden(*layers);
                 node->getParentNode()->extractChild(node);
                 continue;
             }
@@ -141,17 +152,35 @@ private:
         return !layers || isShownIn(m_content, *layers, m_event);
     }
 
+    // Nobody misses them on paper, but a document could have shown them later.
+    void tellOfHidden(const IOptionalContentDetails& layers) const {
+        constexpr CLossKind loss{"hidden layer was left out", "hidden layers were left out"};
+        if (!m_tellsLosses)
+            return;
+        bool isNamed = false;
+        for (const shared_ptr<IOptionalContentGroupReference>& layer : layers.getGroups()) {
+            if (!m_content || !m_content->hasGroup(layer) || m_content->isVisible(layer, m_event))
+                continue;
+            reportLoss(loss, m_content->getGroup(layer)->getName());
+            isNamed = true;
+        }
+        if (!isNamed)
+            reportLossOf(loss, this);
+    }
+
     void fixAnnotations(IPage& page) const {
         std::set<CPDFFarReference> hidden;
         for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
             if (!getUnsettled(annotation->getOptionalContentDetails(nullptr)))
                 continue;
-            if (isVisible(getLayersOf(*annotation, page, m_content))) {
+            const shared_ptr<IOptionalContentDetails> layers = getLayersOf(*annotation, page, m_content);
+            if (isVisible(layers)) {
                 const shared_ptr<IPDFObjectStore> store = annotation->getObjectStore();
                 static_cast<IPDFDictionary&>(*store->getRoot()).remove("OC");
                 store->markRootDirty();
                 continue;
             }
+            tellOfHidden(*layers);
             hidden.insert(annotation->getReference()->getIdentity());
             if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && markup->getPopup())
                 hidden.insert(markup->getPopup()->getIdentity());
@@ -210,6 +239,7 @@ private:
     shared_ptr<IOptionalContent> m_content;
     bool m_resolveAlternates = false;
     bool m_onlyForeign = false;
+    bool m_tellsLosses = false;
 };
 
 } // namespace

@@ -25,6 +25,8 @@ public:
     // With this on, only layers that the configuration's document lacks are settled, and the others stay. It is off by
     // default.
     virtual void setOnlyForeign(bool only) = 0;
+    // With this on, the layers whose content is taken out are reported as losses. It is off by default.
+    virtual void setTellsLosses(bool tells) = 0;
 };
 
 } // namespace DrunVexa

@@ -1,10 +1,12 @@
 // JPEG files through libjpeg-turbo: 8-bit gray, RGB or CMYK, without alpha.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/jpegmarkers.h"
+#include "controller/attempt.h"
 #include "controller/losses.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/resources/domimage.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <jpeglib.h>
@@ -26,6 +28,8 @@ template<int32_t code> [[noreturn]] void jpegError(j_common_ptr jpeg) {
 void jpegMessage(j_common_ptr) {}
 
 bool isRestartMarker(int marker) { return marker >= JPEG_RST0 && marker < JPEG_RST0 + 8; }
+
+bool isFillerBehind(const jpeg_decompress_struct& decoder, int count);
 
 // Most damage is a mere warning to the library, which goes on with wrong pixels; the frame is told by a flag. A file
 // that ends in the middle of its data would go on in gray. The last rows may lack a few bits: some encoders write it
@@ -51,7 +55,7 @@ void jpegWarning(j_common_ptr jpeg, int level) {
         isDamaged = true;
         break;
     case JWRN_EXTRANEOUS_DATA: // Some encoders fill up the end of a file, but not what precedes a restart.
-        isDamaged |= isRestartMarker(jpeg->err->msg_parm.i[1]);
+        isDamaged |= isRestartMarker(jpeg->err->msg_parm.i[1]) || !isFillerBehind(decoder, jpeg->err->msg_parm.i[0]);
         break;
     default:
         break;
@@ -90,6 +94,15 @@ struct JPEGSource : jpeg_source_mgr {
     IInputStream& stream;
     JOCTET buffer[4096];
 };
+
+// Tells whether the bytes that the library has just passed over, as far as they are still here, are all the same. Data
+// that is damaged often ends too early or too late, as its codes have lost their step.
+bool isFillerBehind(const jpeg_decompress_struct& decoder, int count) {
+    const auto& source = static_cast<const JPEGSource&>(*decoder.src);
+    const JOCTET* const end = source.next_input_byte;
+    const JOCTET* const first = end - std::min<ptrdiff_t>(count, end - source.buffer);
+    return std::all_of(first, end, [first](JOCTET byte) { return byte == *first; });
+}
 
 struct JPEGTarget : jpeg_destination_mgr {
     explicit JPEGTarget(IOutputStream& stream) : jpeg_destination_mgr(), stream(stream) {
@@ -148,6 +161,8 @@ public:
             startRows();
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
             throwError(errImageDecode);
+        if (m_jpeg.output_scanline == m_jpeg.output_height) // The library looks behind the data only now.
+            attempt([this] { jpeg_finish_decompress(&m_jpeg); });
         if (std::exchange(m_isDamaged, false))
             reportLoss({"A JPEG image is damaged; parts of it are wrong", nullptr});
         if (m_inverted)

@@ -64,6 +64,7 @@ CJob::Next CJob::step(size_t& index, int32_t& result, std::vector<Entry>& finish
         return Next::end;
     } catch (...) {
         m_status = errUndefined;
+        m_foreignError = std::current_exception();
         m_last = entry;
         return Next::end;
     }
@@ -102,6 +103,8 @@ CEDLWString CJob::getErrorMessage() const {
 void CJob::rethrowError() const {
     if (m_hasError)
         throw m_error;
+    if (m_foreignError)
+        std::rethrow_exception(m_foreignError);
     if (m_last.context)
         m_last.context->rethrowError();
 }

@@ -6,6 +6,7 @@
 #include "platform/signal.h"
 
 #include <atomic>
+#include <exception>
 #include <vector>
 
 namespace DIZ {
@@ -77,6 +78,7 @@ private:
     int32_t m_status = 0;
     bool m_hasError = false; // When this is set, m_error counts instead of m_status.
     CEDLError m_error;
+    std::exception_ptr m_foreignError; // A caller's stream may throw anything.
 };
 
 } // namespace DIZ

@@ -106,6 +106,9 @@ TEST_F(Job, tellsWhatWentWrong) {
         if (c.status == errPageNotFound) {
             EXPECT_THROW(job->rethrowError(), CEDLError);
         }
+        if (c.status == errUndefined) {
+            EXPECT_THROW(job->rethrowError(), int);
+        }
     }
 }
 

@@ -2,12 +2,14 @@
 #include "controller/streams/flateinputstream.h"
 
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/sourcestream.h"
 #include "platform/inflate.h"
 
 #include <cstring>
 #include <exception>
+#include <isa-l/igzip_lib.h>
 #include <memory>
 #include <zlib.h>
 
@@ -15,8 +17,10 @@ namespace DIZ {
 
 namespace {
 
-// Decodes zlib data ahead, piece by piece. It is several times as quick as zlib, above all where colours repeat, but
-// doesn't compare the checksum.
+// Some writers state wrong checksums, so the data are delivered all the same.
+constexpr CLossKind lossChecksum{"Compressed data has a wrong checksum; parts of it may be damaged", nullptr};
+
+// Decodes zlib data ahead, piece by piece. It is several times as quick as zlib, above all where colours repeat.
 class CQuickInflater {
 public:
     explicit CQuickInflater(IInputStream& source) : m_source(source) { std::memset(m_window, 0, historySize); }
@@ -52,7 +56,11 @@ private:
             }
             if (m_in == m_inEnd && !m_sourceEnded)
                 m_sourceEnded = !fetchInput();
+            const uint8_t* const decoded = m_end;
             const auto result = m_inflater.run(m_in, m_inEnd, m_end, m_limit);
+            m_checksum = isal_adler32(m_checksum, decoded, uint64_t(m_end - decoded));
+            if (result == platform::inflater::result::done && m_inflater.stated_checksum() != m_checksum)
+                reportLoss(lossChecksum);
             m_ended = result == platform::inflater::result::done || result == platform::inflater::result::bad ||
                       (result == platform::inflater::result::needs_input && m_sourceEnded);
         }
@@ -75,6 +83,7 @@ private:
 
     IInputStream& m_source;
     platform::inflater m_inflater{true};
+    uint32_t m_checksum = 1;
     std::exception_ptr m_sourceError;
     bool m_sourceEnded = false, m_ended = false;
     uint8_t m_input[4096];
@@ -116,7 +125,7 @@ public:
         m_atEnd = m_failed = false;
         m_next = m_last = 0;
         m_position = 0;
-        // Adding up a checksum takes time: that is worth it only when somebody hears of it.
+        // The debug callback hears what zlib says.
         if (m_params.ignoreChecksum && !m_params.raw && !hasDebugCallback()) {
             m_quick = std::make_unique<CQuickInflater>(*m_source);
             m_inflating = true;
@@ -194,6 +203,7 @@ private:
             status = inflate(&m_inflater, Z_SYNC_FLUSH);
             if (status == Z_DATA_ERROR && m_params.ignoreChecksum && isChecksumMismatch()) {
                 dizDebugMessage("DIZ::CFlateInputStream::read", "Ignoring checksum mismatch in flate data!");
+                reportLoss(lossChecksum);
                 status = Z_STREAM_END;
             }
             if (status == Z_BUF_ERROR && m_params.ignoreChecksum && lacksOnlyChecksum())

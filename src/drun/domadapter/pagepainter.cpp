@@ -17,6 +17,7 @@
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/page.h"
 #include "rip/kernel/losses.h"
+#include "rip/transparency/compositor.h"
 #include "dom/nodes/contentdetails.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
@@ -29,13 +30,18 @@
 namespace DIZ::domadapter {
 namespace {
 
-// On a page with transparency all marks of a group pass through its space. The engine must be told: a band that meets
-// only opaque ones would paint them directly, in other colours than the next band.
-bool changesOpaqueColors(const CPageContext& page, IDOMColorSpace& groupSpace) {
+// The group blends in the current colour space. On a page with transparency all of its marks pass through that space.
+// The engine must be told: a band that meets only opaque ones would paint them directly, in other colours than the next
+// band.
+void blendInCurrentSpace(rip_context* ctx, const CPageContext& page, tr_group_params& group) {
+    group.space = static_cast<int32_t>(ctx->gs->colour.flags & 0xFF);
+    group.profile = ctx->gs->colour.icc_index;
     if (!page.pageHasTransparency || page.output || !page.targetSpace)
-        return false;
-    return groupSpace.getNumComponents() != page.targetSpace->getNumComponents() ||
-           groupSpace.getColorSpaceType() == eColorSpacescRGB;
+        return;
+    if ((group.space & cspace_ncomps) != page.targetSpace->getNumComponents())
+        group.flags |= tr_group_converts;
+    else if (tr_has_foreign_colours(ctx, group))
+        group.flags |= tr_group_converts | tr_group_exact_space;
 }
 
 // Only inks overprint.
@@ -131,12 +137,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
         params.flags |= tr_group_converts;
     if (m_page.blendingSpace) {
         co_await setColorSpace(m_page.blendingSpace);
-        params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
-        params.profile = state().colour.icc_index;
-        if (m_page.blendingSpace->getColorSpaceType() == eColorSpacescRGB)
-            params.flags |= tr_group_exact_space;
-        if (changesOpaqueColors(m_page, *m_page.blendingSpace))
-            params.flags |= tr_group_converts;
+        blendInCurrentSpace(m_ctx, m_page, params);
     }
     beginGroup(params);
     resetTransparency();
@@ -386,10 +387,9 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         const shared_ptr<IDOMColorSpace> space = getBlendingSpace(group), outerSpace = m_page.blendingSpace;
         if (space && group.getIsolated()) {
             co_await setColorSpace(space);
-            params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
-            params.profile = state().colour.icc_index;
+            blendInCurrentSpace(m_ctx, m_page, params);
             m_page.blendingSpace = space;
-            if (space->getNumComponents() == 1 || changesOpaqueColors(m_page, *space))
+            if (space->getNumComponents() == 1)
                 params.flags |= tr_group_converts;
         }
         const bool outerIsSearched = m_overprintIsSearched;

@@ -203,6 +203,15 @@ TEST_F(PDFSource, anAbortIsHeardWhereverItComes) {
     EXPECT_GT(polls, 1);
 }
 
+TEST_F(PDFSource, aFileThatCannotBeReadIsNotCalledDamaged) {
+    const std::string path = testing::TempDir() + "pdfsource_gone.pdf";
+    std::ofstream(path, std::ios::binary) << makePDF(onePage);
+    const shared_ptr<IInputStream> stream = IInputStream::createFromFile(root.get(), CEDLString(path));
+    stream->open();
+    std::filesystem::remove(path); // The engine opens the file once more.
+    EXPECT_EQ(errorOf([&] { input->open(stream); }), errOpenForRead);
+}
+
 // A host program may have set its user's locale, where a comma divides whole numbers from fractions.
 TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
     // glibc's file for a locale that differs from "C" in the comma alone.

@@ -190,6 +190,7 @@ void CPDFOutputWriter::open(const shared_ptr<IDocumentAssembly>& assembly, bool 
     m_linkScanner = ILinkScannerTransform::create(m_root, m_abort);
     m_foreignLayerFixer = IOptionalContentFixerTransform::create(m_root, m_abort);
     m_foreignLayerFixer->setOnlyForeign(true);
+    m_foreignLayerFixer->setTellsLosses(true);
     if (m_standard) {
         m_standard->writeIdentification(*m_xmp);
         m_standard->extendChain(*m_chain);
@@ -246,6 +247,7 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         if (plainVersion(m_options.version) < ePDF15 || (layers && !isFirst)) {
             m_layerFixer = IOptionalContentFixerTransform::create(m_root, m_abort);
             m_layerFixer->setOptionalContent(layers);
+            m_layerFixer->setTellsLosses(true);
             m_layerFixer->setResolveAlternateImages(isStandard(m_options.version));
         }
         if (m_standard)

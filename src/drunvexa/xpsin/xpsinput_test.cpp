@@ -228,6 +228,12 @@ TEST_F(XPSInput, aStreamThatFailsIsNoDamagedFile) {
                   assembly->throwInputError();
               }),
               errRead);
+
+    // The host may throw errors of its own.
+    const ReadCallback fail = [](void*, void*, uint32_t, uint32_t*, int32_t*) -> int32_t {
+        throw std::runtime_error("no connection");
+    };
+    EXPECT_THROW(input()->open(IInputStream::createFromCallback(root.get(), fail, nullptr)), std::runtime_error);
 }
 
 TEST_F(XPSInput, aFileThatEndsWithinAListShowsWhatTheListNamesUntilThere) {

@@ -130,7 +130,7 @@ public:
         const CPDFPageSpace space = m_storage->findPage(m_storage->getPageList().at(index))->getSpace();
         for (const shared_ptr<IAnnotation>& annotation : page.metadata->annotations) {
             throwIfAborted(m_context.monitor);
-            const CPDFReference reference = m_packer.mapAnnotation(index, annotation->getReference()->getIdentity());
+            const CPDFReference reference = m_packer.mapAnnotation(index, *annotation);
             const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->lookupReference(reference));
             if (!dictionary || !m_written.insert(reference).second)
                 continue;

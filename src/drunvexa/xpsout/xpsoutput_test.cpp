@@ -1118,11 +1118,17 @@ TEST_F(XPSOutput, aPageThatComesTwiceHasItsAnnotationsBothTimes) {
         {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
         {10, "<</Subtype/Square/Rect[9 9 36 18]>>"},
     });
+    // The second time it has another one, which was made by a clone.
+    const shared_ptr<IPage> second = source->getDocument(0)->getPage(1);
+    const shared_ptr<IAnnotation> clone = second->getAnnotations()[0]->clone();
+    clone->setRect({0, 0, 20, 20});
+    second->addAnnotation(clone);
     const Assembly written = read(write(source, {{"generateannotations", "true"}}));
     for (const uint32_t page : {0U, 1U}) {
         const auto annotations = written->getDocument(0)->getPage(page)->getAnnotations();
-        ASSERT_EQ(annotations.size(), 1U) << page;
+        ASSERT_EQ(annotations.size(), page + 1) << page;
         EXPECT_NEAR(annotations[0]->getRect().width, 36, 0.1);
+        EXPECT_NEAR(annotations[page]->getRect().width, page ? 20 : 36, 0.1);
     }
 }
 

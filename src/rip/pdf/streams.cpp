@@ -1,6 +1,7 @@
 // The data of streams: where it lies in the file, decrypted, and through the filters that the stream names.
 #include "rip/images/filters/filter.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
@@ -54,6 +55,14 @@ ps_value crypt_filter_of(rip_context* ctx, pdf_document* doc, const ps_dict* dic
 
 } // namespace
 
+// A document may not have the program read other files.
+static void tell_of_other_file(rip_context* ctx, pdf_document* doc, const ps_dict* dict) {
+    constexpr rip_loss loss{"Some content stands in another file and was left out", nullptr};
+    const ps_holder file(ctx, pdf_dict_get_resolved(ctx, doc, dict, "F"_n));
+    if (ps_is_dict(file.get()) || ps_is_string(file.get()))
+        rip_report_loss(ctx, loss);
+}
+
 // Is this the word `endstream` with a few wrong, lost or added characters?
 static bool take_damaged_keyword(rip_context* ctx, ps_file* file) {
     int length = 0;
@@ -98,6 +107,7 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
             return rip_status::ioerror;
         to_keyword = rest > 11 && !pdf_stream_ends_after(ctx, file, start, 0);
         if (!to_keyword) { // the line end after `stream`, since a file of no bytes has no limit
+            tell_of_other_file(ctx, doc, stream->dictionary);
             length = 1;
             --start;
         }

@@ -450,10 +450,25 @@ rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres) {
 }
 
 // Images that touch have matrices of their own, which place a common corner almost alike. A pixel whose centre lies on
-// their common edge would then belong to neither.
-static float to_common_place(float coordinate) {
-    constexpr double steps = 256;
-    return static_cast<float>(std::round(coordinate * steps) / steps);
+// their common edge would then belong to neither. So corners are rounded to steps of this size. Where that takes a
+// common corner to two places, slanted edges still overlap.
+static constexpr float corner_step = 1.0F / 256;
+
+static float to_common_place(float coordinate) { return std::round(coordinate / corner_step) * corner_step; }
+
+static void overlap_neighbours(device_point (&corners)[4]) {
+    const device_point start = corners[0];
+    const float ax = corners[1].x - start.x, ay = corners[1].y - start.y;
+    const float bx = corners[3].x - start.x, by = corners[3].y - start.y;
+    const float a = std::hypot(ax, ay), b = std::hypot(bx, by);
+    if ((ax == 0 || ay == 0) && (bx == 0 || by == 0))
+        return;
+    for (int i = 0; i < 4; ++i) {
+        const float along_a = i == 1 || i == 2 ? corner_step : -corner_step,
+                    along_b = i >= 2 ? corner_step : -corner_step;
+        corners[i].x += (a > 0 ? along_a * ax / a : 0) + (b > 0 ? along_b * bx / b : 0);
+        corners[i].y += (a > 0 ? along_a * ay / a : 0) + (b > 0 ? along_b * by / b : 0);
+    }
 }
 
 rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h) {
@@ -469,6 +484,8 @@ rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x
         good &= mtx_transform(m, user[i].x, user[i].y, p[i].x, p[i].y);
         p[i] = {to_common_place(p[i].x), to_common_place(p[i].y)};
     }
+    if (good)
+        overlap_neighbours(p);
     for (int i = 0; good && i < 4; ++i) {
         path_slot* slot = path_seg_append_to(ctx, path, i < 3 ? path_op::line : path_op::close);
         if (slot)

@@ -3,6 +3,9 @@
 // A strip of rows at a time, the mesh is read through and everything that meets the strip is painted into it, in order.
 // So a mesh of any size needs no memory but its data. A triangle paints every pixel that it touches: neighbours leave
 // no gaps, also where they follow a common curve in different steps.
+//
+// Where much lies on top of each other, most of that would be painted in vain. So once a strip has been painted several
+// times over, it is begun again from the last shape to the first, and each pixel keeps its first colour.
 #include "rip/colour/sampleconverter.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
@@ -11,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -44,7 +48,7 @@ public:
     bool at_end() const { return in_numbers ? at >= d.numbers.size() : at >= d.bytes.size() * 8; }
     int flag() { return static_cast<int>(in_numbers ? number() : take(d.bits_per_flag)); }
     // Returns false when the data ends within the vertex.
-    bool point(vertex& p) {
+    template<class Point> bool point(Point& p) {
         p.x = coordinate(0);
         p.y = coordinate(1);
         return sound;
@@ -90,6 +94,27 @@ private:
     size_t at = 0; // value or bit
 };
 
+// A triangle has three corners. A patch has points of its own, and only the colours of its corners count.
+struct mesh_shape {
+    std::array<vertex, 4> corners{};
+    std::array<device_point, 16> points{}; // in the data's order: around the edge, then inside
+};
+
+// A place in the mesh, and what the shapes behind it need of those before.
+struct mesh_position {
+    explicit mesh_position(const shading_record& s) : reader(s) {}
+
+    mesh_reader reader;
+    mesh_shape shape; // the last one that was read
+    size_t known = 0; // corners of the first triangle
+
+    // of a lattice
+    std::vector<vertex> above;
+    vertex left{}, right{};
+    size_t column = 0;
+    bool has_second = false; // Of a cell's two triangles the second comes next.
+};
+
 class mesh_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
@@ -124,9 +149,12 @@ private:
         if (std::ssize(shading.data->bytes) + std::ssize(shading.data->numbers) > pixels)
             return;
         device_box marks{1e9F, -1e9F, 1e9F, -1e9F};
-        measured = &marks;
-        const rip_status status = draw_mesh();
-        measured = nullptr;
+        const rip_status status = each_shape([&](const mesh_shape& shape) {
+            const device_box box = bounds_of(shape);
+            marks = {std::min(marks.x0, box.x0), std::max(marks.x1, box.x1), std::min(marks.y0, box.y0),
+                     std::max(marks.y1, box.y1)};
+            return true;
+        });
         if (!failed(status)) // The strips tell of it again.
             visible = shading_reach(visible, marks);
     }
@@ -145,27 +173,53 @@ private:
     rip_status draw_strip(int32_t y) {
         strip_start = y;
         strip_end = std::min(visible.y1, y + strip_rows);
-        const auto rows = static_cast<size_t>(strip_end - strip_start);
-        samples.resize(rows * static_cast<size_t>(visible.x1 - visible.x0) * maker.size());
+        const auto rows = static_cast<size_t>(strip_end - strip_start), width = static_cast<size_t>(columns());
+        samples.resize(rows * width * maker.size());
         masks.assign(rows * mask_bytes(), 0);
-        return draw_mesh();
+        constexpr size_t most_layers = 8;
+        work = 0;
+        bool too_many = false;
+        const rip_status status = each_shape([&](const mesh_shape& shape) {
+            draw(shape);
+            too_many = work > most_layers * rows * width && shading.data->vertices_per_row <= widest_lattice;
+            return !too_many;
+        });
+        return too_many ? draw_backwards() : status;
     }
 
-    rip_status draw_mesh() {
-        mesh_reader reader(shading);
-        switch (shading.type) {
-        case 4:
-            return draw_free(reader);
-        case 5:
-            return draw_lattice(reader);
-        default:
-            return draw_patches(reader);
+    rip_status draw_backwards() {
+        const auto rows = static_cast<size_t>(strip_end - strip_start);
+        masks.assign(rows * mask_bytes(), 0);
+        free_in_row.assign(rows, columns());
+        free_pixels = static_cast<int64_t>(rows) * columns();
+        // A lattice needs a whole row of vertices to go on.
+        const size_t in_part = std::max<size_t>(1024, static_cast<size_t>(shading.data->vertices_per_row) * 16);
+        if (parts.empty()) {
+            mesh_position at(shading);
+            bool found = true;
+            for (size_t n = 0; found && !failed(mesh_status); ++n) {
+                if (n % in_part == 0)
+                    parts.push_back(at);
+                mesh_status = next(at, found);
+            }
         }
+        backwards = true;
+        std::vector<mesh_shape> shapes;
+        for (size_t part = parts.size(); part > 0 && free_pixels > 0; --part) {
+            mesh_position at = parts[part - 1];
+            shapes.clear();
+            for (bool found = true; shapes.size() < in_part && !failed(next(at, found)) && found;)
+                shapes.push_back(at.shape);
+            for (size_t i = shapes.size(); i > 0 && free_pixels > 0; --i)
+                draw(shapes[i - 1]);
+        }
+        backwards = false;
+        return mesh_status;
     }
 
     // ----- reading
 
-    bool place(vertex& p) const {   // in pixels
+    template<class Point> bool place(Point& p) const { // in pixels
         constexpr float far = 1e8F; // Beyond it pixels can't be counted.
         if (!mtx_transform(shading.matrix, p.x, p.y, p.x, p.y) || std::isnan(p.x) || std::isnan(p.y))
             return false;
@@ -194,100 +248,147 @@ private:
         return rip_status::ok;
     }
 
-    rip_status draw_free(mesh_reader& reader) {
-        std::array<vertex, 3> corners{};
-        auto& [a, b, c] = corners;
-        size_t known = 0;
-        while (!reader.at_end()) {
-            const int flag = reader.flag();
+    // Calls `use` for each shape until it returns false.
+    template<class Use> rip_status each_shape(Use&& use) const {
+        mesh_position at(shading);
+        for (bool found = true;;) {
+            RETURN_IF_FAILED(next(at, found));
+            if (!found || !use(at.shape))
+                return rip_status::ok;
+        }
+    }
+
+    // Reads the next shape. `found` is false at the end.
+    rip_status next(mesh_position& at, bool& found) const {
+        switch (shading.type) {
+        case 4:
+            return next_free(at, found);
+        case 5:
+            return next_of_lattice(at, found);
+        default:
+            return next_patch(at, found);
+        }
+    }
+
+    rip_status next_free(mesh_position& at, bool& found) const {
+        auto& [a, b, c, unused] = at.shape.corners;
+        found = false;
+        while (!found && !at.reader.at_end()) {
+            const int flag = at.reader.flag();
             vertex p{};
-            RETURN_IF_FAILED(read(reader, p));
-            if (known < 3 || flag == 0) {
-                if (known == 3)
-                    known = 0;
-                corners[known] = p;
-                if (++known < 3)
-                    continue;
+            RETURN_IF_FAILED(read(at.reader, p));
+            if (at.known < 3 || flag == 0) {
+                if (at.known == 3)
+                    at.known = 0;
+                at.shape.corners[at.known] = p;
+                found = ++at.known == 3;
             } else {
                 if (flag == 1)
                     a = b;
                 b = c;
                 c = p;
+                found = true;
             }
-            draw(a, b, c);
         }
-        return known == 3 || known == 0 ? rip_status::ok : rip_status::ioerror;
+        return found || at.known == 3 || at.known == 0 ? rip_status::ok : rip_status::ioerror;
     }
 
-    rip_status draw_lattice(mesh_reader& reader) {
+    rip_status next_of_lattice(mesh_position& at, bool& found) const {
         const auto n = static_cast<size_t>(shading.data->vertices_per_row);
-        std::vector<vertex> above;
-        while (!reader.at_end()) {
-            vertex left{};
-            for (size_t k = 0; k < n; ++k) {
-                if (reader.at_end())
-                    return above.size() < n ? rip_status::ioerror : rip_status::ok;
-                vertex p{};
-                RETURN_IF_FAILED(read(reader, p));
-                if (above.size() < n) {
-                    above.push_back(p);
-                    continue;
-                }
-                if (k > 0) {
-                    draw(above[k - 1], left, above[k]);
-                    draw(left, above[k], p);
-                    above[k - 1] = left;
-                }
-                left = p;
-                if (k == n - 1)
-                    above[k] = p;
+        auto& [a, b, c, unused] = at.shape.corners;
+        found = std::exchange(at.has_second, false);
+        if (found) {
+            a = at.left;
+            b = at.above[at.column];
+            c = at.right;
+            at.above[at.column - 1] = at.left;
+            at.left = at.right;
+            if (++at.column == n) {
+                at.above[n - 1] = at.right;
+                at.column = 0;
+            }
+            return rip_status::ok;
+        }
+        while (!at.reader.at_end()) {
+            vertex p{};
+            RETURN_IF_FAILED(read(at.reader, p));
+            if (at.above.size() < n) {
+                at.above.push_back(p);
+            } else if (at.column == 0) {
+                at.left = p;
+                at.column = 1;
+            } else {
+                a = at.above[at.column - 1];
+                b = at.left;
+                c = at.above[at.column];
+                at.right = p;
+                at.has_second = found = true;
+                return rip_status::ok;
             }
         }
+        return at.above.empty() || at.above.size() == n ? rip_status::ok : rip_status::ioerror;
+    }
+
+    rip_status next_patch(mesh_position& at, bool& found) const {
+        mesh_reader& reader = at.reader;
+        auto& p = at.shape.points;
+        auto& c = at.shape.corners;
+        found = !reader.at_end();
+        if (!found)
+            return rip_status::ok;
+        const int flag = reader.flag();
+        size_t points = 0, colours = 0;
+        if (flag) {
+            const auto from = static_cast<size_t>(flag) * 3;
+            const std::array<device_point, 4> edge{p[from], p[from + 1], p[from + 2], p[(from + 3) % 12]};
+            std::copy(edge.begin(), edge.end(), p.begin());
+            const std::array<vertex, 2> ends{c[static_cast<size_t>(flag)], c[static_cast<size_t>(flag + 1) % 4]};
+            std::copy(ends.begin(), ends.end(), c.begin());
+            points = 4;
+            colours = 2;
+        }
+        for (const size_t count = shading.type == 7 ? 16 : 12; points < count; ++points)
+            if (!reader.point(p[points]) || !place(p[points]))
+                return rip_status::ioerror;
+        for (; colours < 4; ++colours) {
+            if (!reader.colour(c[colours]))
+                return rip_status::ioerror;
+            settle(c[colours]);
+        }
+        reader.next_record();
         return rip_status::ok;
     }
 
-    rip_status draw_patches(mesh_reader& reader) {
-        const bool tensor = shading.type == 7;
-        const size_t count = tensor ? 16 : 12;
-        std::array<vertex, 16> p{}; // in the data's order: around the edge, then inside
-        std::array<vertex, 4> c{};
-        while (!reader.at_end()) {
-            const int flag = reader.flag();
-            size_t points = 0, colours = 0;
-            if (flag) {
-                const auto from = static_cast<size_t>(flag) * 3;
-                const std::array<vertex, 4> edge{p[from], p[from + 1], p[from + 2], p[(from + 3) % 12]};
-                std::copy(edge.begin(), edge.end(), p.begin());
-                const std::array<vertex, 2> ends{c[static_cast<size_t>(flag)], c[static_cast<size_t>(flag + 1) % 4]};
-                std::copy(ends.begin(), ends.end(), c.begin());
-                points = 4;
-                colours = 2;
-            }
-            for (; points < count; ++points)
-                if (!reader.point(p[points]) || !place(p[points]))
-                    return rip_status::ioerror;
-            for (; colours < 4; ++colours) {
-                if (!reader.colour(c[colours]))
-                    return rip_status::ioerror;
-                settle(c[colours]);
-            }
-            reader.next_record();
-            draw_patch(p, c, tensor);
-        }
-        return rip_status::ok;
+    // ----- shapes
+
+    bool has_patches() const { return shading.type >= 6; }
+
+    device_box bounds_of(const mesh_shape& shape) const {
+        if (has_patches())
+            return bounds_of(grid_of(shape));
+        const auto& [a, b, c, unused] = shape.corners;
+        return {std::min({a.x, b.x, c.x}), std::max({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}),
+                std::max({a.y, b.y, c.y})};
+    }
+
+    void draw(const mesh_shape& shape) {
+        if (has_patches())
+            draw_patch(grid_of(shape), shape.corners);
+        else
+            draw(shape.corners[0], shape.corners[1], shape.corners[2]);
     }
 
     // ----- patches
 
     using grid = std::array<std::array<device_point, 4>, 4>; // [u][v]
 
-    static grid grid_of(const std::array<vertex, 16>& p, bool tensor) {
-        const auto at = [&p](size_t i) { return device_point{p[i].x, p[i].y}; };
+    grid grid_of(const mesh_shape& shape) const {
+        const auto at = [&shape](size_t i) { return shape.points[i]; };
         grid g{{{at(0), at(1), at(2), at(3)},
                 {at(11), {}, {}, at(4)},
                 {at(10), {}, {}, at(5)},
                 {at(9), at(8), at(7), at(6)}}};
-        if (tensor) {
+        if (shading.type == 7) {
             g[1][1] = at(12);
             g[1][2] = at(13);
             g[2][2] = at(14);
@@ -327,17 +428,70 @@ private:
         w = {s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t};
     }
 
-    void draw_patch(const std::array<vertex, 16>& p, const std::array<vertex, 4>& c, bool tensor) {
-        const grid g = grid_of(p, tensor);
-        float x0 = g[0][0].x, x1 = x0, y0 = g[0][0].y, y1 = y0;
+    static device_box bounds_of(const grid& g) {
+        device_box box{g[0][0].x, g[0][0].x, g[0][0].y, g[0][0].y};
         for (const auto& row : g)
-            for (const device_point& q : row) {
-                x0 = std::min(x0, q.x);
-                x1 = std::max(x1, q.x);
-                y0 = std::min(y0, q.y);
-                y1 = std::max(y1, q.y);
+            for (const device_point& q : row)
+                box = {std::min(box.x0, q.x), std::max(box.x1, q.x), std::min(box.y0, q.y), std::max(box.y1, q.y)};
+        return box;
+    }
+
+    // The control points of a curve's part from a to b are mixed of the whole curve's in these shares.
+    static std::array<std::array<float, 4>, 4> shares_of_part(double a, double b) {
+        const auto shares = [](double r, double s, double t) -> std::array<float, 4> {
+            return {static_cast<float>((1 - r) * (1 - s) * (1 - t)),
+                    static_cast<float>(r * (1 - s) * (1 - t) + s * (1 - r) * (1 - t) + t * (1 - r) * (1 - s)),
+                    static_cast<float>(r * s * (1 - t) + r * t * (1 - s) + s * t * (1 - r)),
+                    static_cast<float>(r * s * t)};
+        };
+        return {shares(a, a, a), shares(a, a, b), shares(a, b, b), shares(b, b, b)};
+    }
+    // Returns the part of the patch from a to b, along one of its sides.
+    static grid part_of(const grid& g, bool along_v, double a, double b) {
+        const auto shares = shares_of_part(a, b);
+        grid part{};
+        for (size_t i = 0; i < 4; ++i)
+            for (size_t k = 0; k < 4; ++k) {
+                device_point& to = along_v ? part[i][k] : part[k][i];
+                for (size_t j = 0; j < 4; ++j) {
+                    const device_point& from = along_v ? g[i][j] : g[j][i];
+                    to.x += shares[k][j] * from.x;
+                    to.y += shares[k][j] * from.y;
+                }
             }
-        if (misses(x0, x1, y0, y1))
+        return part;
+    }
+
+    // A patch is drawn in blocks of so many steps a side. Those that can't be seen are left out.
+    static constexpr int block = 8;
+
+    void find_visible_blocks(const grid& g, const device_box& box, int nu, int nv) {
+        const int across = (nu + block - 1) / block, down = (nv + block - 1) / block;
+        shown.assign(static_cast<size_t>(across * down), 1);
+        if (across * down == 1)
+            return;
+        const float margin = 1 + 1e-5F * std::max({std::fabs(box.x0), std::fabs(box.x1), std::fabs(box.y0),
+                                                   std::fabs(box.y1)}); // for rounding
+        const auto is_hidden = [&](const grid& part) {
+            const device_box b = bounds_of(part);
+            return misses(b.x0 - margin, b.x1 + margin, b.y0 - margin, b.y1 + margin);
+        };
+        const auto end_of = [](int i, int steps) {
+            return std::min(1.0, static_cast<double>((i + 1) * block) / steps);
+        };
+        for (int bu = 0; bu < across; ++bu) {
+            const grid strip = part_of(g, false, static_cast<double>(bu * block) / nu, end_of(bu, nu));
+            const bool hides_all = is_hidden(strip);
+            for (int bv = 0; bv < down; ++bv)
+                shown[static_cast<size_t>(bv * across + bu)] =
+                    !hides_all &&
+                    !is_hidden(part_of(strip, true, static_cast<double>(bv * block) / nv, end_of(bv, nv)));
+        }
+    }
+
+    void draw_patch(const grid& g, const std::array<vertex, 4>& c) {
+        const device_box box = bounds_of(g);
+        if (misses(box.x0, box.x1, box.y0, box.y1))
             return;
         int nu = steps_for(g, false), nv = steps_for(g, true);
         // Triangles can't follow colours that are twisted between the corners.
@@ -348,7 +502,7 @@ private:
         }
         const int for_colour =
             std::min(static_cast<int>(std::ceil(std::sqrt(twist / 2 / std::max(ctx->gs->smoothness, 0.004F)))),
-                     static_cast<int>(std::max(x1 - x0, y1 - y0) / 2) + 1);
+                     static_cast<int>(std::max(box.x1 - box.x0, box.y1 - box.y0) / 2) + 1);
         nu = std::max(nu, for_colour);
         nv = std::max(nv, for_colour);
 
@@ -371,33 +525,88 @@ private:
             }
             return q;
         };
-        std::vector<vertex> below(static_cast<size_t>(nu) + 1);
-        for (int iu = 0; iu <= nu; ++iu)
-            below[static_cast<size_t>(iu)] = vertex_at(iu, 0);
-        for (int iv = 1; iv <= nv; ++iv) {
-            vertex left = vertex_at(0, iv);
-            for (int iu = 1; iu <= nu; ++iu) {
-                const vertex right = vertex_at(iu, iv);
-                const auto k = static_cast<size_t>(iu);
-                draw(below[k - 1], below[k], left);
-                draw(below[k], left, right);
-                below[k - 1] = left;
-                left = right;
-            }
-            below[static_cast<size_t>(nu)] = left;
-        }
+        find_visible_blocks(g, box, nu, nv);
+        const int across = (nu + block - 1) / block, down = (nv + block - 1) / block;
+        // Calls `use` for the numbers from `first` to before `end`, in the order of painting.
+        const auto in_order = [this](int first, int end, auto&& use) {
+            for (int i = first; i < end; ++i)
+                use(backwards ? first + end - 1 - i : i);
+        };
+        near_row.resize(static_cast<size_t>(nu) + 1);
+        far_row.resize(static_cast<size_t>(nu) + 1);
+        in_order(0, down, [&](int bv) {
+            const uint8_t* const is_shown = &shown[static_cast<size_t>(bv * across)];
+            const auto each_column = [&](auto&& use) {
+                in_order(0, across, [&](int bu) {
+                    if (is_shown[bu])
+                        use(bu * block, std::min(nu, (bu + 1) * block));
+                });
+            };
+            const auto fill = [&](std::vector<vertex>& row, int iv) {
+                each_column([&](int first, int end) {
+                    for (int iu = first; iu <= end; ++iu)
+                        row[static_cast<size_t>(iu)] = vertex_at(iu, iv);
+                });
+            };
+            const int first = bv * block, end = std::min(nv, first + block);
+            fill(near_row, backwards ? end : first);
+            in_order(first, end, [&](int iv) {
+                fill(far_row, backwards ? iv : iv + 1);
+                const std::vector<vertex>&below = backwards ? far_row : near_row,
+                      &above = backwards ? near_row : far_row;
+                each_column([&](int from, int to) {
+                    in_order(from, to, [&](int iu) {
+                        const auto k = static_cast<size_t>(iu);
+                        in_order(0, 2, [&](int half) {
+                            if (half == 0)
+                                draw(below[k], below[k + 1], above[k]);
+                            else
+                                draw(below[k + 1], above[k], above[k + 1]);
+                        });
+                    });
+                });
+                near_row.swap(far_row);
+            });
+        });
     }
 
     // ----- triangles
 
+    // Tells whether nothing within these bounds could be seen.
     bool misses(float x0, float x1, float y0, float y1) const {
-        if (measured) {
-            *measured = {std::min(measured->x0, x0), std::max(measured->x1, x1), std::min(measured->y0, y0),
-                         std::max(measured->y1, y1)};
+        if (x1 < static_cast<float>(visible.x0) || x0 > static_cast<float>(visible.x1) ||
+            y1 < static_cast<float>(strip_start) || y0 > static_cast<float>(strip_end))
             return true;
+        return backwards && is_covered(touched(x0, x1), touched(y0, y1));
+    }
+
+    bool is_covered(const touched& x, const touched& y) const {
+        const int32_t from = std::max(visible.x0, x.first) - visible.x0, to = std::min(visible.x1, x.end) - visible.x0;
+        const int32_t end = std::min(strip_end, y.end) - strip_start;
+        for (int32_t row = std::max(strip_start, y.first) - strip_start; row < end; ++row)
+            if (free_in_row[static_cast<size_t>(row)] && find_free(row, from, to) < to)
+                return false;
+        return true;
+    }
+
+    // Returns the first pixel of the row's part that has no colour yet, or the end of that part.
+    int32_t find_free(int32_t row, int32_t from, int32_t to) const {
+        const uint8_t* const mask = masks.data() + static_cast<size_t>(row) * mask_bytes();
+        while (from < to) {
+            uint64_t word;
+            if (from % 8 == 0 && from + 64 <= to) {
+                std::memcpy(&word, mask + from / 8, sizeof word);
+                if (word == ~uint64_t{0}) {
+                    from += 64;
+                    continue;
+                }
+            }
+            const int taken = mask[from / 8] << from % 8 & 0xFF; // the rest of the byte, from its highest bit
+            if (taken != (0xFF << from % 8 & 0xFF))
+                return std::min(to, from + std::countl_one(static_cast<uint8_t>(taken)));
+            from += 8 - from % 8;
         }
-        return x1 < static_cast<float>(visible.x0) || x0 > static_cast<float>(visible.x1) ||
-               y1 < static_cast<float>(strip_start) || y0 > static_cast<float>(strip_end);
+        return to;
     }
 
     void draw(const vertex& a, const vertex& b, const vertex& c) {
@@ -446,9 +655,6 @@ private:
             const int32_t from = std::max(visible.x0, columns.first), to = std::min(visible.x1, columns.end);
             if (from >= to)
                 continue;
-            const auto row = static_cast<size_t>(y - strip_start);
-            paint_run(masks.data() + row * mask_bytes(), from - visible.x0, to - visible.x0);
-            uint8_t* out = samples.data() + (row * width + static_cast<size_t>(from - visible.x0)) * size;
             for (size_t i = 0; i < n; ++i)
                 in_row[i] = a.v[i] + (low_y + 0.5F - a.y) * by_y[i];
             // Summing up steps would make a pixel's colour depend on where the clip begins.
@@ -456,23 +662,49 @@ private:
                 const float px = static_cast<float>(x) + 0.5F - a.x;
                 return std::clamp(in_row[i] + px * by_x[i], low_v[i], high_v[i]);
             };
-            if (by_function) {
-                steps.clear();
-                for (int32_t x = from; x < to; ++x)
-                    steps.push_back(colour_ramp::step_at(value_at(x, 0), ramp->last_step()));
-                ramp->copy(steps.data(), to - from, out);
-                continue;
-            }
-            std::array<float, max_values> shown;
-            for (int32_t x = from; x < to; ++x, out += size) {
-                for (size_t i = 0; i < n; ++i)
-                    shown[i] = value_at(x, i);
-                maker.put(shown.data(), out);
+            const auto paint = [&](int32_t first, int32_t end) {
+                const auto row = static_cast<size_t>(y - strip_start);
+                paint_run(masks.data() + row * mask_bytes(), first - visible.x0, end - visible.x0);
+                uint8_t* out = samples.data() + (row * width + static_cast<size_t>(first - visible.x0)) * size;
+                if (by_function) {
+                    steps.clear();
+                    for (int32_t x = first; x < end; ++x)
+                        steps.push_back(colour_ramp::step_at(value_at(x, 0), ramp->last_step()));
+                    ramp->copy(steps.data(), end - first, out);
+                    return;
+                }
+                std::array<float, max_values> colour;
+                for (int32_t x = first; x < end; ++x, out += size) {
+                    for (size_t i = 0; i < n; ++i)
+                        colour[i] = value_at(x, i);
+                    maker.put(colour.data(), out);
+                }
+            };
+            if (backwards) {
+                paint_free(y - strip_start, from, to, paint);
+            } else {
+                paint(from, to);
+                work += static_cast<size_t>(to - from);
             }
         }
     }
 
-    device_box* measured = nullptr; // Unless it is null, the mesh isn't drawn, but this box grows to hold it.
+    // Calls `paint` for each run of pixels that have no colour yet.
+    template<class Paint> void paint_free(int32_t row, int32_t from, int32_t to, Paint&& paint) {
+        int32_t& free = free_in_row[static_cast<size_t>(row)];
+        const uint8_t* const mask = masks.data() + static_cast<size_t>(row) * mask_bytes();
+        const int32_t end = to - visible.x0;
+        for (int32_t x = from - visible.x0; free && (x = find_free(row, x, end)) < end;) {
+            int32_t next = x + 1;
+            while (next < end && !(mask[next / 8] & 0x80 >> next % 8))
+                ++next;
+            paint(x + visible.x0, next + visible.x0);
+            free -= next - x;
+            free_pixels -= next - x;
+            x = next;
+        }
+    }
+
     bool by_function = false;
     int values = 0;
     float low = 0, high = 1;
@@ -482,6 +714,17 @@ private:
 
     int32_t strip_rows = 1, strip_start = 0, strip_end = INT32_MIN;
     std::vector<uint8_t> samples, masks;
+    size_t work = 0; // So many pixels of the strip were painted, each as often as a shape covered it.
+
+    std::vector<vertex> near_row, far_row; // of a patch
+    std::vector<uint8_t> shown;            // It tells which blocks of a patch can be seen.
+
+    bool backwards = false;
+    static constexpr int32_t widest_lattice = 1024; // Wider ones would need too much memory.
+    std::vector<mesh_position> parts;               // The mesh is read backwards in these.
+    rip_status mesh_status = rip_status::ok;        // This is what reading all of it gave.
+    std::vector<int32_t> free_in_row;
+    int64_t free_pixels = 0;
 };
 
 } // namespace

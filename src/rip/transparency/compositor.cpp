@@ -194,6 +194,32 @@ bool tr_begins_apart(control request, const void* data, int64_t size) {
            !(group->flags & (tr_group_undeclared | tr_group_opaque));
 }
 
+bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group) {
+    const int32_t family = group.space & cspace_ncomps;
+    if (group.profile <= 0 || (family != 1 && family != 3))
+        return false;
+    constexpr int32_t steps = 5;
+    constexpr uint16_t most_difference = 2 * 257;
+    std::vector<uint16_t> levels, converted;
+    const int32_t points = family == 1 ? steps : steps * steps * steps;
+    for (int32_t i = 0; i < points; ++i)
+        for (int32_t c = 0, rest = i; c < family; ++c, rest /= steps)
+            levels.push_back(static_cast<uint16_t>(rest % steps * 65535 / (steps - 1)));
+    converted.resize(levels.size());
+    cms_convert_request request{};
+    request.source_family = request.output_family = family;
+    request.source_profile = group.profile;
+    request.intent = "RelativeColorimetric"_n;
+    request.source = levels.data();
+    request.output = converted.data();
+    request.source_bits = request.output_bits = 16;
+    request.count = points;
+    if (failed(dev_control(ctx, control::colour_convert, &request, sizeof request)) || !request.chosen_output_family)
+        return false;
+    return !std::ranges::equal(levels, converted,
+                               [](uint16_t a, uint16_t b) { return std::abs(a - b) <= most_difference; });
+}
+
 void tr_open_spaces::follow(rip_context* ctx, control request, const void* data, int64_t size) {
     if (request == control::transparency_params && size == sizeof(tr_params))
         is_translucent = !tr_is_plain(*static_cast<const tr_params*>(data));
@@ -267,6 +293,9 @@ struct compositor::layer : tiled_layer {
     bool is_mask = false, by_alpha = false, has_transfer = false;
     bool is_in_mask = false; // It is a soft mask, or a group in one.
     uint16_t transfer[257];
+    // A gradient is painted in a group, and still is one mark. It overprints the channels that none of its parts has
+    // painted. In all other groups this is empty.
+    std::vector<bool> painted;
 
     // The transfer functions that await each pixel: first the sets, then the shares, in rows of the box's width. There
     // is no memory for them until a mark brings some.
@@ -546,6 +575,8 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         top()->is_mask = is_mask;
         top()->is_in_mask |= is_mask;
         top()->by_alpha = is_mask && group.space == 0;
+        if (group.flags & tr_group_opaque && !is_page)
+            top()->painted.resize(space.all.size());
     }
     groups.push_back(opened);
     set_params(tr_made_plain(params));
@@ -724,7 +755,8 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
         for (int c = 0; c < from.layout.count; ++c) {
             if (beneath)
                 blend_remove_backdrop(at.colour(c), alpha, beneath.colour(c), beneath.alpha(), n);
-            planes[static_cast<size_t>(c)] = at.colour(c);
+            if (group.painted.empty() || group.painted[static_cast<size_t>(c)])
+                planes[static_cast<size_t>(c)] = at.colour(c);
         }
         if (&from != &to)
             RETURN_IF_FAILED(convert(ctx, group, into, source, n, room));
@@ -1058,8 +1090,12 @@ bool compositor::changes_pixels() const {
 }
 
 void compositor::fill(const region& shape) {
-    if (changes_pixels())
-        each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
+    if (!changes_pixels())
+        return;
+    std::vector<bool>& painted = top()->painted;
+    for (size_t c = 0; c < painted.size(); ++c)
+        painted[c] = painted[c] || colour[c];
+    each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
 }
 
 namespace {
@@ -1162,7 +1198,11 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
 }
 
 void compositor::fill_image(const region& within) {
-    const bool paints = !is_clear;
+    // An image in the ink None has samples for no channel, and leaves no mark.
+    const bool paints = !is_clear && std::ranges::any_of(image_writers, &band_writer::halftoned);
+    std::vector<bool>& painted = top()->painted;
+    for (size_t c = 0; c < painted.size(); ++c)
+        painted[c] = painted[c] || image_writers[c].halftoned;
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });

@@ -4,6 +4,7 @@
 #include "transforms/framework/transformcommon.h"
 #include "transforms/pageedit.h"
 
+#include "controller/uniqueid.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/domimagebrush.h"
@@ -14,6 +15,9 @@
 #include "drunvexa/annotation.h"
 #include "drunvexa/page.h"
 #include "drunvexa/structure.h"
+
+#include <map>
+#include <set>
 
 using namespace DIZ;
 
@@ -83,6 +87,7 @@ public:
 
     void applyToPage(CPageEdit& edit, bool content, bool annotations) override {
         m_page = &edit.getPage();
+        m_isSecondCopy = !m_pages.insert(m_page->getObjectStore()->getRootReference()->getValue()).second;
         CTransform::applyToPage(edit, content, annotations);
         m_page = nullptr;
     }
@@ -113,25 +118,39 @@ public:
     }
 
     Node transformForm(Ref<IDOMForm> form, bool& changed, bool descend, const State& state) override {
-        scanContentStream(*form, changed, descend, state);
-        if (PValue value; form->getProperty(nodekey::objectRef, value))
-            if (const auto reference = dynamicCast<IPDFFarReference>(value.getCounted()))
-                m_formObjectReferences.push_back(reference);
+        const uint64_t source = m_formSource ? std::exchange(m_formSource, 0) : form->getUniqueID();
+        PValue value;
+        form->getProperty(nodekey::objectRef, value);
+        const auto named = dynamicCast<IPDFFarReference>(value.getCounted());
+        CWrittenForm untagged{named};
+        CWrittenForm& written = named && isTagged(*form) ? enterForm(*form, source, named, changed) : untagged;
+        if (written.reference)
+            m_formObjectReferences.push_back(written.reference);
 
+        IStructure::References owners = scanContentStream(*form, changed, descend, state);
         int32_t key = noKey;
         if (const shared_ptr<IStructureElementReference> owner = form->getStructureElementReference(); knows(owner)) {
             key = m_structure->addObjectParentTreeEntry(owner, getKey(*form, structParent));
+            owners.push_back(owner);
         } else if (owner) {
             form->setStructureElementReference(nullptr);
             changed = true;
         }
         updateKey(*form, structParent, key, changed);
+        if (written.isUnnamedCopy && m_page && !m_isSecondCopy) {
+            nameCopy(owners, named->getValue(), written.reference);
+            written.isUnnamedCopy = false;
+        }
+        written.contentKey = getKey(*form, structParents);
+        written.objectKey = key;
         return form;
     }
 
     Node transformFormInstance(Ref<IDOMFormInstance> instance, bool& changed, const State& state) override {
         const shared_ptr<IDOMForm> form = instance->getForm();
+        m_formSource = form ? form->getUniqueID() : 0;
         const Node result = CTransform::transformFormInstance(instance, changed, state);
+        m_formSource = 0;
         if (form)
             collectReferences(form->getSourceObject());
         return result;
@@ -159,7 +178,8 @@ private:
         IStructure::References owners; // by MCID
     };
 
-    void scanContentStream(IDOMNode& stream, bool& changed, bool descend, const State& state) {
+    // Returns the elements that own the stream's marks, by MCID.
+    IStructure::References scanContentStream(IDOMNode& stream, bool& changed, bool descend, const State& state) {
         CStream record{stream, {}};
         State inside = state;
         inside.extra = &record;
@@ -169,6 +189,85 @@ private:
         const int32_t key =
             owners.empty() ? noKey : m_structure->addPageParentTreeEntry(owners, getKey(stream, structParents));
         updateKey(stream, structParents, key, changed);
+        return owners;
+    }
+
+    // One form of a file may be several in the page model, such as one for each colour that it inherits, and each is
+    // written as an object of its own. The structure names the first one, and has to name the others, too.
+    struct CWrittenForm {
+        shared_ptr<IPDFFarReference> reference;
+        bool isUnnamedCopy = false;
+        int32_t contentKey = noKey, objectKey = noKey; // These are its /StructParents and /StructParent.
+    };
+
+    static bool isTagged(const IDOMForm& form) {
+        return getKey(form, structParents) >= 0 || form.getStructureElementReference();
+    }
+
+    // The same form comes again when the walk's cache has forgotten it. The source tells it from a copy.
+    CWrittenForm& enterForm(IDOMForm& form, uint64_t source, Ref<IPDFFarReference> named, bool& changed) {
+        const auto [place, isNew] = m_writtenForms.try_emplace(source, CWrittenForm{named});
+        CWrittenForm& written = place->second;
+        if (isNew && !m_formIdentities.insert(named->getValue()).second) {
+            const auto id = int64_t(dizNewUniqueID());
+            written = {IPDFFarReference::create({id, id, {1, 0}}), true};
+        }
+        if (written.reference->getValue() != named->getValue()) {
+            form.setProperty(nodekey::objectRef, PValue(shared_ptr<IRCObject>(written.reference)));
+            updateKey(form, structParents, written.contentKey, changed);
+            updateKey(form, structParent, written.objectKey, changed);
+            changed = true;
+        }
+        return written;
+    }
+
+    // Gives each owner the same places in the copy as it has in the form.
+    void nameCopy(const IStructure::References& owners, const CPDFFarReference& form, Ref<IPDFFarReference> copy) {
+        std::set<const IStructureElement*> done;
+        for (const shared_ptr<IStructureElementReference>& owner : owners) {
+            const shared_ptr<IStructureElement> element = owner ? m_structure->findElement(owner) : nullptr;
+            if (!element || !done.insert(element.get()).second)
+                continue;
+            const auto isForm = [&form](Ref<IPDFFarReference> content) {
+                return content && content->getValue() == form;
+            };
+            std::vector<shared_ptr<IStructureElementChild>> places;
+            uint32_t behind = 0;
+            for (uint32_t i = 0; i < element->getChildren().size(); ++i) {
+                const shared_ptr<IStructureElementChild> child = element->getChildren()[i];
+                const auto mark = dynamicCast<IStructureMarkedContentReferenceChild>(child);
+                const auto object = dynamicCast<IStructureObjectReferenceChild>(child);
+                if (mark && isForm(mark->getStream()))
+                    places.push_back(makeMarkReference(copy, IPDFInteger::create(mark->getMCID())));
+                else if (object && isForm(object->getObject()))
+                    places.push_back(makeObjectReference(copy));
+                else
+                    continue;
+                behind = i + 1;
+            }
+            for (const shared_ptr<IStructureElementChild>& place : places)
+                element->insertChild(place, behind++);
+        }
+    }
+
+    shared_ptr<IPDFDictionary> makeReference(const char* type) const {
+        const shared_ptr<IPDFDictionary> reference = IPDFDictionary::create(getFactory());
+        reference->put("Type", IPDFName::create(getFactory(), type));
+        reference->put("Pg", m_page->getObjectStore()->getRootReference());
+        return reference;
+    }
+    // The form is null for the page's own content.
+    shared_ptr<IStructureElementChild> makeMarkReference(Ref<IPDFFarReference> form, Ref<IPDFInteger> id) const {
+        const shared_ptr<IPDFDictionary> reference = makeReference("MCR");
+        if (form)
+            reference->put("Stm", form);
+        reference->put("MCID", id);
+        return IStructureMarkedContentReferenceChild::create(getFactory(), reference);
+    }
+    shared_ptr<IStructureElementChild> makeObjectReference(Ref<IPDFFarReference> object) const {
+        const shared_ptr<IPDFDictionary> reference = makeReference("OBJR");
+        reference->put("Obj", object);
+        return IStructureObjectReferenceChild::create(getFactory(), reference);
     }
 
     // Content that was copied from a form takes the place which its element had there. Further copies have none.
@@ -197,14 +296,8 @@ private:
             if (!place)
                 return nullptr;
             const shared_ptr<IPDFInteger> id = IPDFInteger::create(m_structure->allocateMCID(place->getValue()));
-            const shared_ptr<IPDFDictionary> kid = IPDFDictionary::create(getFactory());
-            kid->put("Type", IPDFName::create(getFactory(), "MCR"));
-            kid->put("Pg", page);
-            if (isInForm)
-                kid->put("Stm", place);
-            kid->put("MCID", id);
             element->removeChild(m_structure, i);
-            element->insertChild(IStructureMarkedContentReferenceChild::create(getFactory(), kid), i);
+            element->insertChild(makeMarkReference(isInForm ? place : nullptr, id), i);
             properties->put("MCID", id);
             return IMarkedContentStructureDetails::create(getFactory(), details.getTag(), properties, details.isPoint(),
                                                           details.getElementReference());
@@ -266,7 +359,12 @@ private:
 
     const shared_ptr<IStructure> m_structure;
     shared_ptr<IPage> m_page; // the one that is being scanned, or null for content without a page
+    std::set<CPDFFarReference> m_pages;
+    bool m_isSecondCopy = false; // Elements own nothing on a second copy of their page.
     References m_farReferences, m_formObjectReferences;
+    uint64_t m_formSource = 0;                       // The form that the walk is about to copy and enter has this ID.
+    std::map<uint64_t, CWrittenForm> m_writtenForms; // The tagged ones, by their sources.
+    std::set<CPDFFarReference> m_formIdentities;
 };
 
 } // namespace

@@ -79,8 +79,9 @@ public:
     const shared_ptr<DIZ::CPDFDocumentStorage>& getStorage() const { return m_storage; }
     // Returns the output's reference for an object of any store, such as an appearance stream.
     CPDFReference mapReference(const CPDFFarReference& reference);
-    // Returns the reference of the annotation on this page. Other pages may have copies of it.
-    CPDFReference mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation);
+    // Returns the reference of the annotation on this page, which must be the very object that addPage was given.
+    // Clones of it may be there, too, and on other pages.
+    CPDFReference mapAnnotation(uint32_t pageIndex, IAnnotation& annotation);
 
     uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
     // Returns the pages that come from other files than the first document.
@@ -188,8 +189,8 @@ private:
     // there twice has two copies of its fields.
     std::vector<std::pair<CPDFFarReference, CPDFReference>> m_topFields;
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
-    // These annotations came again on the page with this index.
-    std::map<std::pair<uint32_t, CPDFFarReference>, CPDFReference> m_copiedAnnotations;
+    // These annotations of the page with this index had come before. The pointers only tell them apart.
+    std::map<std::pair<uint32_t, const IAnnotation*>, CPDFReference> m_copiedAnnotations;
     std::map<CPDFReference, int64_t> m_foreignPages; // Each has the id of its source.
     std::map<int64_t, shared_ptr<CDocumentLevelMetadata>> m_foreignSources;
     // The new names of top fields, by the id of their source and the name that they had there.

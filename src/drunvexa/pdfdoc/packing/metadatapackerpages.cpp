@@ -20,6 +20,7 @@
 #include "dom/nodes/dompage.h"
 
 #include <algorithm>
+#include <map>
 
 using namespace DIZ;
 
@@ -165,9 +166,9 @@ std::vector<CPDFReference> CMetadataPacker::getForeignPages() const {
 
 // ----- annotations
 
-CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, const CPDFFarReference& annotation) {
-    const auto copy = m_copiedAnnotations.find({pageIndex, annotation});
-    return copy != m_copiedAnnotations.end() ? copy->second : mapReference(annotation);
+CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, IAnnotation& annotation) {
+    const auto copy = m_copiedAnnotations.find({pageIndex, &annotation});
+    return copy != m_copiedAnnotations.end() ? copy->second : mapReference(annotation.getReference()->getIdentity());
 }
 
 void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record,
@@ -193,22 +194,38 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
             popupParents.try_emplace(annotation->getReference()->getIdentity(), parent);
     }
 
+    // A clone that was added beside its original has the same identity, but is another annotation once it was changed.
+    // Damaged files list one annotation several times.
+    const auto isSame = [&](IAnnotation& one, IAnnotation& other) {
+        const auto hash = [&](IAnnotation& annotation) {
+            return annotation.prepareStoreForWriting(nullptr, page.boxes.mediaBox, double(page.boxes.userUnit))
+                ->getRoot()
+                ->hash();
+        };
+        return &one == &other || hash(one) == hash(other);
+    };
     m_absentFields.clear();
     const shared_ptr<IPDFArray> list = IPDFArray::create(0);
-    std::set<CPDFFarReference> listed;
+    std::map<CPDFFarReference, std::vector<shared_ptr<IAnnotation>>> listed;
     for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
         const CPDFFarReference identity = annotation->getReference()->getIdentity();
-        if (!listed.insert(identity).second)
+        std::vector<shared_ptr<IAnnotation>>& others = listed[identity];
+        if (std::ranges::any_of(others, [&](const auto& other) { return isSame(*other, *annotation); }))
             continue;
+        const bool isClone = !others.empty();
+        others.push_back(annotation);
+        CObjectPacker::CRenumbering renumbering(*m_objects);
+        if (isClone)
+            renumbering.add(identity);
         const auto& parents = annotation->getType() == IAnnotation::ePopup ? popupParents : m_widgetParents;
         const auto found = parents.find(identity);
         const shared_ptr<IPDFFarReference> parent = found == parents.end() ? nullptr : found->second;
         attempt([&] {
             const shared_ptr<IPDFReference> reference = packAnnotation(*annotation, parent, page, record);
             list->append(reference);
-            if (!copies.contains(identity))
+            if (!isClone && !copies.contains(identity))
                 return;
-            m_copiedAnnotations[{getPageCount(), identity}] = reference->getValue();
+            m_copiedAnnotations[{getPageCount(), annotation.get()}] = reference->getValue();
             asDictionary(m_storage->lookupReference(reference))->remove("StructParent"); // The element names the first.
             if (annotation->getType() == IAnnotation::eWidget)
                 listCopiedWidget(*annotation, parent, reference);

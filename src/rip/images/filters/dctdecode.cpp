@@ -6,6 +6,7 @@
 #include "rip/kernel/losses.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace rip {
@@ -68,10 +69,21 @@ private:
 
     // ----- markers
 
+    // Damaged data often ends too early, as its codes have lost their step. What some encoders fill up files with is
+    // all the same.
+    void pass_over() {
+        const uint8_t byte = data[0];
+        if (scans > 0 && !(byte == 0xff && data[1] == 0xff)) {
+            spoiled |= filler && *filler != byte;
+            filler = byte;
+        }
+        data = data.subspan(1);
+    }
+
     // Returns false when the data isn't all here.
     bool read_marker() {
         while (data.size() >= 2 && (data[0] != 0xff || data[1] == 0 || data[1] == 0xff))
-            data = data.subspan(1);
+            pass_over();
         if (data.size() < 2) {
             if (source_ended && collects && scans > 0) {
                 state = at::image; // cut short: shows what has come
@@ -79,6 +91,7 @@ private:
             }
             return false;
         }
+        filler.reset();
         const uint8_t code = data[1];
         if (code == 0xd9 && started) {
             data = data.subspan(2);
@@ -524,8 +537,9 @@ private:
     jpeg_spectrum spectral{};
     int scans = 0, mcu_x = 0, mcu_y = 0;
     int restart_interval = 0, restarts = 0, restarts_left = 0, end_of_band_run = 0;
-    bool damaged = false; // until the next restart
-    bool spoiled = false; // some block was damaged, and nobody has been told
+    bool damaged = false;          // until the next restart
+    std::optional<uint8_t> filler; // the last byte between the scan and the next marker
+    bool spoiled = false;          // some block was damaged, and nobody has been told
     size_t searched = 0;
     jpeg_bits bits;
 

@@ -2,6 +2,7 @@
 // written.
 #include "platform/inflate.h"
 #include "rip/images/filters/filter.h"
+#include "rip/kernel/losses.h"
 
 #include <algorithm>
 #include <cstring>
@@ -77,7 +78,9 @@ private:
                     return got;
             }
             const uint8_t* from = in.ptr;
+            const uint8_t* const decoded = end;
             inflater::result result = inflate.run(from, in.ptr + in.avail, end, base + buf_size);
+            checksum = isal_adler32(checksum, decoded, static_cast<uint64_t>(end - decoded));
             in.take(from - in.ptr);
             if (result == inflater::result::bad) {
                 trouble = inflate.message(); // reported when the good bytes have been read
@@ -86,11 +89,14 @@ private:
             if (result == inflater::result::needs_room)
                 return file_step::ready;
             at_end = result == inflater::result::done;
+            if (at_end && inflate.stated_checksum() != checksum)
+                rip_report_loss(ctx, {"Compressed data has a wrong checksum; parts of it may be damaged", nullptr});
         }
         return file_step::end;
     }
 
     inflater inflate;
+    uint32_t checksum = 1;  // of what has been decoded
     uint8_t* end = nullptr; // of what has been decoded
     const char* trouble = nullptr;
     bool source_failed = false; // What came before the failure is read first.
