@@ -677,10 +677,14 @@ TEST_F(ImagePacks, damageWithinJPEGFilesIsTold) {
     tooShort.erase(restart - 20, 20);
     tooLong.insert(restart, 20, 'x');
     withoutRestart[restart + 1] = '\xD6';
+    // Codes that have lost their step may leave some of the data over. Encoders fill up files with equal bytes.
+    std::string leavesData = whole, filledUp = whole;
+    leavesData.insert(whole.size() - 2, "left over");
+    filledUp.insert(whole.size() - 2, 20, '\0');
     const struct {
         const std::string& file;
         size_t losses;
-    } cases[] = {{whole, 0}, {tooShort, 1}, {tooLong, 1}, {withoutRestart, 1}};
+    } cases[] = {{whole, 0}, {tooShort, 1}, {tooLong, 1}, {withoutRestart, 1}, {leavesData, 1}, {filledUp, 0}};
     for (const auto& c : cases) {
         CLossReport losses;
         {

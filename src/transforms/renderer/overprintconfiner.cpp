@@ -4,11 +4,15 @@
 #include "transforms/framework/transformcache.h"
 #include "transforms/framework/transformcommon.h"
 
+#include "controller/attempt.h"
 #include "controller/values/edlhash.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/paint/dombrush.h"
 
 #include <algorithm>
 #include <utility>
@@ -29,6 +33,21 @@ void stopOverprint(IDOMNode& node) {
     }
 }
 
+bool keepsRectangles(const Matrix& m) { return (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0); }
+
+// Tells whether the mark fills its whole box, unless a clip cuts it.
+bool fillsBox(const IDOMNode& mark, const Matrix& toPage) {
+    if (mark.getNodeType() != eNodePath)
+        return false;
+    const auto& path = static_cast<const IDOMPathNode&>(mark);
+    const shared_ptr<IDOMBrush> fill = path.getFill();
+    Point corner, opposite;
+    bool horizontal = false, closed = false;
+    return fill && (fill->getBrushType() == eSolidColorBrush || fill->getBrushType() == eImageBrush) &&
+           !path.getStroke() && keepsRectangles(concat(path.getRenderTransform(), toPage)) &&
+           path.getGeometry()->isRectangle(corner, opposite, horizontal, closed);
+}
+
 // The boxes of a group's marks so far.
 class CCoveredArea {
 public:
@@ -38,10 +57,21 @@ public:
             return other.width > 0 && other.height > 0;
         });
     }
-    void add(const Rect& box) {
+    // Tells whether one of the marks lies beneath all of the box.
+    bool hides(const Rect& box) const {
+        return std::ranges::any_of(m_filled, [&box](const Rect& other) {
+            constexpr double tolerance = 0.01;
+            return box.x > other.x - tolerance && box.y > other.y - tolerance &&
+                   box.x + box.width < other.x + other.width + tolerance &&
+                   box.y + box.height < other.y + other.height + tolerance;
+        });
+    }
+    void add(const Rect& box, bool isFilled) {
         constexpr size_t mostBoxes = 1000; // keeps the work in proportion
         if (box.isEmpty())
             return;
+        if (isFilled && m_filled.size() < mostBoxes)
+            m_filled.push_back(box);
         if (m_boxes.size() < mostBoxes) {
             m_boxes.push_back(box);
             return;
@@ -53,10 +83,13 @@ public:
         };
         uniteRect(*std::ranges::min_element(m_boxes, {}, growth), box);
     }
-    void clear() { m_boxes.clear(); }
+    void clear() {
+        m_boxes.clear();
+        m_filled.clear();
+    }
 
 private:
-    std::vector<Rect> m_boxes;
+    std::vector<Rect> m_boxes, m_filled;
 };
 
 class COverprintConfiner : public CTransform<IOverprintConfiner> {
@@ -64,8 +97,14 @@ public:
     COverprintConfiner(Ref<IDrunVexa> root, Ref<IAbort> abort) : CTransform(root, abort, {.type3Fonts = true}) {}
 
     void confine(IDOMNode& group, bool knockout) override {
-        if (CWork work; containsNode(group, overprints))
-            confineChildren(group, knockout, work, State());
+        if (!containsNode(group, overprints))
+            return;
+        CWork work;
+        confineChildren(group, knockout, work, State());
+        while (!work.knockouts.empty()) {
+            group.insertChild(nullptr, work.knockouts.back(), false);
+            work.knockouts.pop_back();
+        }
     }
 
     // What marks are painted with comes here: the cells of patterns, glyphs, and what text clips. The marks in it
@@ -94,6 +133,9 @@ private:
         // Forms within forms can repeat millions of marks. Once none are left, each instance counts as one mark.
         size_t nodesLeft = 200'000;
         uint64_t outcome = 0; // This is a hash that tells which marks of the innermost form have changed.
+        // Some marks lie partly on others and partly on the page. Copies that don't overprint, beneath all marks of the
+        // group, take the page's colours away there. These are for the node whose children are being confined.
+        std::vector<Node> knockouts;
     };
 
     // Each of these returns true if something has changed.
@@ -114,9 +156,60 @@ private:
             (type == eNodeFormInstance && !work.nodesLeft))
             return confineMark(node, work, state);
         const State inside = state.forNode(*node, {.clipBounds = true});
-        if (type == eNodeFormInstance)
-            return confineForm(static_cast<IDOMFormInstance&>(*node), work, inside);
-        return confineChildren(*node, false, work, inside);
+        std::vector<Node> outer = std::exchange(work.knockouts, {});
+        const bool changed = type == eNodeFormInstance
+                                 ? confineForm(static_cast<IDOMFormInstance&>(*node), work, inside)
+                                 : confineChildren(*node, false, work, inside);
+        if (const Node holder = work.knockouts.empty() ? nullptr : createHolder(*node)) {
+            for (const Node& knockout : work.knockouts)
+                holder->appendChild(knockout);
+            outer.push_back(holder);
+        }
+        work.knockouts = std::move(outer);
+        return changed;
+    }
+
+    // Returns a group that places and clips its children as this node does, or null.
+    Node createHolder(const IDOMNode& node) const {
+        IEDLClassFactory* const factory = getFactory();
+        if (node.getNodeType() == eNodeFormInstance) {
+            const auto& instance = static_cast<const IDOMFormInstance&>(node);
+            const shared_ptr<IDOMForm> form = instance.getForm();
+            return IDOMGroup::create(factory, concat(form->getMatrix(), instance.getRenderTransform()),
+                                     IDOMPathGeometry::createFromRect(factory, form->getBounds(false, true)));
+        }
+        if (node.getNodeType() != eNodeGroup)
+            return nullptr;
+        const auto& group = static_cast<const IDOMGroup&>(node);
+        const shared_ptr<IDOMGroup> holder = IDOMGroup::create(factory, group.getRenderTransform(), group.getClip());
+        if (const auto layer = group.getOptionalContentDetails())
+            holder->setOptionalContentDetails(layer);
+        return holder;
+    }
+
+    // Stops the mark itself and what it is painted with. Returns true if something has changed.
+    bool stopMark(const Node& mark, const CWork& work, const State& state) {
+        State inside = state;
+        inside.extra = work.nodesLeft ? nullptr : this; // tells `transform` that none are left
+        bool changed = false;
+        CTransform::transform(mark, changed, false, inside);
+        if (!overprints(*mark))
+            return changed;
+        stopOverprint(*mark);
+        return true;
+    }
+
+    // Text becomes a path, or it would be found twice.
+    void addKnockout(const Node& mark, CWork& work, const State& state) {
+        Node copy;
+        if (mark->getNodeType() == eNodePath)
+            copy = mark->cloneTree(getFactory());
+        else if (mark->getNodeType() == eNodeGlyphs)
+            copy = attempt([&] { return static_cast<IDOMGlyphs&>(*mark).toPathNode(); });
+        if (!copy)
+            return;
+        stopMark(copy, work, state);
+        work.knockouts.push_back(copy);
     }
 
     bool confineMark(Ref<IDOMNode> mark, CWork& work, const State& state) {
@@ -125,16 +218,11 @@ private:
         State within = state;
         within.limitBounds(mark->getBounds(true, true));
         bool changed = false;
-        if (!work.covered.meets(within.bounds)) {
-            State inside = state;
-            inside.extra = work.nodesLeft ? nullptr : this; // tells `transform` that none are left
-            CTransform::transform(mark, changed, false, inside);
-            if (overprints(*mark)) {
-                stopOverprint(*mark);
-                changed = true;
-            }
-        }
-        work.covered.add(within.bounds);
+        if (!work.covered.meets(within.bounds))
+            changed = stopMark(mark, work, state);
+        else if (containsNode(*mark, overprints) && !work.covered.hides(within.bounds))
+            addKnockout(mark, work, state);
+        work.covered.add(within.bounds, fillsBox(*mark, state.matrix));
         hashValue(changed, work.outcome);
         return changed;
     }

@@ -161,6 +161,36 @@ TEST_F(RendererTransform, marksOfAnIsolatedGroupOverprintOnlyEachOther) {
     }
 }
 
+// The rest of such a mark lies on the page, whose colour must not show through.
+TEST_F(RendererTransform, marksOfAnIsolatedGroupMayLieOnOthersInPart) {
+    const auto cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
+    const std::string form = "/Subtype/Form/BBox[0 0 72 72]", over = "/ExtGState<</Over<</op true/OP true/OPM 1>>>>",
+                      mark = "/Over gs 0 1 0 0 k 18 0 36 36 re f", text = "BT /F 72 Tf 18 0 Td (H) Tj ET";
+    for (const std::string& content :
+         {mark, "q 1 0 0 1 9 0 cm 1 0 0 1 -9 0 cm " + mark + " Q", std::string("/Mark Do"),
+          "/Over gs 0 1 0 0 k " + text, std::string("/Pattern cs /Cell scn 18 0 36 36 re f")}) {
+        const bool isText = content.ends_with("ET");
+        const auto opened =
+            openPDF({"0 0 1 0 k 0 0 72 72 re f /Group Do"},
+                    over + "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>/XObject<</Group 10 0 R/Mark 11 0 "
+                           "R>>/Pattern<</Cell 12 0 R>>",
+                    {stream(form + "/Group<</S/Transparency/I true>>", "1 0 0 0 k 36 0 36 36 re f " + content),
+                     stream(form + "/Resources<<" + over + ">>", mark),
+                     stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9",
+                            "/Over gs 0 1 0 0 k 0 0 9 9 re f")})
+                ->getPage(0);
+        for (const bool flattened : {false, true}) {
+            const CPicture picture = render(opened->getContent(), 1, cmyk);
+            EXPECT_EQ(picture.at(12, 90), (std::vector{0, 0, 255, 0})) << content << flattened;
+            EXPECT_EQ(picture.at(36, 90), (std::vector{0, 255, 0, 0})) << content << flattened;
+            EXPECT_EQ(picture.at(isText ? 79 : 60, 90), (std::vector{255, 255, 0, 0})) << content << flattened;
+            EXPECT_EQ(picture.at(93, 90), (std::vector{255, 0, 0, 0})) << content << flattened;
+            renderer->transformPage(opened);
+        }
+        EXPECT_FALSE(contains(opened->getContent(), eNodeTransparencyGroup));
+    }
+}
+
 // The bars lie 16.27 pixels of the picture apart, and 81.33 of the finer ones in which they are compared.
 TEST_F(RendererTransform, aPatternGoesOnInThePicture) {
     const auto page = openPDF({"/Pattern cs /Bars scn 0 0 72 72 re f /Half gs 1 0 0 rg 48 0 24 72 re f"},
