@@ -284,7 +284,7 @@ TEST_F(ScanTest, wildCoordinatesDoNoHarm) {
             text += random() % 3 ? " l" : " c 1 1 30 30";
             for (int k = 0; k < 2; ++k) {
                 const double v = static_cast<double>(random() % 2000) / 1000 - 1;
-                text += ' ' + std::to_string(v * std::pow(10, random() % 13));
+                text += ' ' + std::to_string(v * std::pow(10, random() % 25));
             }
         }
         build(text + " h");
