@@ -186,7 +186,7 @@ TEST(Type42, instructionsJumpRoundAndFlip) {
     const std::string arch = "....########.... .##############. ################ ################";
     const std::string whole = "################ ################ ################ ################";
     const std::string flatten = program({0x00, 0xbb, 0, 2, 0xff, 0xff, 0, 3, 0xff, 0xff, 0xe0, 0xe0, 0xb0, 0});
-    const std::string nothing = "................ ................ ................ ................";
+    const std::string bar = "................ ................ ................ ##..............";
     const std::string square200 = "................ ................ ##.............. ##..............";
     check(
         {{raised("10 0 0 10", program({0xb0, 3, 0x1c}) + over), higher},
@@ -200,8 +200,8 @@ TEST(Type42, instructionsJumpRoundAndFlip) {
          {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb0, 0})), bent},
          {raised("80 0 0 20", program({0xb1, 2, 2, 0x82, 0xb1, 0, 3, 0x81, 0xb0, 0})), whole},
          // The upper corners move to a distance of 0, unless the single width of two pixels is less than the cut-in
-         // away.
-         {raised("10 0 0 10", program({0xb1, 64, 200, 0x1f, 0x1e}) + flatten), nothing},
+         // away. What has no height left is still drawn.
+         {raised("10 0 0 10", program({0xb1, 64, 200, 0x1f, 0x1e}) + flatten), bar},
          {raised("10 0 0 10", program({0xb1, 129, 200, 0x1f, 0x1e}) + flatten), square200},
          // The corners on the left meet half-way.
          {raised("80 0 0 20", program({0xb1, 0, 3, 0x27, 0xb0, 2, 0x29, 0xb0, 0})),

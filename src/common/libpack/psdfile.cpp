@@ -28,7 +28,7 @@ public:
                 break;
             done += uint64_t(got);
         }
-        std::memset(bytes + done, 0, count - done);
+        std::fill_n(bytes + done, count - done, uint8_t(0));
         m_position += count;
     }
     template<class T> T get() {

@@ -16,6 +16,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domvisualbrush.h"
+#include "transforms/fonts/hiddentext.h"
 #include "transforms/framework/transformstate.h"
 
 #include <limits>
@@ -154,8 +155,9 @@ public:
 private:
     // Text that is filled and also stroked, or also clips, has a node for each. It counts once.
     void addRun(IDOMGlyphs& glyphs, const Matrix& m) {
-        const std::array<double, 8> place{m.a, m.b, m.c, m.d, m.e, m.f, glyphs.getOriginX(), glyphs.getOriginY()};
-        if (m_seen.emplace(place, glyphs.getUnicodeString()).second || !glyphs.getCharPathMode())
+        const bool repeats = glyphs.getCharPathMode() && m_seen.contains(glyphs, m);
+        m_seen.add(glyphs, m);
+        if (!repeats)
             runs.push_back(new CRCObjectSingle<CTextRun>(&glyphs, m, getMeasures(glyphs)));
     }
 
@@ -203,7 +205,7 @@ private:
 
     const shared_ptr<IFontLibrary> m_library;
     std::map<std::pair<IDOMFont*, uint32_t>, CFontMeasures> m_measures; // the content keeps the fonts alive
-    std::set<std::pair<std::array<double, 8>, CEDLWString>> m_seen;
+    CPlacedTexts m_seen;
 };
 
 } // namespace

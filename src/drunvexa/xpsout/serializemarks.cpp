@@ -173,9 +173,8 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
         return;
     if (font->getFontType() != eFontOpenType)
         throwError(errFontProcessing);
-    // Text that is filled, stroked and used as a clip would be found three times.
-    const CPlacedText placedText = placeText(glyphs, state.matrix);
-    if (glyphs.isInvisible() && m_placedTexts.contains(placedText))
+    const Matrix toPage = concat(glyphs.getRenderTransform(), state.matrix);
+    if (glyphs.isInvisible() && m_placedTexts.contains(glyphs, toPage))
         return;
     if (dependsOnGlyphTops(glyphs)) {
         const shared_ptr<IDOMGlyphs> copy = cloneObject(const_cast<IDOMGlyphs&>(glyphs), m_context.factory);
@@ -203,12 +202,11 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
             throw;
         return reportLoss(lossOfLook, "text without a usable font");
     }
-    m_placedTexts.insert(placedText);
+    m_placedTexts.add(glyphs, toPage);
     if (const shared_ptr<IGlyphsClusters> filled =
             attempt([&] { return fillWordGaps(*IFontLibrary::create(m_context.factory), glyphs); }))
         filled->getStrings(text, indices);
-    const Matrix transform = glyphs.getRenderTransform();
-    state.matrix = concat(transform, state.matrix);
+    state.matrix = toPage;
 
     m_xml.startElement("Glyphs");
     m_xml.attribute("FontUri", fontURI);
@@ -218,7 +216,7 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     writeIdentity(glyphs);
     writeLinkAndLanguage(glyphs.getTarget(), glyphs.getLanguage());
     const bool needsFill = !writeBrushAttribute("Fill", *fill);
-    writeMatrixAttribute(m_xml, "RenderTransform", transform);
+    writeMatrixAttribute(m_xml, "RenderTransform", glyphs.getRenderTransform());
     writeOpacity(glyphs.getOpacity());
     const bool needsClip = clip && !canAbbreviateGeometry(*clip);
     if (clip && !needsClip)

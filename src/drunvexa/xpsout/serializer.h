@@ -112,7 +112,7 @@ private:
     const CContext m_context;
     const shared_ptr<DIZ::IColorManager> m_colorManager;
     CHiddenText m_hiddenText{m_context.factory};
-    std::set<CPlacedText> m_placedTexts;
+    CPlacedTexts m_placedTexts;
     std::map<CEDLString, CEDLString> m_extensionPrefixes;             // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms, m_writtenForms;
     uint64_t m_repeatedNodes = 0;

@@ -63,7 +63,7 @@ constexpr rows all_rows{INT32_MIN, INT32_MAX};
 
 int32_t whole(float v) {
     constexpr float limit = 1e9F;
-    return static_cast<int32_t>(std::clamp(v, -limit, limit));
+    return static_cast<int32_t>(v > -limit ? std::min(v, limit) : -limit); // also of what isn't a number
 }
 // Rounding and the rules for thin shapes can add a row on each side.
 rows rows_of(const device_box& box, float margin) {

@@ -85,6 +85,8 @@ struct tile_frame {
             return rip_status::ok;
         if (!std::exchange(began, true)) {
             tr_group_params group{-1, 0, is_stroke ? tr_group_stroke : 0};
+            if (pattern->tiling->paint_type == 2) // Other cells may paint other channels in each band.
+                group.flags |= tr_group_of_pattern;
             const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
             if (status == rip_status::again || failed(status))
                 return status;

@@ -10,6 +10,7 @@
 #include "rip/graphics/stroke.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
+#include "rip/raster/dropout.h"
 #include "rip/tables.h"
 
 #include <algorithm>
@@ -282,8 +283,13 @@ rip_status draw_outline(rip_context* ctx, const font_instance* font, uint32_t gl
     outline_builder out(ctx, path, program_matrix(font, at));
     out.for_pixels = fitted;
     device_point width;
-    if (font->record->program)
-        static_cast<void>(font->record->program->draw(ctx, glyph, out, width));
+    if (glyph_program* const program = font->record->program) {
+        static_cast<void>(program->draw(ctx, glyph, out, width));
+        // Charstrings have hints that keep their bars. Programs that can only draw don't tell what they are made of.
+        const bool in_pixels = out.to_device() == identity_matrix;
+        if (fitted && in_pixels && program->kind() != program_kind::charstrings)
+            path->flags |= path_instructed;
+    }
     if (out.refused)
         return rip_status::invalidfont;
     return out.out_of_memory() ? rip_status::VMerror : rip_status::ok;

@@ -848,7 +848,10 @@ bool stroker::dashed(const piece& p) {
     constexpr double most_periods = 200'000;
     // So far from the line's start, the rounding of the distance moves the dashes.
     constexpr double most_periods_before = 1e10;
-    if (leaves - enters > dash_period * most_periods || enters > dash_period * most_periods_before) {
+    // An endless line has no such numbers, for which no comparison holds.
+    const bool is_drawable =
+        leaves - enters <= dash_period * most_periods && enters <= dash_period * most_periods_before;
+    if (!is_drawable) {
         dash_on = true;
         return draw(p.from, p.to);
     }

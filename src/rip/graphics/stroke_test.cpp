@@ -292,6 +292,8 @@ TEST_F(Stroke, dashesThatNobodySeesOrTellsApartAreNotMade) {
     EXPECT_LT(segments("m 0 0.5 l 1e18 0.5"), 200U);
     EXPECT_LT(segments("m -1e18 0.5 l 12 0.5"), 200U);
     EXPECT_LT(segments("m -1e30 0.5 l 1e30 0.5"), 200U);
+    // The last lines of this curve are too long for a number.
+    EXPECT_LT(segments("m 0 0.5 c 20 90 10 10 1e20 40"), 200'000U);
     style(1e9F, line_cap::round, line_join::miter);
     EXPECT_LT(segments("m 0 0 l 1e5 1e5"), 20U);
 }

@@ -153,7 +153,7 @@ void dropout_converter::mark_columns(crossing_list& marks) {
             const crossing mark{static_cast<int32_t>((from + to) / 2 >> 12), 0, column};
             if (to - from >= least_height)
                 append(marks, mark);
-            else if (badly_hinted)
+            else if (keeps_flat_bars)
                 thinnest.push_back(mark);
         });
         i = end;

@@ -12,6 +12,10 @@
 
 namespace rip {
 
+// This flag of a path, beside those of path.h, marks a glyph that hints have fitted to the pixels. The instructions of
+// TrueType fonts may leave a thin bar without any height, and count on its being drawn all the same.
+inline constexpr uint16_t path_instructed = 0x10;
+
 // It is used like scan_converter: give it the contours, then call finish().
 class dropout_converter {
 public:
@@ -27,7 +31,9 @@ public:
 
     region* finish();
 
-    // Under CJKBadHints a stroke that only grazes a row's centre counts as missing it, and no long stroke is too thin.
+    // No bar is too thin that is longer than a pixel. The tips of bows are shorter, and would show as dents.
+    bool keeps_flat_bars = false;
+    // Under CJKBadHints a stroke that only grazes a row's centre counts as missing it.
     bool badly_hinted = false;
     // Large glyphs keep their thin stems, but their columns are not searched for thin bars.
     bool rows_only = false;

@@ -288,6 +288,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     const device_box& box = path->box;
     const bool ideographic = path->flags & path_ideographic, badly_hinted = ideographic && ctx->params.cjk_bad_hints;
     dropout_converter converter(ctx, inside, stroke || ideographic, first, end);
+    converter.keeps_flat_bars = badly_hinted || path->flags & path_instructed;
     converter.badly_hinted = badly_hinted;
     converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;
     return convert(converter);

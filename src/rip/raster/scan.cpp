@@ -27,7 +27,10 @@ constexpr int fraction_bits = 28, more_bits = fraction_bits - 12;
 constexpr int64_t pixel = int64_t{1} << fraction_bits;
 
 int64_t to_fixed(float v) {
-    const double scaled = double{v} * whole_pixel;
+    // Beyond any page, the edges would outgrow their numbers. What isn't a number lies there, too.
+    constexpr double limit = int64_t{1} << 45;
+    const double wanted = double{v} * whole_pixel;
+    const double scaled = wanted > -limit ? std::min(wanted, limit) : -limit;
     return static_cast<int64_t>(scaled < 0 ? scaled - 0.5 : scaled + 0.5);
 }
 int64_t floor_pixel(int64_t v) { return v >> 12; }

@@ -1,4 +1,5 @@
 // The pixels of paths, as pictures and against a plain, slow twin.
+#include "rip/raster/dropout.h"
 #include "rip/raster/scan.h"
 
 #include "rip/graphics/graphicstest.h"
@@ -96,11 +97,15 @@ TEST_F(ScanTest, centresDecideForMadeRegions) {
 TEST_F(ScanTest, glyphsKeepTheirThinStrokes) {
     const struct {
         const char *name, *path, *picture;
+        uint16_t flags = 0;
     } cases[] = {
         {"a stem", "m 3.2 0 l 3.3 0 l 3.3 3 l 3.2 3 h", "......\n...#..\n...#..\n...#..\n"},
         {"a large glyph's stem", "m 3.2 1 l 3.4 1 l 3.4 60 l 3.2 60 h", "...#..\n...#..\n...#..\n......\n"},
         {"a bar", "m 1 1.6 l 5 1.6 l 5 1.8 l 1 1.8 h", "......\n......\n.####.\n......\n"},
         {"a bar too thin", "m 1 1.6 l 5 1.6 l 5 1.7 l 1 1.7 h", "......\n......\n......\n......\n"},
+        {"a bar that instructions have flattened", "m 1 2 l 5 2 l 5 2 l 1 2 h", "......\n.####.\n......\n......\n",
+         path_instructed},
+        {"the tip of a bow", "m 1.45 1 l 4 0 l 4 2 h", "......\n......\n..##..\n...#..\n", path_instructed},
         {"centres", "m 0.6 0 l 3.4 0 l 3.4 2.4 l 0.6 2.4 h", "......\n......\n.##...\n.##...\n"},
         {"paper between stems", "m 0 0 l 1.8 0 l 1.8 2 l 0 2 h m 2.4 0 l 5 0 l 5 2 l 2.4 2 h",
          "......\n......\n##.##.\n##.##.\n"},
@@ -109,7 +114,7 @@ TEST_F(ScanTest, glyphsKeepTheirThinStrokes) {
     };
     for (const auto& c : cases) {
         build(c.path);
-        ctx->gs->path->flags |= path_glyph_outline;
+        ctx->gs->path->flags |= path_glyph_outline | c.flags;
         region* r = regionOf(ctx->gs->path, fill_rule::nonzero);
         EXPECT_EQ(picture(r, 6, 4), c.picture) << c.name;
         ps_unref(ctx, r);
@@ -279,7 +284,7 @@ TEST_F(ScanTest, wildCoordinatesDoNoHarm) {
             text += random() % 3 ? " l" : " c 1 1 30 30";
             for (int k = 0; k < 2; ++k) {
                 const double v = static_cast<double>(random() % 2000) / 1000 - 1;
-                text += ' ' + std::to_string(v * std::pow(10, random() % 13));
+                text += ' ' + std::to_string(v * std::pow(10, random() % 25));
             }
         }
         build(text + " h");

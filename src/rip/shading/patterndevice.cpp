@@ -183,7 +183,8 @@ struct paint_frame {
         const shading_record& s = *pattern->shading;
         const bool rgb = (s.colour.flags & 0xFFF) == cspace_rgb;
         tr_group_params group{rgb ? 3 : -1, -1,
-                              tr_group_isolated | tr_group_opaque | (is_stroke ? tr_group_stroke : 0)};
+                              tr_group_isolated | tr_group_opaque | tr_group_of_pattern |
+                                  (is_stroke ? tr_group_stroke : 0)};
         RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, &group, sizeof group, node));
         in_group = true;
         at = step::shade;

@@ -293,9 +293,12 @@ struct compositor::layer : tiled_layer {
     bool is_mask = false, by_alpha = false, has_transfer = false;
     bool is_in_mask = false; // It is a soft mask, or a group in one.
     uint16_t transfer[257];
-    // A gradient is painted in a group, and still is one mark. It overprints the channels that none of its parts has
-    // painted. In all other groups this is empty.
+    // These channels of a pattern have been painted, see tr_group_of_pattern. In other groups this is empty.
     std::vector<bool> painted;
+    void note_painted(const uint16_t* const* planes) { // Null stands for all channels.
+        for (size_t c = 0; c < painted.size(); ++c)
+            painted[c] = painted[c] || !planes || planes[c];
+    }
 
     // The transfer functions that await each pixel: first the sets, then the shares, in rows of the box's width. There
     // is no memory for them until a mark brings some.
@@ -575,7 +578,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         top()->is_mask = is_mask;
         top()->is_in_mask |= is_mask;
         top()->by_alpha = is_mask && group.space == 0;
-        if (group.flags & tr_group_opaque && !is_page)
+        if (group.flags & tr_group_of_pattern)
             top()->painted.resize(space.all.size());
     }
     groups.push_back(opened);
@@ -1033,6 +1036,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
     if (source.mode != blend_mode::normal ||
         std::any_of(source.colour, source.colour + l.space->layout.count, [](auto* c) { return !c; }))
         l.see_backdrop();
+    l.note_painted(source.colour);
     const layer_pixels at = l.make(x, y);
     blend_target target{};
     target.colour = at.colour(0);
@@ -1053,6 +1057,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     layer& l = *top();
     const size_t count = colour.size();
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal && paints_all) {
+        l.note_painted(nullptr);
         each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
             const layer_pixels at = l.make_opaque(x, y, n);
             for (size_t c = 0; c < count; ++c)
@@ -1090,12 +1095,8 @@ bool compositor::changes_pixels() const {
 }
 
 void compositor::fill(const region& shape) {
-    if (!changes_pixels())
-        return;
-    std::vector<bool>& painted = top()->painted;
-    for (size_t c = 0; c < painted.size(); ++c)
-        painted[c] = painted[c] || colour[c];
-    each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
+    if (changes_pixels())
+        each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
 }
 
 namespace {
@@ -1172,6 +1173,7 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
     };
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
         std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; })) {
+        l.note_painted(nullptr);
         const layer_pixels at = l.make_opaque(x, y, n);
         l.take_transfers(x, y, n, {}, transfers);
         // Planes of bytes keep the high byte of deep samples, and so it must be in a band with transparency.
@@ -1200,9 +1202,6 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
 void compositor::fill_image(const region& within) {
     // An image in the ink None has samples for no channel, and leaves no mark.
     const bool paints = !is_clear && std::ranges::any_of(image_writers, &band_writer::halftoned);
-    std::vector<bool>& painted = top()->painted;
-    for (size_t c = 0; c < painted.size(); ++c)
-        painted[c] = painted[c] || image_writers[c].halftoned;
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
             each_tile_run(x0, x1, [&](int32_t x, int32_t n) { image_run(x, y, n); });

@@ -64,6 +64,8 @@ inline constexpr int32_t tr_group_stroke = 0x800;
 // The marks are one object of the document: a path that is filled and stroked, or the strings of a text object. Devices
 // that write documents are told so, and keep the object whole.
 inline constexpr int32_t tr_group_of_object = 0x1000;
+// The group is a single mark, such as a shading, and overprints the channels that none of its parts has painted.
+inline constexpr int32_t tr_group_of_pattern = 0x2000;
 
 // This value comes with control::softmasked_image. The soft mask is sent first, as a gray image, and then the image
 // itself.

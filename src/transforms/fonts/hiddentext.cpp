@@ -23,6 +23,7 @@
 
 #include <array>
 #include <cmath>
+#include <functional>
 #include <map>
 
 using namespace DIZ;
@@ -117,20 +118,85 @@ shared_ptr<IGlyphsClusters> makeBlankClusters(const IDOMGlyphs& run, double em, 
 
 } // namespace
 
-CPlacedText placeText(const IDOMGlyphs& run, const Matrix& matrix) {
-    CEDLWString text = run.getUnicodeString();
-    double along = 0;
-    if (text.starts_with(u' ')) {
-        const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
-        const size_t blanks = std::min(text.find_first_not_of(u' '), text.size());
-        for (uint32_t i = 0; i < std::min(uint32_t(blanks), glyphs.size()); ++i)
-            along += glyphs[i].advance * run.getFontRenderingEmSize();
-        text.erase(0, blanks);
-    }
-    const Point place = concat(run.getRenderTransform(), matrix)
-                            .map(run.getOriginX() + (run.getBidiLevel() % 2 ? -along : along), run.getOriginY());
-    return {text, std::lround(100 * place.x), std::lround(100 * place.y)};
+// ----- text that occurs several times
+
+namespace {
+
+// Runs of other lengths add up their advances differently, so places within one unit count as the same.
+constexpr double placesPerPoint = 20;
+
+std::pair<long, long> getPlace(const Matrix& matrix, double x, double y) {
+    const Point place = matrix.map(x, y);
+    return {std::lround(placesPerPoint * place.x), std::lround(placesPerPoint * place.y)};
 }
+
+// Calls `visit` with each letter's place in the text and its x, until that returns false.
+void forEachLetter(const IDOMGlyphs& run, const std::function<bool(size_t, double)>& visit) {
+    const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
+    const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
+    double x = run.getOriginX();
+    size_t at = 0;
+    uint32_t next = 0;
+    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
+        const CGlyphsCluster& cluster = clusters->getCluster(i);
+        if (cluster.codePoints.find_first_not_of(U' ') != CEDLU32String::npos && !visit(at, x))
+            return;
+        at += cluster.countUnits();
+        for (uint32_t n = std::max(cluster.glyphs.size(), 1U); n > 0 && next < glyphs.size(); --n, ++next)
+            x += glyphs[next].advance * run.getFontRenderingEmSize();
+    }
+}
+
+} // namespace
+
+void CPlacedTexts::add(const IDOMGlyphs& run, const Matrix& matrix) {
+    CEDLWString text = run.getUnicodeString();
+    text.erase(text.find_last_not_of(u' ') + 1);
+    if (text.empty())
+        return;
+    double x = run.getOriginX();
+    if (text[0] == u' ')
+        forEachLetter(run, [&](size_t at, double place) {
+            text.erase(0, at);
+            x = place;
+            return false;
+        });
+    const auto [column, row] = getPlace(matrix, x, run.getOriginY());
+    m_runs.emplace(column, row, text);
+}
+
+bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) const {
+    if (m_runs.empty())
+        return false;
+    const CEDLWString text = run.getUnicodeString();
+    const size_t end = text.find_last_not_of(u' ') + 1;
+    // Returns the length of the text that stands at the place and is also next in the run.
+    const auto findNext = [&](size_t from, const std::pair<long, long>& place) -> size_t {
+        for (long column = place.first - 1; column <= place.first + 1; ++column)
+            for (long row = place.second - 1; row <= place.second + 1; ++row)
+                for (auto known = m_runs.lower_bound({column, row, {}});
+                     known != m_runs.end() && std::get<0>(*known) == column && std::get<1>(*known) == row; ++known) {
+                    const CEDLWString& other = std::get<2>(*known);
+                    const size_t length = std::min(other.size(), end - from);
+                    if (text.compare(from, length, other, 0, length) == 0)
+                        return length;
+                }
+        return 0;
+    };
+    size_t known = 0;
+    bool isKnown = end > 0;
+    forEachLetter(run, [&](size_t at, double x) {
+        if (at >= known) {
+            const size_t length = findNext(at, getPlace(matrix, x, run.getOriginY()));
+            isKnown = length > 0;
+            known = at + length;
+        }
+        return isKnown;
+    });
+    return isKnown;
+}
+
+// ----- invisible text
 
 struct CHiddenText::CCollector {
     explicit CCollector(CHiddenText& text) : maker(text), found(IDOMGroup::create(text.m_factory)) {}
@@ -143,8 +209,10 @@ struct CHiddenText::CCollector {
             return;
         if (node.getNodeType() == eNodeGlyphs) {
             const shared_ptr<IDOMGlyphs> run = maker.copyRun(static_cast<IDOMGlyphs&>(node), state.matrix);
-            if (run && !repeatsLast(*run))
+            if (run && !m_texts.contains(*run, run->getRenderTransform())) {
+                m_texts.add(*run, run->getRenderTransform());
                 found->appendChild(run);
+            }
             return;
         }
         if (node.getNodeType() == eNodeFormInstance) {
@@ -171,12 +239,7 @@ private:
         return known->second;
     }
 
-    // Text that is both filled and stroked comes as two runs.
-    bool repeatsLast(const IDOMGlyphs& run) const {
-        const auto* last = static_cast<const IDOMGlyphs*>(found->lastChild());
-        return last && placeText(*last, {}) == placeText(run, {});
-    }
-
+    CPlacedTexts m_texts;
     std::map<shared_ptr<IDOMForm>, bool> m_formsWithText;
 };
 

@@ -6,6 +6,7 @@
 #include "dom/domtypes.h"
 
 #include <mutex>
+#include <set>
 #include <tuple>
 
 namespace DIZ {
@@ -20,10 +21,18 @@ namespace DrunVexa {
 
 using DIZ::shared_ptr;
 
-// The text of a run, and where it begins in the space that the matrix leads to, in hundredths of a unit. Spaces before
-// the first letter don't count: where text is filled and stroked, only the filled run has them.
-using CPlacedText = std::tuple<DIZ::CEDLWString, long, long>;
-CPlacedText placeText(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
+// Remembers which text stands where. Text that is filled, stroked and used as a clip comes as several nodes, whose runs
+// may be of other lengths, and a search should find it once.
+class CPlacedTexts {
+public:
+    // The matrices lead from the run's own space to the page.
+    void add(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
+    bool contains(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix) const;
+
+private:
+    // Runs are known by their first letters, and don't begin or end with spaces.
+    std::set<std::tuple<long, long, DIZ::CEDLWString>> m_runs;
+};
 
 // The invisible runs that it makes are in a font of blanks, which every document may embed. Any thread may call it.
 class CHiddenText {

@@ -4,8 +4,10 @@
 #include "transforms/framework/transformcache.h"
 #include "transforms/framework/transformcommon.h"
 
+#include "common/libcmm/complexcolor.h"
 #include "controller/attempt.h"
 #include "controller/values/edlhash.h"
+#include "dom/geometry/domcompactgeometry.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -33,20 +35,68 @@ void stopOverprint(IDOMNode& node) {
     }
 }
 
-bool keepsRectangles(const Matrix& m) { return (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0); }
+// What a mark fills on the page, with straight edges between all its points. So a curve may lie a little off.
+class CFilledShape {
+public:
+    // It stays empty for marks that may have holes or too many edges. Nothing is seen outside the bounds.
+    CFilledShape(const IDOMNode& mark, const Matrix& toPage, const Rect& bounds) : m_bounds(bounds) {
+        const auto* const path = dynamic_cast<const IDOMPathNode*>(&mark);
+        const shared_ptr<IDOMBrush> fill = path ? path->getFill() : nullptr;
+        if (!fill || (fill->getBrushType() != eSolidColorBrush && fill->getBrushType() != eImageBrush))
+            return;
+        const shared_ptr<IDOMPathGeometry> geometry = path->getGeometry();
+        const CDOMPointsList elements = attempt([&] { return getSimpleElements(*geometry, true); });
+        constexpr uint32_t mostPoints = 100;
+        if (elements.size() > mostPoints)
+            return;
+        const Matrix matrix = concat(concat(geometry->getTransform(), path->getRenderTransform()), toPage);
+        Point start{}, last{};
+        for (uint32_t i = 0; i < elements.size(); ++i) {
+            const eElementKind kind = elements.kind(i);
+            const bool draws = kind == eLineTo || kind == eCurveTo;
+            const Point next = draws || kind == eMoveTo ? matrix.map(elements.point(i)) : start;
+            addEdge(last, draws ? next : start); // Each figure is closed where it ends.
+            last = next;
+            if (kind == eMoveTo)
+                start = next;
+        }
+        addEdge(last, start);
+    }
 
-// Tells whether the mark fills its whole box, unless a clip cuts it.
-bool fillsBox(const IDOMNode& mark, const Matrix& toPage) {
-    if (mark.getNodeType() != eNodePath)
-        return false;
-    const auto& path = static_cast<const IDOMPathNode&>(mark);
-    const shared_ptr<IDOMBrush> fill = path.getFill();
-    Point corner, opposite;
-    bool horizontal = false, closed = false;
-    return fill && (fill->getBrushType() == eSolidColorBrush || fill->getBrushType() == eImageBrush) &&
-           !path.getStroke() && keepsRectangles(concat(path.getRenderTransform(), toPage)) &&
-           path.getGeometry()->isRectangle(corner, opposite, horizontal, closed);
-}
+    bool isEmpty() const { return m_edges.empty(); }
+
+    bool surrounds(Rect box) const {
+        constexpr double tolerance = 0.01;
+        box = {box.x + tolerance, box.y + tolerance, box.width - 2 * tolerance, box.height - 2 * tolerance};
+        const double right = box.x + box.width, top = box.y + box.height;
+        if (box.x < m_bounds.x || box.y < m_bounds.y || right > m_bounds.x + m_bounds.width ||
+            top > m_bounds.y + m_bounds.height)
+            return false;
+        bool isInside = false;
+        for (const auto& [a, b] : m_edges) {
+            const auto side = [&a, &b](double x, double y) {
+                return (b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x);
+            };
+            const auto [least, most] =
+                std::minmax({side(box.x, box.y), side(right, box.y), side(box.x, top), side(right, top)});
+            if (least <= 0 && most >= 0 && std::min(a.x, b.x) <= right && std::max(a.x, b.x) >= box.x &&
+                std::min(a.y, b.y) <= top && std::max(a.y, b.y) >= box.y)
+                return false; // The edge goes through the box.
+            if ((a.y > box.y) != (b.y > box.y) && box.x < a.x + (box.y - a.y) / (b.y - a.y) * (b.x - a.x))
+                isInside = !isInside;
+        }
+        return isInside;
+    }
+
+private:
+    void addEdge(const Point& from, const Point& to) {
+        if (from.x != to.x || from.y != to.y)
+            m_edges.push_back({from, to});
+    }
+
+    Rect m_bounds;
+    std::vector<std::pair<Point, Point>> m_edges;
+};
 
 // The boxes of a group's marks so far.
 class CCoveredArea {
@@ -59,19 +109,15 @@ public:
     }
     // Tells whether one of the marks lies beneath all of the box.
     bool hides(const Rect& box) const {
-        return std::ranges::any_of(m_filled, [&box](const Rect& other) {
-            constexpr double tolerance = 0.01;
-            return box.x > other.x - tolerance && box.y > other.y - tolerance &&
-                   box.x + box.width < other.x + other.width + tolerance &&
-                   box.y + box.height < other.y + other.height + tolerance;
-        });
+        return std::ranges::any_of(m_shapes, [&box](const CFilledShape& shape) { return shape.surrounds(box); });
     }
-    void add(const Rect& box, bool isFilled) {
+    void add(const Rect& box, const IDOMNode& mark, const Matrix& toPage) {
         constexpr size_t mostBoxes = 1000; // keeps the work in proportion
         if (box.isEmpty())
             return;
-        if (isFilled && m_filled.size() < mostBoxes)
-            m_filled.push_back(box);
+        if (m_shapes.size() < mostBoxes)
+            if (CFilledShape shape(mark, toPage, box); !shape.isEmpty())
+                m_shapes.push_back(std::move(shape));
         if (m_boxes.size() < mostBoxes) {
             m_boxes.push_back(box);
             return;
@@ -85,11 +131,12 @@ public:
     }
     void clear() {
         m_boxes.clear();
-        m_filled.clear();
+        m_shapes.clear();
     }
 
 private:
-    std::vector<Rect> m_boxes, m_filled;
+    std::vector<Rect> m_boxes;
+    std::vector<CFilledShape> m_shapes;
 };
 
 class COverprintConfiner : public CTransform<IOverprintConfiner> {
@@ -199,6 +246,18 @@ private:
         return true;
     }
 
+    // Full black ink looks black on any colour of the page, and that is what most text overprints in.
+    bool isBlack(const IDOMNode& mark) const {
+        const auto isBlackBrush = [this](const shared_ptr<IDOMBrush>& brush) {
+            return !brush || (brush->getBrushType() == eSolidColorBrush &&
+                              isPureBlack(getFactory(), static_cast<IDOMSolidColorBrush&>(*brush).getColor()));
+        };
+        if (mark.getNodeType() == eNodeGlyphs)
+            return isBlackBrush(static_cast<const IDOMGlyphs&>(mark).getFill());
+        const auto* const path = dynamic_cast<const IDOMPathNode*>(&mark);
+        return path && isBlackBrush(path->getFill()) && isBlackBrush(path->getStroke());
+    }
+
     // Text becomes a path, or it would be found twice.
     void addKnockout(const Node& mark, CWork& work, const State& state) {
         Node copy;
@@ -220,9 +279,9 @@ private:
         bool changed = false;
         if (!work.covered.meets(within.bounds))
             changed = stopMark(mark, work, state);
-        else if (containsNode(*mark, overprints) && !work.covered.hides(within.bounds))
+        else if (containsNode(*mark, overprints) && !isBlack(*mark) && !work.covered.hides(within.bounds))
             addKnockout(mark, work, state);
-        work.covered.add(within.bounds, fillsBox(*mark, state.matrix));
+        work.covered.add(within.bounds, *mark, state.matrix);
         hashValue(changed, work.outcome);
         return changed;
     }
