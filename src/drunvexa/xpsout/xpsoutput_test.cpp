@@ -506,7 +506,7 @@ TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
         {4,
          stream("BT /F 9 Tf 3 90 Td (ab) Tj /G 9 Tf 0 -20 Td (cd) Tj 0 -20 Td 3 Tr (ef) Tj ET BT /H 9 Tf 1 Tr 3 110 Td "
                 "(a) Tj 2 Tr 30 0 Td (b  c) Tj 0 Tr (d) Tj 2 Tr (e) Tj ET q BT 5 Tr 3 30 Td (out) Tj ( lined) Tj 0 Tr "
-                "(f) Tj ET 0 0 9 99 re f Q /B gs 1 0 0 rg BT /G 9 Tf 3 9 Td (fade) Tj ET")},
+                "(f) Tj ET 0 0 9 99 re f Q /B gs 1 0 0 rg BT /G 9 Tf 3 9 Td 0 Tr (fade) Tj ET")},
         {10, stream("1 0 0 0 1 1 d1 0 0 0.5 1 re f")},
         {11, stream(restricted)},
     });
