@@ -134,8 +134,8 @@ template<class F> void forEachLetter(const IDOMGlyphs& run, const Matrix& matrix
         const CGlyphsCluster& cluster = clusters->getCluster(i);
         if (const size_t letter = cluster.codePoints.find_first_not_of(U' '); letter != CEDLU32String::npos) {
             const Point place = matrix.map(x, run.getOriginY());
-            if (!visit(std::lround(placesPerPoint * place.x), std::lround(placesPerPoint * place.y),
-                       cluster.codePoints[letter]))
+            const double column = std::round(placesPerPoint * place.x), row = std::round(placesPerPoint * place.y);
+            if (!std::isfinite(column + row) || !visit(column, row, cluster.codePoints[letter]))
                 return;
         }
         for (uint32_t n = std::max(cluster.glyphs.size(), 1U); n > 0 && next < glyphs.size(); --n, ++next)
@@ -154,18 +154,20 @@ void CPlacedTexts::add(const IDOMGlyphs& run, const Matrix& matrix) {
 
 bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) {
     for (const auto& [newRun, itsMatrix] : m_newRuns)
-        forEachLetter(*newRun, itsMatrix, [this](long column, long row, char32_t letter) {
-            m_letters.emplace(column, row, letter);
-            return true;
+        attempt([&] { // Nobody can tell where the letters of a damaged font stand.
+            forEachLetter(*newRun, itsMatrix, [this](double column, double row, char32_t letter) {
+                m_letters.emplace(column, row, letter);
+                return true;
+            });
         });
     m_newRuns.clear();
 
     bool isKnown = false;
-    forEachLetter(run, matrix, [&](long column, long row, char32_t letter) {
+    forEachLetter(run, matrix, [&](double column, double row, char32_t letter) {
         isKnown = false;
-        for (long x = column - 1; x <= column + 1 && !isKnown; ++x)
-            for (long y = row - 1; y <= row + 1 && !isKnown; ++y)
-                isKnown = m_letters.contains({x, y, letter});
+        for (const int right : {-1, 0, 1})
+            for (const int down : {-1, 0, 1})
+                isKnown = isKnown || m_letters.contains({column + right, row + down, letter});
         return isKnown;
     });
     return isKnown;

@@ -38,7 +38,7 @@ public:
 private:
     // Most pages have no text twice, so the letters of a run are looked up when somebody asks for a text.
     std::vector<std::pair<shared_ptr<DIZ::IDOMGlyphs>, DIZ::Matrix>> m_newRuns;
-    std::set<std::tuple<long, long, char32_t>> m_letters;
+    std::set<std::tuple<double, double, char32_t>> m_letters;
 };
 
 // The invisible runs that it makes are in a font of blanks, which every document may embed. Any thread may call it.
