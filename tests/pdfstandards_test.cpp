@@ -176,11 +176,11 @@ TEST_F(PDFStandards, annotationsOfArchivesLookAsBefore) {
     const PDFFile file =
         write({.page = "/Annots [" + annotation("/Subtype /Sound", "0 0 2 2") +
                        annotation("/Subtype /Square /F 2", "2 0 4 2") + annotation("/Subtype /Stamp", "2 2 4 4") +
-                       "<< /Subtype /Link /Rect [0 0 0 0] /A 7 0 R >>]",
+                       annotation("/Subtype /Link /Border [0 0 0] /A 7 0 R", "0 3 1 4") + "]",
                .objects = {stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f"),
                            "<< /S /Named /N /NextPage >>"}},
               {{"preset", "PDF/A-1b"}});
-    EXPECT_EQ(file.picture(), "..RR/..RR/RR../RR..");
+    EXPECT_EQ(file.picture(), "R.RR/..RR/RR../RR..");
     EXPECT_LACKS(file.text(), "/Sound");
     EXPECT_LACKS(file.text(), "/Square");
     EXPECT_HAS(file.text(), "/NextPage");
@@ -601,7 +601,7 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
         .content = "/AF /Files BDC /X Do EMC",
         .resources = "/XObject << /X 9 0 R >> /Properties << /Files [6 0 R] >>",
         .page = "/AF [6 0 R]",
-        .catalog = "/Names << /EmbeddedFiles << /Names [(a) 6 0 R (b) 7 0 R] >> >>",
+        .catalog = "/Names << /EmbeddedFiles << /Names [(a) 6 0 R (b) 7 0 R] >> >> /Collection << /D (a) >>",
         .objects = {"<< /Type /Filespec /F (a) /EF << /F 8 0 R >> >>",
                     "<< /Type /Filespec /F (b) /EF << /F 8 0 R >> >>", stream("", "attached"),
                     stream("/Subtype /Form /BBox [0 0 4 4] /AF [6 0 R]", "0 0 1 1 re f")},
@@ -612,6 +612,7 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     EXPECT_EQ(losses.describe(), (std::vector<std::string>{"2 attached files were left out (a, b)"}));
     EXPECT_LACKS(stripped, "/AF");
     EXPECT_LACKS(stripped, "attached");
+    EXPECT_LACKS(stripped, "/Collection");
     // Only the page names these files.
     Source unlisted = source;
     unlisted.catalog.clear();

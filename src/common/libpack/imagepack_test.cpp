@@ -342,7 +342,7 @@ TEST_F(ImagePacks, tiffImagesComeBack) {
                                             << ' ' << c.compression << big);
             auto picture = randomPicture(c.space, c.bits, c.extra);
             auto file = memory();
-            auto options = createTIFFOptions(c.compression, c.bits > 1, big, c.bits == 1, !c.extra);
+            auto options = createTIFFOptions(c.compression, 1, big, c.bits == 1, !c.extra);
             write(picture, *createTIFFImageEncoder(nullptr, file, options)->createFrameWriter());
             EXPECT_EQ(bytesOf(file).substr(0, 3), big ? "II+" : "II*");
             auto decoder = createTIFFImageDecoder(factory, file, 0, false);
@@ -458,12 +458,15 @@ TEST_F(ImagePacks, whatCannotBeWrittenIsRefused) {
         {0, cmyk, 8, eECNone, errEncoderRange},  {0, rgb, 4, eECNone, errEncoderRange},
         {0, gray, 4, eECAlpha, errEncoderRange}, {1, rgb, 4, eECNone, errBadArguments},
         {2, rgb, 16, eECNone, errBadArguments},  {2, rgb, 8, eECAlpha, errEncoderParameter},
-        {0, rgb, 3, eECNone, errBadArguments},
+        {0, rgb, 3, eECNone, errBadArguments},   {3, gray, 1, eECAlpha, errEncoderParameter},
+        {3, rgb, 1, eECNone, errEncoderRange},
     };
+    const auto fax = IDOMImageProperties::create();
+    fax->setString(u"compressionFormat", u"COMPRESSION_CCITTFAX4");
     for (const auto& c : cases) {
         auto encoder = c.format == 0   ? createPNGImageEncoder(memory())
-                       : c.format == 1 ? createTIFFImageEncoder(nullptr, memory(), nullptr)
-                                       : createJPEGImageEncoder(memory(), nullptr);
+                       : c.format == 2 ? createJPEGImageEncoder(memory(), nullptr)
+                                       : createTIFFImageEncoder(nullptr, memory(), c.format == 3 ? fax : nullptr);
         Picture picture{c.space, 5, 0, c.bits, c.extra, 96, 96, {}};
         picture.height = 1;
         EXPECT_EQ(errorOf([&] { write(picture, *encoder->createFrameWriter()); }), c.error) << c.format;

@@ -65,6 +65,10 @@ struct CTIFFOptions {
             if (entry.name == text)
                 compression = entry.code;
     }
+    bool isFax() const {
+        return compression == COMPRESSION_CCITTRLE || compression == COMPRESSION_CCITTRLEW ||
+               compression == COMPRESSION_CCITTFAX3 || compression == COMPRESSION_CCITTFAX4;
+    }
     bool predicts() const {
         return compression == COMPRESSION_LZW || compression == COMPRESSION_ADOBE_DEFLATE ||
                compression == COMPRESSION_DEFLATE || compression == COMPRESSION_PIXARLOG;
@@ -99,11 +103,13 @@ public:
         checkBegin();
         m_rowBytes = getRowBytes();
         uint32_t components = m_info.space->getNumComponents();
-        bool runLengths = m_options.compression == COMPRESSION_CCITTRLE;
-        if (runLengths && (m_info.bits != 1 || components != 1))
+        // Of several channels, libtiff would write the first part of each row, and say nothing.
+        if (m_options.isFax() && (m_info.bits != 1 || components != 1))
             throwError(errEncoderRange, "CCITT is supported only for 1 bit images");
+        if (m_options.isFax() && hasExtra())
+            throwError(errEncoderParameter, "No extra channels allowed for CCITT compression");
         // Fax machines count from white, and some readers of this compression take nothing else.
-        m_invert = runLengths;
+        m_invert = m_options.compression == COMPRESSION_CCITTRLE;
 
         m_target->open();
         m_file.emplace(m_target, m_options.bigTiff);
@@ -133,7 +139,8 @@ public:
             photometric = components == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_SEPARATED;
         set("Failed to write TIFF photometric interpretation tag", TIFFTAG_PHOTOMETRIC, photometric);
         set("Failed to write TIFF compression tag", TIFFTAG_COMPRESSION, m_options.compression);
-        if (m_options.predicts())
+        // Bits have no differences that could be stored: libtiff refuses the rows then.
+        if (m_options.predicts() && m_info.bits >= 8)
             set("Failed to write TIFF prediction tag", TIFFTAG_PREDICTOR, m_options.predictor);
         if (m_options.writeICCProfile) {
             CEDLBuffer profile = profileOfSpace(m_info.space);
@@ -154,9 +161,8 @@ public:
                 std::memcpy(row + i, &value, 2);
             }
         } else if (m_invert) {
-            auto mask = uint8_t(hasExtra() ? 0xAA : 0xFF); // not alpha
             for (uint32_t i = 0; i < m_rowBytes; ++i)
-                row[i] = buffer[i] ^ mask;
+                row[i] = buffer[i] ^ 0xFF;
         } else {
             std::memcpy(row, buffer, m_rowBytes);
         }

@@ -422,8 +422,20 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
     if (widget && (!hasAppearances || lacksState || ((isComplete || currentForm) && fieldsNeedAppearances(document)))) {
         const shared_ptr<IForm> form =
             findFormOf(m_root.get(), widget, page, currentForm || isComplete ? currentForm : document.getForm());
-        if (form && lacksState)
-            return findAppearanceByValue(*widget, form->getValue(widget));
+        if (form && lacksState) {
+            const Appearance chosen = findAppearanceByValue(*widget, form->getValue(widget));
+            const bool isRadio = form->getFieldType(widget) == IFieldEntries::eButton &&
+                                 form->getFieldFlags(widget) & IFieldEntries::eFieldRadio;
+            if (!isRadio || !fieldsNeedAppearances(document))
+                return chosen;
+            // Such a form leaves the drawing to viewers. Its radio buttons may have a picture of the chosen state
+            // alone, and one that shows neither a button nor its mark.
+            const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
+            copy->clearAppearances();
+            copy->setAppearanceState(chosen ? chosen->getStateName() : "Off");
+            drawField(copy, form, page);
+            return findNormalAppearance(*copy);
+        }
         if (form && !hasAppearances) {
             drawField(widget, form, page);
         } else if (form && isOutdated(widget, *form, page)) {

@@ -505,8 +505,8 @@ TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
             "/FontFile2 11 0 R>>>>/H<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
         {4,
          stream("BT /F 9 Tf 3 90 Td (ab) Tj /G 9 Tf 0 -20 Td (cd) Tj 0 -20 Td 3 Tr (ef) Tj ET BT /H 9 Tf 1 Tr 3 110 Td "
-                "(a) Tj 2 Tr 30 0 Td (b  c) Tj ET q BT 5 Tr 3 30 Td (out) Tj ( lined) Tj ET 0 0 9 99 re f Q "
-                "/B gs 1 0 0 rg BT /G 9 Tf 3 9 Td 0 Tr (fade) Tj ET")},
+                "(a) Tj 2 Tr 30 0 Td (b  c) Tj 0 Tr (d) Tj 2 Tr (e) Tj ET q BT 5 Tr 3 30 Td (out) Tj ( lined) Tj ET "
+                "0 0 9 99 re f Q /B gs 1 0 0 rg BT /G 9 Tf 3 9 Td 0 Tr (fade) Tj ET")},
         {10, stream("1 0 0 0 1 1 d1 0 0 0.5 1 re f")},
         {11, stream(restricted)},
     });
@@ -514,7 +514,7 @@ TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
     CEDLWString text;
     for (const shared_ptr<ITextRun>& run : extractTextRuns(root.get(), pageOf(written)->getContent()))
         text += run->getText() + u' ';
-    EXPECT_EQ(text, u"ab cd ef a b  c out  lined fade ");
+    EXPECT_EQ(text, u"ab cd ef a b  c de out  lined fade ");
 }
 
 // Viewers search the characters of a run. Not every font has a blank glyph for the gap.
@@ -1287,6 +1287,33 @@ TEST_F(XPSOutput, aBoxWithoutPicturesOfItsStatesIsDrawnWhenItsFormNeedsAppearanc
     EXPECT_EQ(countPaths("Yes", "false"), 0);
     EXPECT_EQ(countPaths("Off", "true"), 1) << "the box";
     EXPECT_EQ(countPaths("Yes", "true"), 2) << "the box and its mark";
+}
+
+// Typesetting programs give radio buttons no state, and a picture of the chosen one that isn't meant to be seen.
+TEST_F(XPSOutput, radioButtonsWithoutAStateAreDrawnWhenTheirFormNeedsAppearances) {
+    const auto countPaths = [&](const CEDLString& value, const CEDLString& need, bool isFormRead) {
+        const Assembly source = openPDF({
+            {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/NeedAppearances " + need + ">>>>"},
+            {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
+            {10, "<</Subtype/Widget/FT/Btn/Ff 49152/Rect[0 0 20 20]/F 4/T(a)/V/" + value +
+                     "/MK<</BC[1 0 0]>>/AP<</N<</x 20 0 R>>>>>>"},
+            {20, stream("0 0 9 9 re f 0 0 4 4 re f 0 0 5 5 re f", "/Subtype/Form/BBox[0 0 9 9]")},
+        });
+        if (isFormRead)
+            source->getDocument(0)->getForm();
+        int paths = 0;
+        const auto content = CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source));
+        containsNode(*content, [&](IDOMNode& node) {
+            paths += node.getNodeType() == eNodePath;
+            return false;
+        });
+        return paths;
+    };
+    for (const bool isFormRead : {false, true}) {
+        EXPECT_EQ(countPaths("x", "false", isFormRead), 3) << "its own picture";
+        EXPECT_EQ(countPaths("x", "true", isFormRead), 2) << "the ring and its dot";
+        EXPECT_EQ(countPaths("y", "true", isFormRead), 1) << "the ring";
+    }
 }
 
 TEST_F(XPSOutput, keptFieldsPrintAsTheirFormSays) {

@@ -149,6 +149,9 @@ void forEachLetter(const IDOMGlyphs& run, const std::function<bool(size_t, doubl
 
 } // namespace
 
+CPlacedTexts::CPlacedTexts() = default;
+CPlacedTexts::~CPlacedTexts() = default;
+
 void CPlacedTexts::add(const IDOMGlyphs& run, const Matrix& matrix) {
     CEDLWString text = run.getUnicodeString();
     text.erase(text.find_last_not_of(u' ') + 1);
@@ -163,31 +166,55 @@ void CPlacedTexts::add(const IDOMGlyphs& run, const Matrix& matrix) {
         });
     const auto [column, row] = getPlace(matrix, x, run.getOriginY());
     m_runs.emplace(column, row, text);
+    m_lastRun = &const_cast<IDOMGlyphs&>(run);
+    m_lastMatrix = matrix;
 }
 
-bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) const {
+void CPlacedTexts::findLettersOfLastRun() {
+    if (!m_lastRun)
+        return;
+    m_lastText = m_lastRun->getUnicodeString();
+    m_lastText.erase(m_lastText.find_last_not_of(u' ') + 1);
+    m_lastLetters.clear();
+    forEachLetter(*m_lastRun, [this](size_t at, double x) {
+        m_lastLetters.emplace(getPlace(m_lastMatrix, x, m_lastRun->getOriginY()), at);
+        return true;
+    });
+    m_lastRun.reset();
+}
+
+// Returns how much of the text stands at the place already.
+size_t CPlacedTexts::countKnown(std::u16string_view text, const std::pair<long, long>& place) const {
+    const auto countCommon = [text](std::u16string_view other) {
+        const size_t length = std::min(text.size(), other.size());
+        return text.substr(0, length) == other.substr(0, length) ? length : 0;
+    };
+    for (long column = place.first - 1; column <= place.first + 1; ++column) {
+        for (long row = place.second - 1; row <= place.second + 1; ++row) {
+            for (auto run = m_runs.lower_bound({column, row, {}});
+                 run != m_runs.end() && std::get<0>(*run) == column && std::get<1>(*run) == row; ++run)
+                if (const size_t length = countCommon(std::get<2>(*run)))
+                    return length;
+            if (const auto letter = m_lastLetters.find({column, row}); letter != m_lastLetters.end())
+                if (const size_t length = countCommon(std::u16string_view(m_lastText).substr(letter->second)))
+                    return length;
+        }
+    }
+    return 0;
+}
+
+bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) {
     if (m_runs.empty())
         return false;
-    const CEDLWString text = run.getUnicodeString();
-    const size_t end = text.find_last_not_of(u' ') + 1;
-    // Returns the length of the text that stands at the place and is also next in the run.
-    const auto findNext = [&](size_t from, const std::pair<long, long>& place) -> size_t {
-        for (long column = place.first - 1; column <= place.first + 1; ++column)
-            for (long row = place.second - 1; row <= place.second + 1; ++row)
-                for (auto known = m_runs.lower_bound({column, row, {}});
-                     known != m_runs.end() && std::get<0>(*known) == column && std::get<1>(*known) == row; ++known) {
-                    const CEDLWString& other = std::get<2>(*known);
-                    const size_t length = std::min(other.size(), end - from);
-                    if (text.compare(from, length, other, 0, length) == 0)
-                        return length;
-                }
-        return 0;
-    };
+    findLettersOfLastRun();
+    CEDLWString text = run.getUnicodeString();
+    text.erase(text.find_last_not_of(u' ') + 1);
     size_t known = 0;
-    bool isKnown = end > 0;
+    bool isKnown = !text.empty();
     forEachLetter(run, [&](size_t at, double x) {
         if (at >= known) {
-            const size_t length = findNext(at, getPlace(matrix, x, run.getOriginY()));
+            const size_t length =
+                countKnown(std::u16string_view(text).substr(at), getPlace(matrix, x, run.getOriginY()));
             isKnown = length > 0;
             known = at + length;
         }

@@ -62,7 +62,9 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
         return nullptr;
     const auto subtype = m_source->get<IPDFName>(*annotation, "Subtype");
     const IAnnotation::eAnnotationType type = annotationTypeFromSubtype(subtype ? subtype->getValue() : "");
-    const std::optional<shared_ptr<IPDFReference>> stream = findAppearanceStream(*annotation);
+    const shared_ptr<IPDFName> radioState = type == IAnnotation::eWidget ? findUndrawnRadioState(*annotation) : nullptr;
+    const std::optional<shared_ptr<IPDFReference>> stream =
+        radioState ? std::nullopt : findAppearanceStream(*annotation);
     if (stream ? !*stream : type == IAnnotation::eLink || type == IAnnotation::ePopup)
         return nullptr;
 
@@ -87,6 +89,8 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
         return store;
     for (const char* key : inheritedKeys)
         copyEntry(*copy, key, findInheritedFieldEntry(*m_source, *annotation, key), store);
+    if (radioState)
+        copy->put("AS", radioState);
     if (copy->get("V") || copy->get("Opt") || copy->get("MK"))
         completeFromForm(*copy, store);
     const shared_ptr<IPDFDictionary> form = stream ? findForm() : nullptr;
@@ -139,6 +143,19 @@ void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const s
         resources->put("Font", fonts);
         copy.put("DR", resources);
     }
+}
+
+shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IPDFDictionary& annotation) {
+    const auto type = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "FT")));
+    const shared_ptr<IPDFObject> flags = m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "Ff"));
+    int32_t bits;
+    if (annotation.get("AS") || !type || type->getValue() != "Btn" || !flags || !flags->getInt(bits) ||
+        !(bits & IFieldEntries::eFieldRadio) || !fieldsNeedAppearances())
+        return nullptr;
+    const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
+    const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
+    const auto value = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V")));
+    return value && states && states->get(value->getValue()) ? value : IPDFName::create(m_root.get(), "Off");
 }
 
 std::optional<shared_ptr<IPDFReference>>
