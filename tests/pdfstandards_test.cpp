@@ -114,11 +114,12 @@ TEST_F(PDFStandards, rulesMendOrRefuse) {
     };
     // Red is a process colour of the output intent, which needs no description.
     const Source undescribed{
-        .content = "/C cs 1 1 scn 0 0 2 2 re f",
-        .resources = "/ColorSpace << /C [/DeviceN [/Red /Gold] /DeviceCMYK 6 0 R << /Subtype /NChannel /Colorants << "
-                     "/Gold " +
-                     separation("Gold", "0 0 1 0") + " >> >>] >>",
-        .objects = bothInks.objects,
+        .content = "/C cs 1 1 1 scn 0 0 2 2 re f",
+        .resources =
+            "/ColorSpace << /C [/DeviceN [/Red /Gold /None] /DeviceCMYK 6 0 R << /Subtype /NChannel /Colorants << "
+            "/Gold " +
+            separation("Gold", "0 0 1 0") + " >> >>] >>",
+        .objects = {stream("/FunctionType 4 /Domain [0 1 0 1 0 1] /Range [0 1 0 1 0 1 0 1]", "{ pop 0 0 }")},
     };
     const struct {
         const Source& source;
@@ -301,6 +302,30 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     }
 }
 
+// Typesetting programs leave it to viewers to draw the states of a button, and perhaps even to find out the current
+// one.
+TEST_F(PDFStandards, buttonsOfArchivesStayInTheirStates) {
+    const std::string common = "<< /Subtype /Widget /F 4 /Rect [0 0 9 9] /MK << /BC [0] >> /FT /Btn /T ";
+    const std::string radio = common + "(r) /Ff 49152 /V /b ";
+    const Source source{
+        .page = "/Annots [6 0 R 7 0 R 8 0 R 9 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 9 0 R] /NeedAppearances true >>",
+        .objects = {radio + "/AP << /N << /a 10 0 R >> >> >>", radio + "/AP << /N << /b 10 0 R >> >> >>",
+                    radio + "/AP << /N << /b /null >> >> >>",
+                    common + "(c) /V /Off /AS /Off /AP << /N << /Yes << >> >> >> >>",
+                    stream("/Subtype /Form /BBox [0 0 0 0]", "")},
+    };
+    const PDFFile file = write(source, {{"preset", "PDF/A-2b"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+    std::string states;
+    for (const shared_ptr<IAnnotation>& button : open(file.bytes)->getDocument(0)->getPage(0)->getAnnotations()) {
+        for (const shared_ptr<IAnnotationAppearance>& appearance : button->getAppearances())
+            states += appearance->getStateName() + " ";
+        states += "-> " + button->getAppearanceState() + "\n";
+    }
+    EXPECT_EQ(states, "Off a -> Off\nOff b -> b\nOff b -> b\nOff Yes -> Off\n");
+}
+
 TEST_F(PDFStandards, fieldsShowTheirValuesInTheirEmbeddedFonts) {
     const Source source{
         .page = "/MediaBox [0 0 99 20] /Annots [6 0 R]",
@@ -469,14 +494,16 @@ TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
 }
 
 TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {
-    // Each is red on the left and blue on the right. The first one's layer is hidden; the second doesn't turn.
+    // Each is red on the left and blue on the right. The first and the last share a hidden layer; the second doesn't
+    // turn.
     const Source redactions{
-        .page = "/Rotate 90 /Annots [<< /Subtype /Redact /F 4 /Rect [0 0 2 1] /AP << /N 6 0 R >> /OC 7 0 R >> "
+        .page = "/Rotate 90 /Annots [<< /Subtype /Redact /F 4 /Rect [0 0 2 1] /AP << /N 6 0 R >> /OC 8 0 R >> "
                 "<< /Subtype /Redact /F 20 /Rect [2 0 4 1] /AP << /N 6 0 R >> >> "
-                "<< /Subtype /Redact /F 4 /Rect [0 3 2 4] /AP << /N 6 0 R >> >>]",
+                "<< /Subtype /Redact /F 4 /Rect [0 3 2 4] /AP << /N 6 0 R >> >> "
+                "<< /Subtype /Redact /F 4 /Rect [2 3 4 4] /AP << /N 6 0 R >> /OC 8 0 R >>]",
         .catalog = "/OCProperties << /OCGs [7 0 R] /D << /OFF [7 0 R] >> >>",
         .objects = {stream("/Subtype /Form /BBox [0 0 2 1]", "1 0 0 rg 0 0 1 1 re f 0 0 1 rg 1 0 1 1 re f"),
-                    "<< /Type /OCG /Name (Hidden) >>"},
+                    "<< /Type /OCG /Name (Hidden) >>", "<< /Type /OCMD /OCGs 7 0 R >>"},
     };
     for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
         const PDFFile file = write(redactions, {{"preset", level}});
