@@ -1,6 +1,6 @@
 // JPEG 2000 and JBIG2 beside OpenJPEG and jbig2dec: a photograph and a scanned page in memory.
 #include "rip/images/filters/jbig2.h"
-#include "rip/images/filters/jpx.h"
+#include "rip/images/filters/jpxtile.h"
 #include "rip/images/filters/mqencoder.h"
 
 #include <benchmark/benchmark.h>
@@ -11,6 +11,7 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <vector>
 
 #include <jbig2.h>
 #include <openjpeg.h>
@@ -62,7 +63,11 @@ void jpxOurs(benchmark::State& state) {
     const bytes& data = jpx(state.range(0), path);
     for (auto _ : state) {
         const jpx_codestream image(jpx_file(data).codestream);
-        benchmark::DoNotOptimize(image.decode_tile(0));
+        jpx_tile_decoder tile = image.begin_tile(0);
+        std::vector<jpx_rows> rows;
+        for (size_t c = 0; c < image.components.size(); ++c)
+            rows.push_back({tile.area(c).y0, tile.area(c).y1});
+        benchmark::DoNotOptimize(tile.decode(rows));
     }
 }
 void jpxOpenJPEG(benchmark::State& state) {

@@ -2380,6 +2380,14 @@ TEST_F(PdfPages, layersDontLetColoursOutOfGroups) {
     }
 }
 
+TEST_F(PdfPages, imagesInLayersTakeTheOpacityOfTheirPlace) {
+    Objects objects = onePage("q /A gs" + cells(0) + "Q q 10 0 0 10 20 0 cm /B Do Q /A gs 10 0 0 10 40 0 cm /B Do",
+                              {"<< /ca .5 >>", image(1, 1, gray + "/OC 8 0 R", "00"), "<< /Type /OCG /Name (a) >>"});
+    objects[0] = "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [8 0 R] /D << >> >> >>";
+    EXPECT_EQ(cellsOf(render(objects)), "k.K.k...");
+    EXPECT_EQ(cellsOf(renderDirectly(objects)), "k.K.k...") << "directly";
+}
+
 TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
     // Object 7 is a layer that is on, and object 8 one that is off.
     const auto pageWith = [](const std::string& membership) {

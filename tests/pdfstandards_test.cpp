@@ -114,11 +114,12 @@ TEST_F(PDFStandards, rulesMendOrRefuse) {
     };
     // Red is a process colour of the output intent, which needs no description.
     const Source undescribed{
-        .content = "/C cs 1 1 scn 0 0 2 2 re f",
-        .resources = "/ColorSpace << /C [/DeviceN [/Red /Gold] /DeviceCMYK 6 0 R << /Subtype /NChannel /Colorants << "
-                     "/Gold " +
-                     separation("Gold", "0 0 1 0") + " >> >>] >>",
-        .objects = bothInks.objects,
+        .content = "/C cs 1 1 1 scn 0 0 2 2 re f",
+        .resources =
+            "/ColorSpace << /C [/DeviceN [/Red /Gold /None] /DeviceCMYK 6 0 R << /Subtype /NChannel /Colorants << "
+            "/Gold " +
+            separation("Gold", "0 0 1 0") + " >> >>] >>",
+        .objects = {stream("/FunctionType 4 /Domain [0 1 0 1 0 1] /Range [0 1 0 1 0 1 0 1]", "{ pop 0 0 }")},
     };
     const struct {
         const Source& source;
@@ -176,11 +177,11 @@ TEST_F(PDFStandards, annotationsOfArchivesLookAsBefore) {
     const PDFFile file =
         write({.page = "/Annots [" + annotation("/Subtype /Sound", "0 0 2 2") +
                        annotation("/Subtype /Square /F 2", "2 0 4 2") + annotation("/Subtype /Stamp", "2 2 4 4") +
-                       "<< /Subtype /Link /Rect [0 0 0 0] /A 7 0 R >>]",
+                       annotation("/Subtype /Link /Border [0 0 0] /A 7 0 R", "0 3 1 4") + "]",
                .objects = {stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f"),
                            "<< /S /Named /N /NextPage >>"}},
               {{"preset", "PDF/A-1b"}});
-    EXPECT_EQ(file.picture(), "..RR/..RR/RR../RR..");
+    EXPECT_EQ(file.picture(), "R.RR/..RR/RR../RR..");
     EXPECT_LACKS(file.text(), "/Sound");
     EXPECT_LACKS(file.text(), "/Square");
     EXPECT_HAS(file.text(), "/NextPage");
@@ -469,14 +470,16 @@ TEST_F(PDFStandards, buttonsOfArchivesKeepTheirStates) {
 }
 
 TEST_F(PDFStandards, refusedAnnotationsBecomeContentThatLooksTheSame) {
-    // Each is red on the left and blue on the right. The first one's layer is hidden; the second doesn't turn.
+    // Each is red on the left and blue on the right. The first and the last share a hidden layer; the second doesn't
+    // turn.
     const Source redactions{
-        .page = "/Rotate 90 /Annots [<< /Subtype /Redact /F 4 /Rect [0 0 2 1] /AP << /N 6 0 R >> /OC 7 0 R >> "
+        .page = "/Rotate 90 /Annots [<< /Subtype /Redact /F 4 /Rect [0 0 2 1] /AP << /N 6 0 R >> /OC 8 0 R >> "
                 "<< /Subtype /Redact /F 20 /Rect [2 0 4 1] /AP << /N 6 0 R >> >> "
-                "<< /Subtype /Redact /F 4 /Rect [0 3 2 4] /AP << /N 6 0 R >> >>]",
+                "<< /Subtype /Redact /F 4 /Rect [0 3 2 4] /AP << /N 6 0 R >> >> "
+                "<< /Subtype /Redact /F 4 /Rect [2 3 4 4] /AP << /N 6 0 R >> /OC 8 0 R >>]",
         .catalog = "/OCProperties << /OCGs [7 0 R] /D << /OFF [7 0 R] >> >>",
         .objects = {stream("/Subtype /Form /BBox [0 0 2 1]", "1 0 0 rg 0 0 1 1 re f 0 0 1 rg 1 0 1 1 re f"),
-                    "<< /Type /OCG /Name (Hidden) >>"},
+                    "<< /Type /OCG /Name (Hidden) >>", "<< /Type /OCMD /OCGs 7 0 R >>"},
     };
     for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
         const PDFFile file = write(redactions, {{"preset", level}});
@@ -601,7 +604,7 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
         .content = "/AF /Files BDC /X Do EMC",
         .resources = "/XObject << /X 9 0 R >> /Properties << /Files [6 0 R] >>",
         .page = "/AF [6 0 R]",
-        .catalog = "/Names << /EmbeddedFiles << /Names [(a) 6 0 R (b) 7 0 R] >> >>",
+        .catalog = "/Names << /EmbeddedFiles << /Names [(a) 6 0 R (b) 7 0 R] >> >> /Collection << /D (a) >>",
         .objects = {"<< /Type /Filespec /F (a) /EF << /F 8 0 R >> >>",
                     "<< /Type /Filespec /F (b) /EF << /F 8 0 R >> >>", stream("", "attached"),
                     stream("/Subtype /Form /BBox [0 0 4 4] /AF [6 0 R]", "0 0 1 1 re f")},
@@ -612,6 +615,7 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     EXPECT_EQ(losses.describe(), (std::vector<std::string>{"2 attached files were left out (a, b)"}));
     EXPECT_LACKS(stripped, "/AF");
     EXPECT_LACKS(stripped, "attached");
+    EXPECT_LACKS(stripped, "/Collection");
     // Only the page names these files.
     Source unlisted = source;
     unlisted.catalog.clear();

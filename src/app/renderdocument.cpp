@@ -228,6 +228,7 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
         m_layerFixer = IOptionalContentFixerTransform::create(m_root);
         m_layerFixer->setOptionalContent(m_optionalContent);
         m_layerFixer->setEvent(getFixerEvent(m_options.optionalContentEvent));
+        m_layerFixer->setResolveAlternateImages(true);
     }
 }
 

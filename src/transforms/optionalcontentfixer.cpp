@@ -216,10 +216,11 @@ private:
         }
     }
 
-    // A copy of the first alternate that is seen, drawn where the base image would be; or null.
+    // A copy of the first alternate that is seen, drawn where the base image would be; or null. Without a layer of its
+    // own, an alternate is hidden with the base.
     shared_ptr<IDOMImageBrush> placeVisibleAlternate(const IDOMImageBrush& base) const {
         for (const shared_ptr<IDOMPDFAlternateImage>& alternate : base.getAlternateImages()) {
-            if (!isVisible(alternate->getOptionalContent()))
+            if (!alternate->getOptionalContent() || !isVisible(alternate->getOptionalContent()))
                 continue;
             shared_ptr<IDOMImageBrush> brush = cloneObject(*alternate->getBrush(), getFactory());
             brush->setOpacity(base.getOpacity());

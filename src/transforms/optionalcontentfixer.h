@@ -19,8 +19,8 @@ public:
     // Sets the layer configuration to go by. With null, each piece of content is shown or hidden as in its own
     // document.
     virtual void setOptionalContent(const shared_ptr<IOptionalContent>& content) = 0;
-    // With this on, an image with alternates stays if it is visible, and otherwise the first visible alternate takes
-    // its place; no alternates remain. It is off by default.
+    // With this on, an image with alternates stays if it is visible, and otherwise the first alternate in a visible
+    // layer takes its place; no alternates remain. It is off by default.
     virtual void setResolveAlternateImages(bool resolve) = 0;
     // With this on, only layers that the configuration's document lacks are settled, and the others stay. It is off by
     // default.

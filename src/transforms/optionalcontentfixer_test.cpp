@@ -122,6 +122,7 @@ TEST_F(OptionalContentFixer, theFirstVisibleAlternateReplacesAHiddenImage) {
     const shared_ptr<IDOMImageBrush> base = brushOfWidth(1);
     base->setOptionalContent(layer(off));
     base->setAlternateImages({IDOMPDFAlternateImage::create(factory, brushOfWidth(2), false, layer(off)),
+                              IDOMPDFAlternateImage::create(factory, brushOfWidth(4), true, nullptr),
                               IDOMPDFAlternateImage::create(factory, brushOfWidth(3), false, layer(on))});
     EXPECT_EQ(fixer->transformBrush(base), nullptr);
     fixer->setResolveAlternateImages(true);

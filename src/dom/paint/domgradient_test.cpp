@@ -230,11 +230,18 @@ TEST_F(GradientTest, shadingBecomesAGradient) {
         }
         return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
     };
-    auto stopsOf = [&](const shared_ptr<IDOMShadingPatternType2Brush>& brush) {
+    auto stopsOf = [&](const auto& brush) {
         return textOf(*dynamicCast<IDOMGradientBrush>(brush->getEquivalentGradientBrush(factory, 255)));
     };
     EXPECT_EQ(stopsOf(make(true, 0)), "0:0/1 1:1/1 ");
     EXPECT_EQ(stopsOf(make(false, 0)), "0:0/0 0.0001:0/1 0.999:1/1 1:1/0 ");
+    IDOMShadingPatternType3Brush::Data rings;
+    rings.colorSpace = make(false, 0)->getColorSpace();
+    rings.function = make(false, 0)->getFunction();
+    rings.endRadius = 10;
+    const auto shining =
+        createFromRecord<IDOMShadingPatternType3Brush>(factory, classid::CDOMShadingPatternType3Brush, rings);
+    EXPECT_EQ(stopsOf(shining), "0:0/1 0.999:1/1 1:1/0 ") << "there is nothing inside a point";
     EXPECT_EQ(stopsOf(make(true, 5)), "0:0/1 1:0.8/1 "); // the samples lie on a line
     IDOMExponentialFunction::Data steep;
     steep.domain = {0, 1};

@@ -374,8 +374,8 @@ public:
         shared_ptr<IDOMGradientBrush> gradient = makeGradient(factory);
         if (!gradient)
             return nullptr;
-        // A radial gradient starts at a point, which would show as a speck of the background.
-        const bool startsAtPoint = data.background && this->getBrushType() == eShadingPatternType3Brush;
+        // A radial gradient starts at a point, where a step to the background or to nothing would show as a speck.
+        const bool startsAtPoint = this->getBrushType() == eShadingPatternType3Brush;
         m_showsFunction =
             sampleStops(factory, *gradient, *this->getFunction(), data.domain[0], data.domain[1], this->getColorSpace(),
                         sampleCount, data.extendStart || startsAtPoint, data.extendEnd, data.background);

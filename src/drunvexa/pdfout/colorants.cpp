@@ -202,7 +202,8 @@ Scanner::CStandardColorantInfo Scanner::describe(IDOMColorSpaceDeviceN& space, u
         data.tintTransform = sampleTints(m_factory, space, index);
         return {isNative ? eKind::sampledNative : eKind::sampled, createColorant(m_factory, data)};
     };
-    if (!space.isNChannel())
+    // Nobody describes None, which is no ink.
+    if (!space.isNChannel() || data.name == "None")
         return sample();
     if (!refuses(eDeviceNRuleUndescribed)) {
         if (const shared_ptr<IDOMFunction> tint = makeProcessTint(data.name)) {

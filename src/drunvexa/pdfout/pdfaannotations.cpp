@@ -62,16 +62,22 @@ shared_ptr<Appearance> findOrMakeAppearance(IAnnotation& annotation) {
     return made;
 }
 
-void flattenAnnotationAppearance(const CPDFAAnnotationContext& context, const shared_ptr<IAnnotation>& annotation,
-                                 IPage& page) {
+// Returns false when the annotation shows nothing.
+bool drawIntoPage(const CPDFAAnnotationContext& context, const shared_ptr<IAnnotation>& annotation, IPage& page) {
     const Rect rect = annotation->getRect();
     if (!(rect.width > 0 && rect.height > 0))
-        return;
-    if (const shared_ptr<IDOMGroup> group = context.printer.draw(context.document, page, annotation)) {
+        return false;
+    const shared_ptr<IDOMGroup> group = context.printer.draw(context.document, page, annotation);
+    if (group)
         page.editContent()->appendChild(group);
-        if (annotation->getType() != IAnnotation::eFileAttachment) // The loss of its file is told.
-            reportLoss(lossLiveAnnotation);
-    }
+    return !!group;
+}
+
+void flattenAnnotationAppearance(const CPDFAAnnotationContext& context, const shared_ptr<IAnnotation>& annotation,
+                                 IPage& page) {
+    // The loss of an attached file is told elsewhere.
+    if (drawIntoPage(context, annotation, page) && annotation->getType() != IAnnotation::eFileAttachment)
+        reportLoss(lossLiveAnnotation);
 }
 
 class CAnnotationRules {
@@ -110,8 +116,11 @@ private:
         const bool hasNoArea = rect.width < 0 || rect.height < 0 || (rect.width == 0 && rect.height == 0);
         const IAnnotation::eAnnotationType kind = annotation->getType();
         if ((hasNoArea && !m_isFirstPart) || kind == IAnnotation::ePopup || kind == IAnnotation::eLink) {
-            if (!annotation->getAppearances().empty())
-                annotation->clearAppearances();
+            if (annotation->getAppearances().empty())
+                return true;
+            if (kind == IAnnotation::eLink) // It stays a link, and the page shows what it showed.
+                drawIntoPage(m_context, annotation, m_page);
+            annotation->clearAppearances();
             return true;
         }
         const auto widget = dynamicCast<IWidgetAnnotation>(annotation);

@@ -182,10 +182,12 @@ void CStandardRules::applyTransforms(const shared_ptr<IPage>& page) {
 // ----- objects
 
 void CStandardRules::applyCommonDocumentRules(CDocumentLevelMetadata& metadata, IPDFDictionary& catalog) {
-    if (!m_options.retainEmbeddedFiles)
+    if (!m_options.retainEmbeddedFiles) {
         m_files->stripEmbeddedFiles(metadata);
-    else if (pdfAPart(m_version) == 3)
+        catalog.remove("Collection"); // A portfolio would hide the pages behind an empty list of files.
+    } else if (pdfAPart(m_version) == 3) {
         m_files->collectAssociatedFiles(metadata);
+    }
     if (const shared_ptr<IPDFDictionary> names = asDictionary(resolveIn(*metadata.objectStore, catalog.get("Names")))) {
         // Only scripts show the named appearances and templates, whose content no rule has looked at.
         for (const char* key : {"JavaScript", "AP", "Templates"})

@@ -165,6 +165,7 @@ CPSOutputWriter::CPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared
     : m_root(root), m_monitor(monitor), m_options(options), m_stream(stream),
       m_layerFixer(IOptionalContentFixerTransform::create(root)), m_chain(ITransformChain::create(root, monitor)) {
     m_layerFixer->setEvent(IOptionalContentFixerTransform::ePrint);
+    m_layerFixer->setResolveAlternateImages(true);
     m_chain->append(m_layerFixer);
     m_chain->append(IPageCropperTransform::create(root));
     if (const auto downsampler = createDownsampler(root, options.colorImages, options.grayImages, options.monoImages))

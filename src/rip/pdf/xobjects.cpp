@@ -486,8 +486,10 @@ struct do_frame {
             return tell(ctx, "BDC"_n, "OC"_n, ps_dict_get(dict, "OC"_n), image);
         case flush: {
             next = overprint;
-            // An image that is hidden may have an alternate, which is chosen first.
-            if (image ? ps_dict_get(dict, "OC"_n) != ps_no_value : xobject(ctx, *state, stream).hidden())
+            // An image that is hidden may have an alternate, which is chosen first. Devices that decide themselves take
+            // the image as it is.
+            if (image ? !ctx->params.vexa_oc_mode && ps_dict_get(dict, "OC"_n) != ps_no_value
+                      : xobject(ctx, *state, stream).hidden())
                 return rip_status::ok;
             // Programs are run even if nothing of them shows, and may both fill and stroke.
             const pdf_paints paints = pdf_is_program(ctx, dict) ? pdf_paints::both : pdf_paints::fill;

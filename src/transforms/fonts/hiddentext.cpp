@@ -23,7 +23,6 @@
 
 #include <array>
 #include <cmath>
-#include <functional>
 #include <map>
 
 using namespace DIZ;
@@ -125,23 +124,20 @@ namespace {
 // Runs of other lengths add up their advances differently, so places within one unit count as the same.
 constexpr double placesPerPoint = 20;
 
-std::pair<long, long> getPlace(const Matrix& matrix, double x, double y) {
-    const Point place = matrix.map(x, y);
-    return {std::lround(placesPerPoint * place.x), std::lround(placesPerPoint * place.y)};
-}
-
-// Calls `visit` with each letter's place in the text and its x, until that returns false.
-void forEachLetter(const IDOMGlyphs& run, const std::function<bool(size_t, double)>& visit) {
+// Calls `visit` with each letter and its place on the page, until that returns false.
+template<class F> void forEachLetter(const IDOMGlyphs& run, const Matrix& matrix, F&& visit) {
     const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
     double x = run.getOriginX();
-    size_t at = 0;
     uint32_t next = 0;
     for (uint32_t i = 0; i < clusters->getCount(); ++i) {
         const CGlyphsCluster& cluster = clusters->getCluster(i);
-        if (cluster.codePoints.find_first_not_of(U' ') != CEDLU32String::npos && !visit(at, x))
-            return;
-        at += cluster.countUnits();
+        if (const size_t letter = cluster.codePoints.find_first_not_of(U' '); letter != CEDLU32String::npos) {
+            const Point place = matrix.map(x, run.getOriginY());
+            const double column = std::round(placesPerPoint * place.x), row = std::round(placesPerPoint * place.y);
+            if (!std::isfinite(column + row) || !visit(column, row, cluster.codePoints[letter]))
+                return;
+        }
         for (uint32_t n = std::max(cluster.glyphs.size(), 1U); n > 0 && next < glyphs.size(); --n, ++next)
             x += glyphs[next].advance * run.getFontRenderingEmSize();
     }
@@ -149,48 +145,29 @@ void forEachLetter(const IDOMGlyphs& run, const std::function<bool(size_t, doubl
 
 } // namespace
 
+CPlacedTexts::CPlacedTexts() = default;
+CPlacedTexts::~CPlacedTexts() = default;
+
 void CPlacedTexts::add(const IDOMGlyphs& run, const Matrix& matrix) {
-    CEDLWString text = run.getUnicodeString();
-    text.erase(text.find_last_not_of(u' ') + 1);
-    if (text.empty())
-        return;
-    double x = run.getOriginX();
-    if (text[0] == u' ')
-        forEachLetter(run, [&](size_t at, double place) {
-            text.erase(0, at);
-            x = place;
-            return false;
-        });
-    const auto [column, row] = getPlace(matrix, x, run.getOriginY());
-    m_runs.emplace(column, row, text);
+    m_newRuns.emplace_back(&const_cast<IDOMGlyphs&>(run), matrix);
 }
 
-bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) const {
-    if (m_runs.empty())
-        return false;
-    const CEDLWString text = run.getUnicodeString();
-    const size_t end = text.find_last_not_of(u' ') + 1;
-    // Returns the length of the text that stands at the place and is also next in the run.
-    const auto findNext = [&](size_t from, const std::pair<long, long>& place) -> size_t {
-        for (long column = place.first - 1; column <= place.first + 1; ++column)
-            for (long row = place.second - 1; row <= place.second + 1; ++row)
-                for (auto known = m_runs.lower_bound({column, row, {}});
-                     known != m_runs.end() && std::get<0>(*known) == column && std::get<1>(*known) == row; ++known) {
-                    const CEDLWString& other = std::get<2>(*known);
-                    const size_t length = std::min(other.size(), end - from);
-                    if (text.compare(from, length, other, 0, length) == 0)
-                        return length;
-                }
-        return 0;
-    };
-    size_t known = 0;
-    bool isKnown = end > 0;
-    forEachLetter(run, [&](size_t at, double x) {
-        if (at >= known) {
-            const size_t length = findNext(at, getPlace(matrix, x, run.getOriginY()));
-            isKnown = length > 0;
-            known = at + length;
-        }
+bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) {
+    for (const auto& [newRun, itsMatrix] : m_newRuns)
+        attempt([&] { // Nobody can tell where the letters of a damaged font stand.
+            forEachLetter(*newRun, itsMatrix, [this](double column, double row, char32_t letter) {
+                m_letters.emplace(column, row, letter);
+                return true;
+            });
+        });
+    m_newRuns.clear();
+
+    bool isKnown = false;
+    forEachLetter(run, matrix, [&](double column, double row, char32_t letter) {
+        isKnown = false;
+        for (const int right : {-1, 0, 1})
+            for (const int down : {-1, 0, 1})
+                isKnown = isKnown || m_letters.contains({column + right, row + down, letter});
         return isKnown;
     });
     return isKnown;

@@ -8,6 +8,8 @@
 #include <mutex>
 #include <set>
 #include <tuple>
+#include <utility>
+#include <vector>
 
 namespace DIZ {
 class IDOMFont;
@@ -25,13 +27,18 @@ using DIZ::shared_ptr;
 // may be of other lengths, and a search should find it once.
 class CPlacedTexts {
 public:
+    CPlacedTexts();
+    ~CPlacedTexts();
+
     // The matrices lead from the run's own space to the page.
     void add(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
-    bool contains(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix) const;
+    // Returns whether each letter of the run stands at its place already.
+    bool contains(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
 
 private:
-    // Runs are known by their first letters, and don't begin or end with spaces.
-    std::set<std::tuple<long, long, DIZ::CEDLWString>> m_runs;
+    // Most pages have no text twice, so the letters of a run are looked up when somebody asks for a text.
+    std::vector<std::pair<shared_ptr<DIZ::IDOMGlyphs>, DIZ::Matrix>> m_newRuns;
+    std::set<std::tuple<double, double, char32_t>> m_letters;
 };
 
 // The invisible runs that it makes are in a font of blanks, which every document may embed. Any thread may call it.

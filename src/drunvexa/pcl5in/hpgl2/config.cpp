@@ -4,6 +4,8 @@
 #include "drunvexa/pcl5in/hpgl2/plotter.h"
 #include "drunvexa/pcl5in/units.h"
 
+#include "controller/losses.h"
+
 namespace DrunVexa::pcl5::hpgl2 {
 
 namespace {
@@ -189,6 +191,20 @@ void advancePage(CPlotter& plotter) {
     plotter.endsPage = plotter.context.config.startsInHpgl2 && !plotter.context.macros.isRunning();
 }
 
+// The job's header chooses the sheet, whatever the plot asks for here. Its length lies along x.
+void plotSize(CPlotter& plotter) {
+    constexpr DIZ::CLossKind cutPlot{"The plot is larger than its sheet, and may be cut off", nullptr};
+    constexpr double slack = 0.01; // Drivers round to their own steps.
+    const PageFormat& format = plotter.context.page().format;
+    const double width = format.getLogicalWidth() + 2 * format.offset, height = format.getLogicalLength();
+    const auto isLonger = [](std::optional<double> given, double side) {
+        return given.value_or(0) * unitsPerInch / plotterUnitsPerInch > side * (1 + slack);
+    };
+    const std::optional<double> x = plotter.scanner.readNumber(), y = plotter.scanner.readNumber();
+    if (plotter.context.config.startsInHpgl2 && (isLonger(x, width) || isLonger(y, height)))
+        DIZ::reportLoss(cutPlot);
+}
+
 // Marks are placed on the pixels of the output, whatever a job says of the printer's.
 void pixelPlacement(CPlotter&) {}
 
@@ -224,6 +240,7 @@ HPGL2Commands getConfigCommands() {
         {"MC", whenLost, mergeControl},
         {"PG", whenLost, advancePage},
         {"PP", whenLost, pixelPlacement},
+        {"PS", whenLost, plotSize},
         {"RO", whenLost, rotate},
         {"SC", whenLost, scale},
     };

@@ -1,6 +1,7 @@
 // Plots are drawn in a frame of one inch that is scaled to 100 by 100 user units, and measured in those units.
 #include "drunvexa/pcl5in/pcl5test.h"
 
+#include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 
 #include <numbers>
@@ -128,6 +129,17 @@ TEST_F(Hpgl2Plots, aPlottersJobHasPagesOfItsOwn) {
         EXPECT_GT(countInk(render(content, 0.25)), 10000u);
     }
     EXPECT_EQ(pagesOf(start + plot + "PG;" + plot).size(), 1u);
+}
+
+TEST_F(Hpgl2Plots, aPlotThatIsLargerThanItsSheetIsTold) {
+    for (const auto& [size, isTold] :
+         {std::pair("PS8400,11880;", false), {"PS8400;", false}, {"PS11880,8400;", true}}) {
+        SCOPED_TRACE(size);
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        pagesOf(pjlJob("", "HPGL2", std::string("IN;") + size + "SP1;PD100,100;"));
+        EXPECT_EQ(!losses.isEmpty(), isTold);
+    }
 }
 
 // A pen that is only lowered leaves a dot of almost no width, also as the last thing that a plot does.

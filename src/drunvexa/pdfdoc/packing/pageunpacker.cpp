@@ -141,10 +141,11 @@ std::vector<shared_ptr<IAnnotation>> createAnnotations(IEDLClassFactory* factory
 }
 
 void CPageObjectUnpacker::unpackAnnotations(IPDFDictionary& copy, const IPDFDictionary& page) {
-    // Some writers let all links of a document share one border, or one colour.
+    // Some writers let all links of a document share one border, one colour, or one choice of layers.
     static const CIndependentCopyDescriptor rules(
         "Dest;H;PA;+BS;*;-BS;+MK;*;-MK;+A;*;-A;+AA;*;-AA;+AP;*;-AP;+Rect;*;-Rect;"
-        "+Border;*;-Border;+C;*;-C;+IC;*;-IC;+BE;*;-BE;+RD;*;-RD;+LE;*;-LE;CA;F;DA;DS;RC;Contents;");
+        "+Border;*;-Border;+C;*;-C;+IC;*;-IC;+BE;*;-BE;+RD;*;-RD;+LE;*;-LE;CA;F;DA;DS;RC;Contents;"
+        "+OC;**;-OC;");
     const shared_ptr<IPDFObject> value = page.get("Annots");
     const auto annotations = dynamicCast<IPDFArray>(m_source->resolve(value));
     if (!annotations)
