@@ -22,6 +22,7 @@
 #include "dom/domrecord.h"
 
 #include "controller/edllock.h"
+#include "controller/losses.h"
 
 #include <utility>
 
@@ -262,8 +263,20 @@ shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
     CDOMPointsListPathGeometryData geometry;
     geometry.factory = m_factory;
     geometry.fillRule = eFillNonZero;
+    const auto findOutline = [&](uint16_t glyph) -> shared_ptr<IDOMPathGeometry> {
+        try {
+            return library->getGlyphOutline(run.font, run.fontFaceIndex, glyph);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errFontProcessing)
+                throw;
+            reportLossOf(lossDamagedGlyphs, run.font.get());
+            return nullptr;
+        }
+    };
     placeGlyphs(run, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
-        auto outline = library->getGlyphOutline(run.font, run.fontFaceIndex, glyph.glyphIndex);
+        const shared_ptr<IDOMPathGeometry> outline = findOutline(glyph.glyphIndex);
+        if (!outline)
+            return;
         const CDOMPointsList elements = getSimpleElements(*outline, true);
         for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
             geometry.elements.append(elements.kind(i), true, m.map(elements.point(i)));

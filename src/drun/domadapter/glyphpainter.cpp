@@ -7,6 +7,7 @@
 #include "controller/losses.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domglyphsutil.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
@@ -58,6 +59,14 @@ public:
         : m_library(IFontLibrary::create(factory)), m_font(std::move(font)), m_face(face) {}
 
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override {
+        const bool isFine = drawOutline(ctx, glyph, out, advance);
+        if (!isFine)
+            reportLossOf(lossDamagedGlyphs, m_font.get());
+        return isFine;
+    }
+
+private:
+    bool drawOutline(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) {
         if (out.worth_fitting(1) && getHintedFace(ctx))
             return drawHinted(ctx, glyph, out, advance);
         try {
@@ -75,8 +84,6 @@ public:
         // The engine makes something of more damaged glyphs.
         return getHintedFace(ctx) && drawHinted(ctx, glyph, out, advance);
     }
-
-private:
     bool drawHinted(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) {
         face_program* hinted = getHintedFace(ctx);
         const float unit = 1 / hinted->units_per_em();

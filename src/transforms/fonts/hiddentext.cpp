@@ -23,7 +23,6 @@
 
 #include <array>
 #include <cmath>
-#include <functional>
 #include <map>
 
 using namespace DIZ;
@@ -125,23 +124,20 @@ namespace {
 // Runs of other lengths add up their advances differently, so places within one unit count as the same.
 constexpr double placesPerPoint = 20;
 
-std::pair<long, long> getPlace(const Matrix& matrix, double x, double y) {
-    const Point place = matrix.map(x, y);
-    return {std::lround(placesPerPoint * place.x), std::lround(placesPerPoint * place.y)};
-}
-
-// Calls `visit` with each letter's place in the text and its x, until that returns false.
-void forEachLetter(const IDOMGlyphs& run, const std::function<bool(size_t, double)>& visit) {
+// Calls `visit` with each letter and its place on the page, until that returns false.
+template<class F> void forEachLetter(const IDOMGlyphs& run, const Matrix& matrix, F&& visit) {
     const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
     double x = run.getOriginX();
-    size_t at = 0;
     uint32_t next = 0;
     for (uint32_t i = 0; i < clusters->getCount(); ++i) {
         const CGlyphsCluster& cluster = clusters->getCluster(i);
-        if (cluster.codePoints.find_first_not_of(U' ') != CEDLU32String::npos && !visit(at, x))
-            return;
-        at += cluster.countUnits();
+        if (const size_t letter = cluster.codePoints.find_first_not_of(U' '); letter != CEDLU32String::npos) {
+            const Point place = matrix.map(x, run.getOriginY());
+            const double column = std::round(placesPerPoint * place.x), row = std::round(placesPerPoint * place.y);
+            if (!std::isfinite(column + row) || !visit(column, row, cluster.codePoints[letter]))
+                return;
+        }
         for (uint32_t n = std::max(cluster.glyphs.size(), 1U); n > 0 && next < glyphs.size(); --n, ++next)
             x += glyphs[next].advance * run.getFontRenderingEmSize();
     }
@@ -153,71 +149,25 @@ CPlacedTexts::CPlacedTexts() = default;
 CPlacedTexts::~CPlacedTexts() = default;
 
 void CPlacedTexts::add(const IDOMGlyphs& run, const Matrix& matrix) {
-    CEDLWString text = run.getUnicodeString();
-    text.erase(text.find_last_not_of(u' ') + 1);
-    if (text.empty())
-        return;
-    double x = run.getOriginX();
-    if (text[0] == u' ')
-        forEachLetter(run, [&](size_t at, double place) {
-            text.erase(0, at);
-            x = place;
-            return false;
-        });
-    const auto [column, row] = getPlace(matrix, x, run.getOriginY());
-    m_runs.emplace(column, row, text);
-    m_lastRun = &const_cast<IDOMGlyphs&>(run);
-    m_lastMatrix = matrix;
-}
-
-void CPlacedTexts::findLettersOfLastRun() {
-    if (!m_lastRun)
-        return;
-    m_lastText = m_lastRun->getUnicodeString();
-    m_lastText.erase(m_lastText.find_last_not_of(u' ') + 1);
-    m_lastLetters.clear();
-    forEachLetter(*m_lastRun, [this](size_t at, double x) {
-        m_lastLetters.emplace(getPlace(m_lastMatrix, x, m_lastRun->getOriginY()), at);
-        return true;
-    });
-    m_lastRun.reset();
-}
-
-// Returns how much of the text stands at the place already.
-size_t CPlacedTexts::countKnown(std::u16string_view text, const std::pair<long, long>& place) const {
-    const auto countCommon = [text](std::u16string_view other) {
-        const size_t length = std::min(text.size(), other.size());
-        return text.substr(0, length) == other.substr(0, length) ? length : 0;
-    };
-    for (long column = place.first - 1; column <= place.first + 1; ++column) {
-        for (long row = place.second - 1; row <= place.second + 1; ++row) {
-            for (auto run = m_runs.lower_bound({column, row, {}});
-                 run != m_runs.end() && std::get<0>(*run) == column && std::get<1>(*run) == row; ++run)
-                if (const size_t length = countCommon(std::get<2>(*run)))
-                    return length;
-            if (const auto letter = m_lastLetters.find({column, row}); letter != m_lastLetters.end())
-                if (const size_t length = countCommon(std::u16string_view(m_lastText).substr(letter->second)))
-                    return length;
-        }
-    }
-    return 0;
+    m_newRuns.emplace_back(&const_cast<IDOMGlyphs&>(run), matrix);
 }
 
 bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) {
-    if (m_runs.empty())
-        return false;
-    findLettersOfLastRun();
-    CEDLWString text = run.getUnicodeString();
-    text.erase(text.find_last_not_of(u' ') + 1);
-    size_t known = 0;
-    bool isKnown = !text.empty();
-    forEachLetter(run, [&](size_t at, double x) {
-        if (at >= known) {
-            const size_t length =
-                countKnown(std::u16string_view(text).substr(at), getPlace(matrix, x, run.getOriginY()));
-            isKnown = length > 0;
-            known = at + length;
-        }
+    for (const auto& [newRun, itsMatrix] : m_newRuns)
+        attempt([&] { // Nobody can tell where the letters of a damaged font stand.
+            forEachLetter(*newRun, itsMatrix, [this](double column, double row, char32_t letter) {
+                m_letters.emplace(column, row, letter);
+                return true;
+            });
+        });
+    m_newRuns.clear();
+
+    bool isKnown = false;
+    forEachLetter(run, matrix, [&](double column, double row, char32_t letter) {
+        isKnown = false;
+        for (const int right : {-1, 0, 1})
+            for (const int down : {-1, 0, 1})
+                isKnown = isKnown || m_letters.contains({column + right, row + down, letter});
         return isKnown;
     });
     return isKnown;

@@ -5,12 +5,11 @@
 #include "controller/text/edlstring.h"
 #include "dom/domtypes.h"
 
-#include <map>
 #include <mutex>
 #include <set>
-#include <string_view>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 namespace DIZ {
 class IDOMFont;
@@ -33,21 +32,13 @@ public:
 
     // The matrices lead from the run's own space to the page.
     void add(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
+    // Returns whether each letter of the run stands at its place already.
     bool contains(const DIZ::IDOMGlyphs& run, const DIZ::Matrix& matrix);
 
 private:
-    void findLettersOfLastRun();
-    size_t countKnown(std::u16string_view text, const std::pair<long, long>& place) const;
-
-    // Runs are known by their first letters, and don't begin or end with spaces.
-    std::set<std::tuple<long, long, DIZ::CEDLWString>> m_runs;
-
-    // The fill of a letter may have joined the run before it, and its stroke comes next. So the last run is known by
-    // all its letters, which are looked up when somebody asks for a text.
-    shared_ptr<DIZ::IDOMGlyphs> m_lastRun; // null once that is done
-    DIZ::Matrix m_lastMatrix;
-    DIZ::CEDLWString m_lastText;
-    std::map<std::pair<long, long>, size_t> m_lastLetters; // Their places on the page lead to those in the text.
+    // Most pages have no text twice, so the letters of a run are looked up when somebody asks for a text.
+    std::vector<std::pair<shared_ptr<DIZ::IDOMGlyphs>, DIZ::Matrix>> m_newRuns;
+    std::set<std::tuple<double, double, char32_t>> m_letters;
 };
 
 // The invisible runs that it makes are in a font of blanks, which every document may embed. Any thread may call it.

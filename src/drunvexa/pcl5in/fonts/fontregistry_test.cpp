@@ -230,6 +230,22 @@ TEST_F(Pcl5Fonts, damagedDownloadsAreToldAndTheJobGoesOn) {
                                         "2 downloaded fonts are damaged; others are used in their place"}));
 }
 
+// The other characters are drawn, also where a plot shows only the outlines of its labels.
+TEST_F(Pcl5Fonts, anOutlineThatBreaksOffCostsOnlyItsCharacter) {
+    CCutFont cut = cutFont("Arial", "Rg");
+    std::string& outline = cut.glyphs.at('R').outline;
+    outline.resize(outline.size() / 4 * 2);
+    const std::string font = trueTypeHeader(cut) + trueTypeCharacter(cut, 'R') + trueTypeCharacter(cut, 'g');
+    for (const char* text : {"\033(0X\nRg", "\033*c720x720y0T\033%0BIN;SP1;FI0;SS;CF1;LBRg\3\033%0A"}) {
+        SCOPED_TRACE(text);
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_GT(countInk(render(pagesOf(smallPage + font + text).at(0), 3)), 100u);
+        EXPECT_EQ(losses.describe(),
+                  std::vector<std::string>{"1 font has damaged characters, which were left out or drawn in part"});
+    }
+}
+
 TEST_F(Pcl5Fonts, intellifontContoursAreFilled) {
     // With 50 units in an em of 12 points, a unit is a dot. The hole runs the other way round.
     const auto square = [](int low, int high) {
