@@ -154,8 +154,17 @@ shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IP
         return nullptr;
     const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
     const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
-    const auto value = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V")));
-    return value && states && states->get(value->getValue()) ? value : IPDFName::create(m_root.get(), "Off");
+    if (states && dynamicCast<IPDFReference>(states->get("Off")))
+        return nullptr;
+    const CEDLString state = findStateByValue(annotation);
+    return IPDFName::create(m_root.get(), states && states->get(state) ? state : "Off");
+}
+
+CEDLString CPrintingAnnotationUnpacker::findStateByValue(const IPDFDictionary& annotation) {
+    const shared_ptr<IPDFObject> value = m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V"));
+    const auto name = dynamicCast<IPDFName>(value);
+    const CEDLString state = name ? name->getValue() : readText(value); // Some writers make it a string.
+    return state.empty() ? "Off" : state;
 }
 
 std::optional<shared_ptr<IPDFReference>>
@@ -173,9 +182,7 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
     if (state) {
         names = {state->getValue()};
     } else { // Some writers tell the state of a button only by the value of its field.
-        const auto value =
-            dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V")));
-        names = {value ? value->getValue() : "Off", "Off"};
+        names = {findStateByValue(annotation), "Off"};
     }
     for (const CEDLString& name : names) {
         const auto stream = dynamicCast<IPDFReference>(states->get(name));
