@@ -302,6 +302,20 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     }
 }
 
+TEST_F(PDFStandards, fieldsMayShareTheirChoices) {
+    const auto list = [](const std::string& name, const std::string& rect) {
+        return "<< /Subtype /Widget /F 4 /FT 9 0 R /Opt 8 0 R /T (" + name + ") /Rect [" + rect + "] >>";
+    };
+    const Source fields{
+        .page = "/MediaBox [0 0 90 80] /Annots [6 0 R 7 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /DA (/F 9 Tf 0 g) /DR << /Font << /F << /Type /Font "
+                   "/Subtype /Type1 /BaseFont /Courier >> >> >> >>",
+        .objects = {list("a", "0 0 90 30"), list("b", "0 40 90 70"), "[(one) (two)]", "/Ch"},
+    };
+    EXPECT_EQ(write(fields, {{"preset", "PDF/A-2b"}}).run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
+              "one two one two ");
+}
+
 // Typesetting programs leave it to viewers to draw the states of a button, and perhaps even to find out the current
 // one.
 TEST_F(PDFStandards, buttonsOfArchivesStayInTheirStates) {
