@@ -7,10 +7,10 @@
 #include "rip/fonts/layout.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/path.h"
 #include "rip/graphics/stroke.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
-#include "rip/raster/dropout.h"
 #include "rip/tables.h"
 
 #include <algorithm>

@@ -12,10 +12,6 @@
 
 namespace rip {
 
-// This flag of a path, beside those of path.h, marks a glyph that hints have fitted to the pixels. The instructions of
-// TrueType fonts may leave a thin bar without any height, and count on its being drawn all the same.
-inline constexpr uint16_t path_instructed = 0x10;
-
 // It is used like scan_converter: give it the contours, then call finish().
 class dropout_converter {
 public:

@@ -3,6 +3,7 @@
 #include "rip/raster/scan.h"
 
 #include "rip/graphics/graphicstest.h"
+#include "rip/graphics/path.h"
 
 #include <chrono>
 #include <random>
