@@ -1,5 +1,5 @@
-// What concerns the process as a whole: its standard streams, and work in a copy of it, for libraries that damaged input
-// can crash.
+// What concerns the process as a whole: its standard streams, and work in a copy of it, for libraries that damaged
+// input can crash.
 #pragma once
 
 #include "platform/memory.h"

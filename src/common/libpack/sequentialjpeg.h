@@ -1,5 +1,6 @@
 // The rows of a progressive JPEG file are known only after its last scan, so each frame holds the coefficients of the
-// whole image. That takes gigabytes when several threads read a large one, so its frames share a sequential copy instead.
+// whole image. That takes gigabytes when several threads read a large one, so its frames share a sequential copy
+// instead.
 #pragma once
 
 #include "common/libpack/imagecodec.h"

@@ -336,7 +336,8 @@ TEST_F(DOMDeviceFontTest, missingSmallCapitalsAndOldFiguresAreMadeOfOrdinaryOnes
     const auto inkOf = [&](const CEDLString& name) {
         const shared_ptr<IDOMFixedPage> page = drawPdf(
             "BT /A 100 Tf (a) Tj ET", {"<</Font<</A<</BaseFont/Minion/FirstChar 97/LastChar 97/Widths[600]/Encoding<<"
-                                       "/Differences[97/" + name + "]>>>>>>>>"});
+                                       "/Differences[97/" +
+                                       name + "]>>>>>>>>"});
         const auto runs = page ? runsOf(*page) : std::vector<shared_ptr<IDOMGlyphs>>();
         return runs.empty() ? Rect() : runs[0]->getBounds(false, false);
     };
