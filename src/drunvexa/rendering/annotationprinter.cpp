@@ -426,7 +426,8 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
             const Appearance chosen = findAppearanceByValue(*widget, form->getValue(widget));
             const bool isRadio = form->getFieldType(widget) == IFieldEntries::eButton &&
                                  form->getFieldFlags(widget) & IFieldEntries::eFieldRadio;
-            if (!isRadio || !fieldsNeedAppearances(document))
+            const bool hasOffState = findAppearanceByValue(*widget, {}) != nullptr;
+            if (hasOffState || !isRadio || !fieldsNeedAppearances(document))
                 return chosen;
             // Such a form leaves the drawing to viewers. Its radio buttons may have a picture of the chosen state
             // alone, and one that shows neither a button nor its mark.

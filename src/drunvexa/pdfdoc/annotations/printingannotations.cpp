@@ -24,6 +24,11 @@ constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA",
                                        "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
 constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "MaxLen", "Opt", "Q", "V"};
 
+// An annotation's normal appearance is a stream, or a dictionary of streams by state, which has no length.
+bool isSingleAppearance(IPdfObjectSource& source, const IPDFDictionary& normal) {
+    return source.get<IPDFInteger>(normal, "Length") || normal.get("BBox");
+}
+
 } // namespace
 
 shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
@@ -146,16 +151,18 @@ void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const s
 }
 
 shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IPDFDictionary& annotation) {
+    const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
+    const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
+    if (annotation.get("AS") || !states || states->get("Off") || isSingleAppearance(*m_source, *states) ||
+        !fieldsNeedAppearances())
+        return nullptr;
     const auto type = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "FT")));
     const shared_ptr<IPDFObject> flags = m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "Ff"));
     int32_t bits;
-    if (annotation.get("AS") || !type || type->getValue() != "Btn" || !flags || !flags->getInt(bits) ||
-        !(bits & IFieldEntries::eFieldRadio) || !fieldsNeedAppearances())
+    if (!type || type->getValue() != "Btn" || !flags || !flags->getInt(bits) || !(bits & IFieldEntries::eFieldRadio))
         return nullptr;
-    const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
-    const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
     const auto value = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V")));
-    return value && states && states->get(value->getValue()) ? value : IPDFName::create(m_root.get(), "Off");
+    return value && states->get(value->getValue()) ? value : IPDFName::create(m_root.get(), "Off");
 }
 
 std::optional<shared_ptr<IPDFReference>>
@@ -165,8 +172,7 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
     const shared_ptr<IPDFDictionary> states = m_source->resolveDictionary(normal);
     if (!states)
         return std::nullopt;
-    // Streams, and no dictionary of states, have a length.
-    if (m_source->get<IPDFInteger>(*states, "Length") || states->get("BBox"))
+    if (isSingleAppearance(*m_source, *states))
         return dynamicCast<IPDFReference>(normal);
     const auto state = m_source->get<IPDFName>(annotation, "AS");
     std::vector<CEDLString> names;

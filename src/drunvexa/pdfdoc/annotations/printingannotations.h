@@ -22,8 +22,9 @@ public:
 private:
     bool staysOutside(const IPDFObject& object) override;
     shared_ptr<IPDFObjectStore> unpackAnnotation(const shared_ptr<IPDFObject>& value);
-    // Programs that leave the drawing of a form to viewers may give its radio buttons no state, and a picture of the
-    // chosen one that isn't meant to be seen. This returns the state of such a button, which has to be drawn, or null.
+    // Programs that leave the drawing of a form to viewers may give its radio buttons no state, and only a picture of
+    // the chosen one that isn't meant to be seen. This returns the state of such a button, which has to be drawn, or
+    // null.
     shared_ptr<IPDFName> findUndrawnRadioState(const IPDFDictionary& annotation);
     // Returns no value if the annotation has no normal appearance, and null if it has none for its current state.
     std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation);
