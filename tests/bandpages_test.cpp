@@ -879,7 +879,7 @@ TEST_F(BandPages, ShapesOfAMeshCoverThoseBefore) {
         return "<< /PatternType 2 /Shading << /ColorSpace /DeviceGray /ShadingType " + type + " /DataSource [" + data +
                "] >> >> matrix makepattern setcolor clippath fill ";
     };
-    for (const std::string type : {"4", "5 /VerticesPerRow 2", "6", "7"}) {
+    for (const std::string type : {"4", "5 /VerticesPerRow 2", "5 /VerticesPerRow 3", "6", "7"}) {
         std::string all, each, before;
         for (int i = 0; i < 40; ++i) {
             std::string shape;
@@ -888,6 +888,8 @@ TEST_F(BandPages, ShapesOfAMeshCoverThoseBefore) {
             } else if (type[0] == '5') {
                 const int x = i % 2 ? 150 : 0;
                 shape = point(x, 0) + gray() + point(x, 200) + gray();
+                if (type.back() == '3')
+                    shape += point(75, 100) + gray();
             } else {
                 shape = "0 ";
                 for (const auto& [x, y] : {std::pair{0, 0},

@@ -301,7 +301,9 @@ TEST(SfntSets, optionsChooseAndCompleteFonts) {
 
 TEST(SfntSets, collectionsAreMappedThroughCodes) {
     const std::string kana = " >> one cids <034b> width"; // CID 843
+    const std::string cutMap = tables().at("cmap").substr(0, 62); // The last entry of the kana is lost.
     check({{"<< /CIDSystemInfo japanese" + kana + " /Own /CIDFont resourcestatus = pop pop", "400 true"},
+           {"<< /CIDSystemInfo japanese /DataSource" + withTables({{"cmap", cutMap}}) + kana, "100"},
            {"<< /CIDSystemInfo japanese /CIDToGIDMap [ 843 4 99999 1 ]" + kana, "500"},
            {"<< /CIDSystemInfo japanese /CIDToGIDMap { = dup 1687 1 put }" + kana, "2 200"},
            {"<< /CIDFont true >> one dup /CIDCount get = /CIDSystemInfo get /Ordering get =", "5 Identity"},

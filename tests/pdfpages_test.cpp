@@ -1443,19 +1443,23 @@ TEST_F(PdfPages, theInkNoneLeavesNoMark) {
 
 TEST_F(PdfPages, translucentPatternsOverprintAsFillsDo) {
     const std::string cyan = "[/Separation /Cyan /DeviceCMYK " + ramp("0 0 0 0", "1 0 0 0") + "]";
-    Objects objects = onePage("0 1 0 0 k" + cells(0, 2) + "0 .5 0 0 k" + cells(4, 2) + "/B gs /Pattern cs /A scn" +
-                                  cells(1, 2) + "/C gs /Tiles cs 1 /D scn" + cells(5, 2),
+    Objects objects = onePage("0 1 0 0 k" + cells(0, 2) + "0 .5 0 0 k" + cells(4, 2) + cells(7) +
+                                  "/B gs /Pattern cs /A scn" + cells(1, 2) + "/Tiles cs 1 /E scn" + cells(7) +
+                                  "/C gs 1 /D scn" + cells(5, 2),
                               {"<< /PatternType 2 /Shading << /ShadingType 2 /Coords [0 0 80 0] /ColorSpace " + cyan +
                                    " /Function " + ramp("1", "1") + " >> >>",
                                "<< /op true /ca 0.5 >>", "<< /ca 1 /BM /Multiply >>",
                                stream("/PatternType 1 /TilingType 1 /PaintType 2 /BBox [0 0 90 90] /XStep 90 "
                                       "/YStep 90 /Resources << >>",
-                                      "0 0 90 90 re f")});
+                                      "0 0 90 90 re f"),
+                               stream("/PatternType 1 /TilingType 1 /PaintType 2 /BBox [0 0 10 10] /XStep 10 "
+                                      "/YStep 10 /Resources << /ExtGState << /A << /ca 0.5 >> >> >>",
+                                      "/A gs 0 0 10 10 re f")});
     const std::string place = "/ColorSpace << ";
     objects[4].insert(objects[4].find(place) + place.size(), "/Tiles [/Pattern " + cyan + "] ");
     const auto inks = renderInks(objects);
-    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{0, 128, 128, 0, 0, 255, 255}));
-    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 0, 0, 128, 128}));
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{0, 128, 128, 0, 0, 255, 255, 64}));
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{255, 255, 0, 0, 128, 128, 0, 128}));
 }
 
 TEST_F(PdfPages, aGroupBlendsInItsOwnProfile) {

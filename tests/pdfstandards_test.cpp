@@ -302,6 +302,44 @@ TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     }
 }
 
+TEST_F(PDFStandards, fieldsMayShareTheirChoices) {
+    const auto list = [](const std::string& name, const std::string& rect) {
+        return "<< /Subtype /Widget /F 4 /FT 9 0 R /Opt 8 0 R /T (" + name + ") /Rect [" + rect + "] >>";
+    };
+    const Source fields{
+        .page = "/MediaBox [0 0 90 80] /Annots [6 0 R 7 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /DA (/F 9 Tf 0 g) /DR << /Font << /F << /Type /Font "
+                   "/Subtype /Type1 /BaseFont /Courier >> >> >> >>",
+        .objects = {list("a", "0 0 90 30"), list("b", "0 40 90 70"), "[(one) (two)]", "/Ch"},
+    };
+    EXPECT_EQ(write(fields, {{"preset", "PDF/A-2b"}}).run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
+              "one two one two ");
+}
+
+// Typesetting programs leave it to viewers to draw the states of a button, and perhaps even to find out the current
+// one.
+TEST_F(PDFStandards, buttonsOfArchivesStayInTheirStates) {
+    const std::string common = "<< /Subtype /Widget /F 4 /Rect [0 0 9 9] /MK << /BC [0] >> /FT /Btn /T ";
+    const std::string radio = common + "(r) /Ff 49152 /V /b ";
+    const Source source{
+        .page = "/Annots [6 0 R 7 0 R 8 0 R 9 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R 9 0 R] /NeedAppearances true >>",
+        .objects = {radio + "/AP << /N << /a 10 0 R >> >> >>", radio + "/AP << /N << /b 10 0 R >> >> >>",
+                    radio + "/AP << /N << /b /null >> >> >>",
+                    common + "(c) /V /Off /AS /Off /AP << /N << /Yes << >> >> >> >>",
+                    stream("/Subtype /Form /BBox [0 0 0 0]", "")},
+    };
+    const PDFFile file = write(source, {{"preset", "PDF/A-2b"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+    std::string states;
+    for (const shared_ptr<IAnnotation>& button : open(file.bytes)->getDocument(0)->getPage(0)->getAnnotations()) {
+        for (const shared_ptr<IAnnotationAppearance>& appearance : button->getAppearances())
+            states += appearance->getStateName() + " ";
+        states += "-> " + button->getAppearanceState() + "\n";
+    }
+    EXPECT_EQ(states, "Off a -> Off\nOff b -> b\nOff b -> b\nOff Yes -> Off\n");
+}
+
 TEST_F(PDFStandards, fieldsShowTheirValuesInTheirEmbeddedFonts) {
     const Source source{
         .page = "/MediaBox [0 0 99 20] /Annots [6 0 R]",

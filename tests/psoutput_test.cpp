@@ -4,6 +4,7 @@
 #include "drunvexa/pdfin/pdftest.h"
 #include "drunvexa/psout/psoutput.h"
 
+#include "common/libcmm/colormanager.h"
 #include "controller/hostservices.h"
 #include "controller/testerrors.h"
 #include "controller/values/edlbuffer.h"
@@ -17,6 +18,7 @@
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/domtilingbrush.h"
+#include "dom/resources/domiccprofile.h"
 #include "drun/storedimage.h"
 
 using namespace DIZ;
@@ -255,6 +257,41 @@ TEST_F(PSOutput, coloursAreConvertedAsAsked) {
     EXPECT_EQ(countOf(write(page), " k\n"), 2);
     output->setConvertAllObjectsToTargetColorSpace(false);
     EXPECT_PRED_FORMAT2(IsSubstring, "1 0 0 r\n", write(page));
+}
+
+// With the absolute intent paper has its own colour, which is darker than white.
+TEST_F(PSOutput, absoluteColoursShowThePaper) {
+    const auto manager = IColorManager::create(root.get());
+    CEDLBuffer profile;
+    ASSERT_TRUE(
+        IInputStream::readAllToBuffer(manager->getICCProfile(manager->getDefaultCMYKSpace())->getStream(), profile));
+    output->setConvertAllObjectsToTargetColorSpace(false);
+    Objects objects = document("/C cs /AbsoluteColorimetric ri 0 0 0 0 sc 0 0 1 2 re f "
+                               "/RelativeColorimetric ri 0 0 0 0 sc 1 0 1 2 re f",
+                               1, "/Resources << /ColorSpace << /C [/ICCBased 20 0 R] >> >>");
+    objects[20] = stream({reinterpret_cast<const char*>(profile.data()), profile.length()}, "/N 4");
+    write(objects);
+    const std::string pixels =
+        PDFFile(written).run("gs -q -r72 -sDEVICE=bitrgb -dGrayValues=256 -o - $F | od -An -tu1 -N6");
+    int paper = 0, white = 0;
+    ASSERT_EQ(std::sscanf(pixels.c_str(), "%*d %*d %d %*d %*d %d", &paper, &white), 2) << pixels;
+    EXPECT_LT(paper, 240);
+    EXPECT_GT(white, 250);
+}
+
+TEST_F(PSOutput, fontsHaveTheSameNamesInEachRun) {
+    Objects objects = document("BT /F 1 Tf (a) Tj ET", 1, "/Resources << /Font << /F 20 0 R >> >>");
+    objects[20] =
+        "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar "
+        "97 /Widths [1] /Encoding << /Differences [97 /a] >> /CharProcs << /a 21 0 R >> >>";
+    objects[21] = stream("1 0 0 0 1 1 d1 0 0 1 1 re f");
+    const auto name = [&] {
+        const size_t at = write(objects).find("+Type3_");
+        return at == std::string::npos ? "" : written.substr(at, written.find_first_of(" \n", at) - at);
+    };
+    const std::string first = name();
+    EXPECT_FALSE(first.empty());
+    EXPECT_EQ(name(), first);
 }
 
 // White paper shows where no ink is printed; white that is a mix of inks lets overprinted ones through.

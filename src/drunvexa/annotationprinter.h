@@ -43,6 +43,9 @@ private:
                                     const shared_ptr<IForm>& currentForm);
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& currentForm,
                               IDocument& document, IPage& page);
+    // Tells whether the appearances that the field has, if any, aren't what it should show.
+    bool needsDrawing(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, IPage& page, bool formNeedsAppearances);
+    // Replaces the copy's appearances.
     void drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form, IPage& page);
     void drawPushButton(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form, IPage& page);
     // Tells whether the field shows another text than its value.

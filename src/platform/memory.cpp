@@ -104,4 +104,6 @@ void prefer_large_heap_pages() {
     std::free(block);
 }
 
+void return_freed_memory() { malloc_trim(0); }
+
 } // namespace platform

@@ -41,5 +41,7 @@ void keep_heap_memory();
 // In such a program, each further thread that will allocate megabytes calls this: its heap then grows in large pages.
 // In any other program the call changes nothing, since heaps there grow by single pages.
 void prefer_large_heap_pages();
+// Gives the system back what all heaps hold without use. By themselves, those of threads keep it for good.
+void return_freed_memory();
 
 } // namespace platform

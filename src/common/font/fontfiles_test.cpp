@@ -258,14 +258,19 @@ TEST_F(FontFiles, cidFonts) {
 TEST_F(FontFiles, damagedCompactFontsAreRefused) {
     CEDLString good = tableOf(sans, tagOf("CFF "));
     std::mt19937 random(9);
+    int refused = 0;
     for (int round = 0; round < 400; ++round) {
         CEDLString damaged = good;
         for (int i = 0; i < 3; ++i)
             damaged[random() % (round % 2 ? 2000 : damaged.size())] = char(random());
         CCFFFont font;
-        if (errorOf([&] { font.initFromData(damaged); }) == 0)
-            errorOf([&] { font.write(); });
+        int32_t error = errorOf([&] { font.initFromData(damaged); });
+        if (error == 0)
+            error = errorOf([&] { font.write(); });
+        EXPECT_TRUE(error == 0 || error == errFontProcessing) << error;
+        refused += error != 0;
     }
+    EXPECT_GT(refused, 100); // Much of the damage only changes the look of a glyph.
 }
 
 } // namespace DIZ

@@ -14,6 +14,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/documents/domtarget.h"
 
+#include <algorithm>
 #include <cmath>
 #include <unordered_map>
 
@@ -81,6 +82,10 @@ public:
 
     shared_ptr<IDOMGlyphName> getGlyphName(const CEDLString& name) override {
         std::lock_guard lock(m_nameLock);
+        if (m_names.size() >= m_namesBeforeSweep) {
+            std::erase_if(m_names, [](const auto& entry) { return entry.second->getRefCount() == 1; });
+            m_namesBeforeSweep = std::max(leastNamesKept, 2 * m_names.size());
+        }
         shared_ptr<IDOMGlyphName>& known = m_names[name];
         if (!known)
             known = new CRCObjectSingle<CDOMGlyphName>(name);
@@ -97,8 +102,12 @@ private:
     shared_ptr<CFreeTypeLibrary> m_freeType = new CRCObjectSingle<CFreeTypeLibrary>;
     std::mutex m_openLock;                    // It is held while a face is opened, so that each is opened once.
     CEDLCache<shared_ptr<CFace>> m_faces{20}; // It keeps the faces that were used last.
+    // Equal names are one object. Some fonts make up names of their own, so those that no glyph has any more are
+    // dropped when there are many.
+    static constexpr size_t leastNamesKept = 20000;
     std::mutex m_nameLock;
     std::unordered_map<CEDLString, shared_ptr<IDOMGlyphName>> m_names;
+    size_t m_namesBeforeSweep = leastNamesKept;
 };
 
 // A font stands for its source, so that fonts that differ in other things share the face.

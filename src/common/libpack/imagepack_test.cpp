@@ -2,6 +2,7 @@
 #include "common/libpack/imagecodec.h"
 #include "common/libpack/jpegmarkers.h"
 #include "common/libpack/packedrows.h"
+#include "common/libpack/sequentialjpeg.h"
 
 #include "common/libcmm/builtinprofiles.h"
 #include "common/libcmm/testprofiles.h"
@@ -17,6 +18,7 @@
 #include "dom/resources/domimagewriter.h"
 #include "dom/domclone.h"
 #include "dom/domtest.h"
+#include "platform/paths.h"
 #include "platform/testhost.h"
 
 #include <cstdio>
@@ -379,6 +381,62 @@ TEST_F(ImagePacks, jpegImagesComeNearlyBack) {
             expectSame(picture, back);
         }
     }
+}
+
+// A progressive file of gray stripes, whose coefficients take more than a frame may keep.
+std::string packedProgressively(uint32_t size) {
+    jpeg_error_mgr errors;
+    jpeg_compress_struct jpeg = {};
+    jpeg.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&jpeg);
+    unsigned char* bytes = nullptr;
+    unsigned long length = 0;
+    jpeg_mem_dest(&jpeg, &bytes, &length);
+    jpeg.image_width = jpeg.image_height = size;
+    jpeg.input_components = 1;
+    jpeg.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&jpeg);
+    jpeg_simple_progression(&jpeg);
+    jpeg_start_compress(&jpeg, TRUE);
+    std::vector<JSAMPLE> row(size);
+    for (uint32_t y = 0; y < size; ++y) {
+        std::ranges::fill(row, JSAMPLE(y * 5));
+        JSAMPROW start = row.data();
+        jpeg_write_scanlines(&jpeg, &start, 1);
+    }
+    jpeg_finish_compress(&jpeg);
+    jpeg_destroy_compress(&jpeg);
+    std::string file(reinterpret_cast<char*>(bytes), length);
+    std::free(bytes);
+    return file;
+}
+
+// Threads that draw the bands of a page open the same image again and again.
+TEST_F(ImagePacks, framesOfALargeProgressiveJpegShareItsDecoding) {
+    const std::string bytes = packedProgressively(6000);
+    const auto file = memory(bytes);
+    IEDLTempStore::Data settings;
+    settings.factory = factory;
+    settings.tempDirectory = platform::temp_folder();
+    const shared_ptr<ISequentialJPEG> copy = createSequentialJPEG(IEDLTempStore::create(settings));
+    const auto rowsOf = [&](const shared_ptr<ISequentialJPEG>& shared) {
+        const auto frame = createJPEGImageDecoder(factory, file, nullptr, shared)->openFrame(0);
+        CEDLString rows, row(frame->getRowBytes(), '\0');
+        for (int i = 0; i < 40; ++i) {
+            frame->readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size());
+            rows += row.substr(0, 6000);
+        }
+        return rows;
+    };
+    const CEDLString rows = rowsOf(nullptr);
+    EXPECT_TRUE(rowsOf(copy) == rows);
+    // What the second frame shows doesn't come from the scans of the file, which are gone.
+    constexpr size_t scanHeader = 10;
+    const size_t scan = bytes.find("\xff\xda") + scanHeader;
+    ASSERT_TRUE(file->seek(int64_t(scan)));
+    file->completeWriteString(std::string(bytes.size() - scan, '\0'));
+    file->seek(0);
+    EXPECT_TRUE(rowsOf(copy) == rows);
 }
 
 // The inks of an XPS JPEG are inverted unless the file says otherwise. Nothing but the image's properties tells that.

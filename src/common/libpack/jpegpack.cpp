@@ -1,6 +1,7 @@
 // JPEG files through libjpeg-turbo: 8-bit gray, RGB or CMYK, without alpha.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/jpegmarkers.h"
+#include "common/libpack/sequentialjpeg.h"
 #include "controller/attempt.h"
 #include "controller/losses.h"
 #include "controller/values/edlbuffer.h"
@@ -130,11 +131,90 @@ struct JPEGTarget : jpeg_destination_mgr {
     JOCTET buffer[16384];
 };
 
+constexpr int exifMarker = JPEG_APP0 + 1;
+constexpr int profileMarker = JPEG_APP0 + 2;
+constexpr int photoshopMarker = JPEG_APP0 + 13;
+
+void keepMarkers(jpeg_decompress_struct& jpeg) {
+    for (const int marker : {exifMarker, profileMarker, photoshopMarker})
+        jpeg_save_markers(&jpeg, marker, 0xFFFF);
+}
+
+// Writes the same coefficients and markers as one scan. Returns false when the file is damaged, or lacks the last scans
+// of some coefficients: the library smooths such images, which it can't tell from the copy.
+bool copySequentially(IInputStream& file, IOutputStream& copy) {
+    bool isDamaged = false;
+    jpeg_error_mgr errors;
+    jpeg_decompress_struct in = {};
+    jpeg_compress_struct out = {};
+    in.err = out.err = jpeg_std_error(&errors);
+    errors.error_exit = jpegError<errImageDecode>;
+    errors.output_message = jpegMessage;
+    errors.emit_message = jpegWarning;
+    const struct Guard {
+        jpeg_decompress_struct& in;
+        jpeg_compress_struct& out;
+        ~Guard() {
+            jpeg_destroy_compress(&out);
+            jpeg_destroy_decompress(&in);
+        }
+    } guard{in, out};
+    jpeg_create_decompress(&in);
+    jpeg_create_compress(&out);
+    in.client_data = &isDamaged;
+    JPEGSource source(file);
+    in.src = &source;
+    keepMarkers(in);
+    jpeg_read_header(&in, TRUE);
+    jvirt_barray_ptr* const coefficients = jpeg_read_coefficients(&in);
+    const auto isIncomplete = [](const int(&bits)[DCTSIZE2]) {
+        return std::any_of(std::begin(bits), std::end(bits), [](int missing) { return missing != 0; });
+    };
+    if (isDamaged || (in.progressive_mode && std::any_of(in.coef_bits, in.coef_bits + in.num_components, isIncomplete)))
+        return false;
+
+    JPEGTarget target(copy);
+    out.dest = &target;
+    jpeg_copy_critical_parameters(&in, &out);
+    out.write_JFIF_header = in.saw_JFIF_marker;
+    out.write_Adobe_marker = in.saw_Adobe_marker;
+    jpeg_write_coefficients(&out, coefficients);
+    for (jpeg_saved_marker_ptr marker = in.marker_list; marker; marker = marker->next)
+        jpeg_write_marker(&out, marker->marker, marker->data, marker->data_length);
+    jpeg_finish_compress(&out);
+    return true;
+}
+
+class CSequentialJPEG : public ISequentialJPEG {
+public:
+    explicit CSequentialJPEG(const shared_ptr<IEDLTempStore>& store) : m_store(store) {}
+
+    shared_ptr<IInputStream> createReader(const shared_ptr<IInputStream>& file) override {
+        CEDLLock lock(m_lock);
+        if (!std::exchange(m_tried, true)) {
+            const auto copy = m_store->createTempObject();
+            const auto writer = copy->createWriter();
+            writer->open();
+            bool isWhole = false;
+            attempt([&] { isWhole = copySequentially(*file, *writer) && writer->flush(); });
+            if (isWhole)
+                m_copy = copy;
+        }
+        return m_copy ? m_copy->createReader(true) : nullptr;
+    }
+
+private:
+    const shared_ptr<IEDLTempStore> m_store;
+    CEDLCriticalSection m_lock; // guards what follows
+    bool m_tried = false;
+    shared_ptr<IEDLTempStoreObject> m_copy; // null: not made, or the file is damaged
+};
+
 class CJPEGImageFrameReader : public CImageFrameReader {
 public:
     CJPEGImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
-                          const shared_ptr<IDOMImageProperties>& properties)
-        : m_stream(stream), m_source(*stream) {
+                          const shared_ptr<IDOMImageProperties>& properties, const shared_ptr<ISequentialJPEG>& copy)
+        : m_factory(factory), m_properties(properties), m_copy(copy), m_stream(stream), m_source(*stream) {
         m_jpeg.err = jpeg_std_error(&m_errors);
         m_errors.error_exit = jpegError<errImageDecode>;
         m_errors.output_message = jpegMessage;
@@ -157,8 +237,10 @@ public:
         checkBuffer(buffer, size);
         checkRow(m_jpeg.output_scanline);
         // Starting reads all of a progressive file, and many who open a frame only ask for its description.
-        if (!std::exchange(m_started, true))
+        if (!std::exchange(m_started, true) && !openCopy())
             startRows();
+        if (m_copyFrame)
+            return m_copyFrame->readScanLine(buffer, size);
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
             throwError(errImageDecode);
         if (m_jpeg.output_scanline == m_jpeg.output_height) // The library looks behind the data only now.
@@ -171,6 +253,25 @@ public:
     }
 
 private:
+    // Returns false when the file itself is to be read.
+    bool openCopy() {
+        constexpr uint64_t affordable = 64 << 20; // bytes for each frame
+        uint64_t coefficients = 0;
+        for (int i = 0; i < m_jpeg.num_components; ++i)
+            coefficients +=
+                uint64_t(m_jpeg.comp_info[i].width_in_blocks) * m_jpeg.comp_info[i].height_in_blocks * DCTSIZE2;
+        if (!m_copy || !jpeg_has_multiple_scans(&m_jpeg) || coefficients * sizeof(JCOEF) <= affordable)
+            return false;
+        const auto file = cloneInputStream(m_stream, m_factory);
+        if (!file || !file->tryOpen())
+            return false;
+        const shared_ptr<IInputStream> copy = m_copy->createReader(file);
+        if (!copy)
+            return false;
+        copy->open();
+        m_copyFrame = new CRCObjectSingle<CJPEGImageFrameReader>(m_factory, copy, m_properties, nullptr);
+        return true;
+    }
     // A progressive file may be damaged between its scans. The library keeps those that it has read, and shows them
     // once it is told that the file ends there.
     void startRows() {
@@ -185,8 +286,7 @@ private:
         }
     }
     void start(IEDLClassFactory* factory, const shared_ptr<IDOMImageProperties>& properties) {
-        for (int marker : {exifMarker, profileMarker, photoshopMarker})
-            jpeg_save_markers(&m_jpeg, marker, 0xFFFF);
+        keepMarkers(m_jpeg);
         jpeg_read_header(&m_jpeg, TRUE);
         JOCTET* profile = nullptr;
         unsigned int profileLength = 0;
@@ -252,10 +352,10 @@ private:
         return photoshop;
     }
 
-    static constexpr int exifMarker = JPEG_APP0 + 1;
-    static constexpr int profileMarker = JPEG_APP0 + 2;
-    static constexpr int photoshopMarker = JPEG_APP0 + 13;
-
+    IEDLClassFactory* m_factory;
+    const shared_ptr<IDOMImageProperties> m_properties;
+    const shared_ptr<ISequentialJPEG> m_copy; // null: the file is always read as it is
+    shared_ptr<IImageFrame> m_copyFrame;      // Once there is one, it delivers the rows.
     shared_ptr<IInputStream> m_stream;
     JPEGSource m_source;
     jpeg_error_mgr m_errors;
@@ -344,10 +444,20 @@ private:
 
 shared_ptr<IImageDecoder> createJPEGImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                                                  const shared_ptr<IDOMImageProperties>& properties) {
+    return createJPEGImageDecoder(factory, stream, properties, nullptr);
+}
+shared_ptr<IImageDecoder> createJPEGImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
+                                                 const shared_ptr<IDOMImageProperties>& properties,
+                                                 const shared_ptr<ISequentialJPEG>& copy) {
     return new CRCObjectSingle<CStreamImageDecoder>(
-        factory, stream, [factory, properties](const shared_ptr<IInputStream>& source) {
-            return shared_ptr<IImageFrame>(new CRCObjectSingle<CJPEGImageFrameReader>(factory, source, properties));
+        factory, stream, [factory, properties, copy](const shared_ptr<IInputStream>& source) {
+            return shared_ptr<IImageFrame>(
+                new CRCObjectSingle<CJPEGImageFrameReader>(factory, source, properties, copy));
         });
+}
+
+shared_ptr<ISequentialJPEG> createSequentialJPEG(const shared_ptr<IEDLTempStore>& store) {
+    return new CRCObjectSingle<CSequentialJPEG>(store);
 }
 
 shared_ptr<IImageEncoder> createJPEGImageEncoder(const shared_ptr<IOutputStream>& stream,

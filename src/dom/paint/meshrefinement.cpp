@@ -133,8 +133,9 @@ void readParts(const Data& data, const MeshEntries& entries, const Visit& visit)
 // Returns into how many pieces the sides of a part have to be split.
 class Measure {
 public:
-    Measure(size_t corners, const IDOMColorSpace& target, const ConvertColorValues& convert)
-        : m_corners(corners), m_convert(convert) {
+    // The tolerance is the difference that may stay, of a range of 1.
+    Measure(size_t corners, float tolerance, const IDOMColorSpace& target, const ConvertColorValues& convert)
+        : m_corners(corners), m_tolerance(tolerance), m_convert(convert) {
         for (uint32_t i = 0; i < target.getNumComponents(); ++i) {
             const auto [min, max] = componentRangeOf(target, i);
             m_spans.push_back(max - min);
@@ -142,7 +143,7 @@ public:
     }
 
     uint8_t operator()(const Part& part) {
-        constexpr float alike = 1.0F / 32, tolerance = 2.0F / 255;
+        constexpr float alike = 1.0F / 32;
         constexpr float most = 16;
         const std::span<const Color> corners(part.colors.data(), m_corners);
         const size_t inputs = corners[0].size(), outputs = m_spans.size();
@@ -167,7 +168,7 @@ public:
         float error = 0;
         for (size_t i = m_corners * outputs; i < straight.size(); ++i)
             error = std::max(error, std::abs(straight[i] - m_converted[i]) / m_spans[i % outputs]);
-        return uint8_t(std::clamp(std::ceil(std::sqrt(error / tolerance)), 1.0F, most));
+        return uint8_t(std::clamp(std::ceil(std::sqrt(error / m_tolerance)), 1.0F, most));
     }
 
 private:
@@ -190,6 +191,7 @@ private:
     }
 
     size_t m_corners;
+    float m_tolerance;
     const ConvertColorValues& m_convert;
     std::vector<float> m_spans, m_colors, m_converted;
 };
@@ -277,21 +279,21 @@ void limitPieces(std::vector<uint8_t>& pieces) {
     }
 }
 
-} // namespace
-
-void refineMesh(Data& data, MeshEntries& entries, const IDOMColorSpace& target, const ConvertColorValues& convert) {
+// Returns false when all colours between the corners are right, or the mesh has no room for more parts.
+bool splitParts(Data& data, MeshEntries& entries, float tolerance, const IDOMColorSpace& target,
+                const ConvertColorValues& convert) {
     // A mesh of very many parts has small ones, where the colours in between hardly show.
     size_t parts = 0;
     readParts(data, entries, [&](const Part&) { ++parts; });
     if (parts >= mostParts)
-        return;
+        return false;
     const bool curved = data.shadingType > 5;
-    Measure measure(curved ? 4 : 3, target, convert);
+    Measure measure(curved ? 4 : 3, tolerance, target, convert);
     std::vector<uint8_t> pieces;
     readParts(data, entries, [&](const Part& part) { pieces.push_back(measure(part)); });
     limitPieces(pieces);
     if (std::ranges::all_of(pieces, [](uint8_t count) { return count == 1; }))
-        return;
+        return false;
 
     MeshEntries refined;
     readParts(data, entries, [&, i = size_t{0}](const Part& part) mutable {
@@ -299,6 +301,18 @@ void refineMesh(Data& data, MeshEntries& entries, const IDOMColorSpace& target, 
     });
     entries = std::move(refined);
     data.shadingType = curved ? 7 : 4;
+    return true;
+}
+
+} // namespace
+
+void refineMesh(Data& data, MeshEntries& entries, const IDOMColorSpace& target, const ConvertColorValues& convert) {
+    if (!splitParts(data, entries, 2.0F / 255, target, convert))
+        return;
+    // Where colours leave the gamut they turn sharply, and the pieces in which that shows are split again.
+    constexpr int mostRounds = 3;
+    for (int round = 0; round < mostRounds && splitParts(data, entries, 5.0F / 255, target, convert); ++round) {
+    }
     data.bitsPerFlag = 8;
     // The new points lie between those that the data had, and inner points may lie beside them all.
     data.bitsPerCoordinate = std::max<uint8_t>(data.bitsPerCoordinate, 24);

@@ -1,6 +1,7 @@
 #include "dom/domrecord.h"
 #include "dom/resources/domimageimpl.h"
 
+#include "common/libpack/sequentialjpeg.h"
 #include "controller/isession.h"
 #include "controller/streams/streamclasses.h"
 #include "controller/streams/tempstore.h"
@@ -117,12 +118,23 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMJPEGImage; }
     shared_ptr<IImageDecoder> createImageDecoder(IEDLClassFactory* factory,
                                                  const shared_ptr<IDOMImageProperties>& properties) override {
-        return createJPEGImageDecoder(factory, getStreamOrThrow(), properties);
+        return createJPEGImageDecoder(factory, getStreamOrThrow(), properties, getSequentialCopy(factory));
     }
     shared_ptr<IImageEncoder> createImageEncoder(const shared_ptr<ISession>&, const shared_ptr<IOutputStream>& output,
                                                  const shared_ptr<IDOMImageProperties>& properties) override {
         return createJPEGImageEncoder(output, properties);
     }
+
+private:
+    // Returns null for a factory without a temporary store.
+    shared_ptr<ISequentialJPEG> getSequentialCopy(IEDLClassFactory* factory) {
+        CEDLLock lock(m_lock);
+        if (auto* session = m_copy ? nullptr : dynamic_cast<ISession*>(factory))
+            m_copy = createSequentialJPEG(session->getTempStore());
+        return m_copy;
+    }
+
+    shared_ptr<ISequentialJPEG> m_copy; // of a large progressive file
 };
 
 class CDOMPNGImage : public CDOMSimpleFileImage<IDOMPNGImage, eImagePNG> {

@@ -2,7 +2,9 @@
 #include "dom/paint/domcolorspace.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/values/edlbuffer.h"
+#include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/domdevicen.h"
@@ -34,6 +36,14 @@ shared_ptr<IDOMColorSpace> defaultSpaceWith(IColorManager& manager, uint8_t comp
     return components == 3 ? manager.getDefaultRGBSpace() : manager.getDefaultCMYKSpace();
 }
 
+// Paper has a colour of its own, which marks with the absolute intent show. The white of a display has none.
+bool showsWhite(IColorManager& manager, const shared_ptr<IDOMColorSpace>& space) {
+    return attempt([&] {
+        return manager.getPostScriptCSA(space, eIntentAbsoluteColorimetric) !=
+               manager.getPostScriptCSA(space, eIntentRelativeColorimetric);
+    });
+}
+
 } // namespace
 
 const CEngineColorSpace* CPainter::findColorSpace(const shared_ptr<IDOMColorSpace>& space) {
@@ -48,14 +58,28 @@ const CEngineColorSpace* CPainter::findColorSpace(const shared_ptr<IDOMColorSpac
     default:
         break;
     }
-    if (space != m_lastSpace) {
-        const auto known = m_page.colorSpaces.find(space->hashOrThrow());
+    if (space != m_lastSpace || m_lastSpaceIsAbsolute != wantsAbsoluteColors()) {
+        const auto known = m_page.colorSpaces.find(keyOfSpace(*space));
         if (known == m_page.colorSpaces.end())
             return nullptr;
         m_lastSpace = space;
+        m_lastSpaceIsAbsolute = wantsAbsoluteColors();
         m_lastEngineSpace = known->second;
     }
     return &m_lastEngineSpace;
+}
+
+// A CIE-based space of PostScript has the white of the medium in its numbers or not, so a written job gets two spaces
+// where its marks differ in that.
+bool CPainter::wantsAbsoluteColors() const {
+    return m_page.writesPostScript() && state().rendering_intent == "AbsoluteColorimetric"_n;
+}
+
+uint64_t CPainter::keyOfSpace(IDOMColorSpace& space) const {
+    uint64_t key = space.hashOrThrow();
+    if (wantsAbsoluteColors())
+        hashValue(true, key);
+    return key;
 }
 
 CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
@@ -85,7 +109,7 @@ CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
             makeICCSpace(space, made);
         break;
     }
-    m_page.colorSpaces.emplace(space->hashOrThrow(), made);
+    m_page.colorSpaces.emplace(keyOfSpace(*space), made);
 }
 
 shared_ptr<IDOMColorSpace> CPainter::getBlendingSpace(const IDOMTransparencyGroup& group) const {
@@ -114,7 +138,8 @@ bool CPainter::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) 
         (m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n);
     if (!keepsProfiles) {
         const shared_ptr<IDOMColorSpace> standard = defaultSpaceWith(*manager, n);
-        if (standard && standard->hashOrThrow() == space->hashOrThrow())
+        if (standard && standard->hashOrThrow() == space->hashOrThrow() &&
+            !(wantsAbsoluteColors() && showsWhite(*manager, space)))
             return true;
     }
     return !manager->getICCProfile(space);

@@ -301,11 +301,13 @@ private:
 // The engine runs "dombuildglyph" for each glyph, which comes back here for the glyph's content.
 class CDrawnFont final : public CSimpleFont {
 public:
-    // The font may be of any kind. With `blank`, its glyphs lose their content.
+    // The font may be of any kind. With `blank`, its glyphs lose their content. The number tells the job's fonts of
+    // this kind apart.
     CDrawnFont(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFont>& font, uint32_t faceIndex,
-               uint64_t identity, bool blank)
+               uint64_t identity, uint32_t number, bool blank)
         : CSimpleFont(ctx, page), m_font(dynamicCast<IDOMType3Font>(font)),
-          m_outlines(blank || m_font ? nullptr : font), m_faceIndex(faceIndex), m_identity(identity), m_blank(blank) {}
+          m_outlines(blank || m_font ? nullptr : font), m_faceIndex(faceIndex), m_identity(identity), m_number(number),
+          m_blank(blank) {}
 
     shared_ptr<IDOMGlyph> findDrawnGlyph(ps_value name) const override {
         const auto known = m_contents.find(name.literal().bits);
@@ -381,7 +383,9 @@ private:
         call.set(0, engineName(m_ctx, "dombuildglyph").executable());
         call.array->attributes |= attr_procedure;
         const char* const otherName = m_outlines ? "Outlines" : "Invisible";
-        entries.put("FontName"_n, engineName(m_ctx, m_font ? m_font->getSourceName() : otherName));
+        // The font's own name has a number that counts all documents of the process, and a job is to look the same
+        // whatever ran before.
+        entries.put("FontName"_n, engineName(m_ctx, m_font ? "Type3_" + std::to_string(m_number) : otherName));
         entries.put("OrigFontMatrix", numberArray(m_ctx, std::array{unit, 0.0F, 0.0F, unit, 0.0F, 0.0F}));
         entries.put("InternalFont", engineString(m_ctx, std::to_string(m_identity)));
         entries.put("BuildGlyph"_n, ps_ref(ps_value(call.array)));
@@ -397,6 +401,7 @@ private:
     const shared_ptr<IDOMFont> m_outlines;  // null for a blank font, and for one of Type 3
     const uint32_t m_faceIndex;
     const uint64_t m_identity;
+    const uint32_t m_number;
     const bool m_blank;
     uint64_t m_serial = 0;
     std::unordered_map<uint64_t, shared_ptr<IDOMGlyph>> m_contents; // by the names' values
@@ -570,7 +575,7 @@ COutputFont& COutputFonts::find(const shared_ptr<IDOMFont>& font, uint32_t faceI
     return findOrMake(*font, faceIndex, false, [&](uint64_t identity) -> std::unique_ptr<COutputFont> {
         const auto outlines = dynamicCast<IDOMFontOpenType>(font);
         if (!outlines)
-            return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, false);
+            return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, ++m_drawnFonts, false);
         try {
             auto face = std::make_unique<COutputFace>(m_ctx, m_page, outlines, faceIndex);
             if (!face->isComposite())
@@ -580,14 +585,14 @@ COutputFont& COutputFonts::find(const shared_ptr<IDOMFont>& font, uint32_t faceI
         } catch (const IEDLError& error) { // The font library draws more damaged fonts than the engine can read.
             if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
                 throw;
-            return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, false);
+            return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, ++m_drawnFonts, false);
         }
     });
 }
 
 COutputFont& COutputFonts::findBlank(const shared_ptr<IDOMFont>& font, uint32_t faceIndex) {
     return findOrMake(*font, faceIndex, true, [&](uint64_t identity) {
-        return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, true);
+        return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, ++m_drawnFonts, true);
     });
 }
 

@@ -55,6 +55,7 @@ private:
     std::unordered_map<uint64_t, std::unique_ptr<COutputFont>> m_fonts; // The keys are identities.
     const uint64_t m_staleAfter; // A font is discarded after so many pages without use. 0 means never.
     uint64_t m_lastPage = 0;
+    uint32_t m_drawnFonts = 0; // This counts the fonts whose glyphs are procedures.
 };
 
 // Returns the fonts of the job, which must be one that writes.

@@ -21,9 +21,11 @@ std::string carrierFor(uint8_t components) {
 }
 
 // A profile may bring such a text itself, but that would be a program of the document's for the engine to run.
-std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSpace>& space) {
-    const eRenderingIntent intent =
-        std::clamp(manager.getProfileRenderingIntent(space), eIntentPerceptual, eIntentAbsoluteColorimetric);
+std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSpace>& space, bool absolute) {
+    const eRenderingIntent own = manager.getProfileRenderingIntent(space);
+    const eRenderingIntent relative =
+        own >= eIntentPerceptual && own < eIntentAbsoluteColorimetric ? own : eIntentRelativeColorimetric;
+    const eRenderingIntent intent = absolute ? eIntentAbsoluteColorimetric : relative;
     const CEDLVector<uint8_t> text = manager.getPostScriptCSA(space, intent);
     // Little CMS 2.14 uses these for the curves of a profile, but doesn't define those that are straight.
     return "[/lcms2gammaproc /lcms2gammaproc0 /lcms2gammaproc1 /lcms2gammaproc2 /lcms2gammaproc3] { {} def } forall " +
@@ -34,8 +36,9 @@ std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSp
 
 CPaintTask CPainter::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
-    const std::string text = m_page.writesPDF() ? carrierFor(space->getNumComponents())
-                                                : attempt([&] { return describeProfile(*manager, space); });
+    const std::string text = m_page.writesPDF()
+                                 ? carrierFor(space->getNumComponents())
+                                 : attempt([&] { return describeProfile(*manager, space, wantsAbsoluteColors()); });
     if (text.empty()) // The library can't convert by the profile.
         co_return;
     const ps_holder program(

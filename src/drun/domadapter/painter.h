@@ -226,6 +226,8 @@ private:
     // Returns null until makeColorSpace has made the space.
     const CEngineColorSpace* findColorSpace(const shared_ptr<IDOMColorSpace>& space);
     CPaintTask makeColorSpace(shared_ptr<IDOMColorSpace> space);
+    bool wantsAbsoluteColors() const;
+    uint64_t keyOfSpace(IDOMColorSpace& space) const;
     CPaintTask makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made);
     CPaintTask makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made);
     CPaintTask makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made);
@@ -305,6 +307,7 @@ private:
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
     std::optional<Rect> m_paper;                     // This is the whole page, in device space.
     shared_ptr<IDOMColorSpace> m_lastSpace;          // This space was asked for last.
+    bool m_lastSpaceIsAbsolute = false;              // It was asked for with this answer of wantsAbsoluteColors.
     CEngineColorSpace m_lastEngineSpace;
 };
 

@@ -20,6 +20,7 @@
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/description.h"
 #include "rip/fonts/encodings.h"
+#include "rip/fonts/installed.h"
 #include "rip/fonts/shape.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/names.h"
@@ -138,6 +139,8 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
     m_description.composite = bool(font.codes);
     if (dict) {
         readDescription(device, *dict);
+        if (font.small_capitals && m_description.flags >= 0) // The characters no longer tell it.
+            m_description.flags |= rip::font_description::small_capitals;
         const ps_holder toUnicode(m_context, device.getEntry(dict, "ToUnicode"_n));
         m_toUnicode = device.makeToUnicode(toUnicode.get(), !font.codes);
     }
@@ -352,10 +355,8 @@ char32_t CDomDvFont::characterOf(ps_value name) const {
     if (!character && m_description.name.find("Dingbats") != CEDLString::npos)
         getUnicodeForGlyphName(CEDLString(chars), character, false, false, false, true);
     // The glyph list has private characters for small capitals and old digits, which no search would find.
-    constexpr uint32_t firstForm = 0xf721, lastForm = 0xf7ff, toPlain = 0xf700;
-    const bool isForm =
-        character >= firstForm && character <= lastForm && !chars.starts_with("uniF") && !chars.starts_with("uF");
-    return isForm ? character - toPlain : character;
+    const uint32_t plain = rip::plain_form(character);
+    return plain && !chars.starts_with("uniF") && !chars.starts_with("uF") ? plain : character;
 }
 
 // Sets what the name tells of the code. Only ligatures that the glyph list lacks stand for several characters.

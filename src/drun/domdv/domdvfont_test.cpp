@@ -332,5 +332,19 @@ TEST_F(DOMDeviceFontTest, missingFontsKeepTheirNames) {
     EXPECT_EQ(runs[0]->getFont(), runs[2]->getFont());
 }
 
+TEST_F(DOMDeviceFontTest, missingSmallCapitalsAndOldFiguresAreMadeOfOrdinaryOnes) {
+    const auto inkOf = [&](const CEDLString& name) {
+        const shared_ptr<IDOMFixedPage> page = drawPdf(
+            "BT /A 100 Tf (a) Tj ET", {"<</Font<</A<</BaseFont/Minion/FirstChar 97/LastChar 97/Widths[600]/Encoding<<"
+                                       "/Differences[97/" + name + "]>>>>>>>>"});
+        const auto runs = page ? runsOf(*page) : std::vector<shared_ptr<IDOMGlyphs>>();
+        return runs.empty() ? Rect() : runs[0]->getBounds(false, false);
+    };
+    EXPECT_NEAR(inkOf("Asmall").height / inkOf("A").height, 0.78, 0.03);
+    EXPECT_GT(inkOf("one").height, 0);
+    EXPECT_EQ(inkOf("oneoldstyle").height, inkOf("one").height);
+    EXPECT_EQ(m_messages, "");
+}
+
 } // namespace
 } // namespace DrunVexa

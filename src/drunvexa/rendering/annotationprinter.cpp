@@ -18,6 +18,7 @@
 #include "drunvexa/layerorigin.h"
 #include "drunvexa/page.h"
 #include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/annotations/annotationappearance.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
@@ -422,29 +423,13 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
     if (widget && (!hasAppearances || lacksState || ((isComplete || currentForm) && fieldsNeedAppearances(document)))) {
         const shared_ptr<IForm> form =
             findFormOf(m_root.get(), widget, page, currentForm || isComplete ? currentForm : document.getForm());
-        if (form && lacksState) {
-            const Appearance chosen = findAppearanceByValue(*widget, form->getValue(widget));
-            const bool isRadio = form->getFieldType(widget) == IFieldEntries::eButton &&
-                                 form->getFieldFlags(widget) & IFieldEntries::eFieldRadio;
-            const bool hasOffState = findAppearanceByValue(*widget, {}) != nullptr;
-            if (hasOffState || !isRadio || !fieldsNeedAppearances(document))
-                return chosen;
-            // Such a form leaves the drawing to viewers. Its radio buttons may have a picture of the chosen state
-            // alone, and one that shows neither a button nor its mark.
+        if (form && needsDrawing(widget, *form, page, fieldsNeedAppearances(document))) {
             const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
-            copy->clearAppearances();
-            copy->setAppearanceState(chosen ? chosen->getStateName() : "Off");
             drawField(copy, form, page);
             return findNormalAppearance(*copy);
         }
-        if (form && !hasAppearances) {
-            drawField(widget, form, page);
-        } else if (form && isOutdated(widget, *form, page)) {
-            const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
-            copy->clearAppearances();
-            drawField(copy, form, page);
-            return findNormalAppearance(*copy);
-        }
+        if (form && lacksState)
+            return findAppearanceByValue(*widget, form->getValue(widget));
     }
     return findNormalAppearance(*annotation);
 }
@@ -458,14 +443,13 @@ bool CAnnotationPrinter::fieldsNeedAppearances(IDocument& document) {
 
 void CAnnotationPrinter::completeFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
                                                   const shared_ptr<IForm>& documentForm) {
-    const bool hasAppearances = !widget->getAppearances().empty();
-    if (hasAppearances && !(documentForm && documentForm->getNeedAppearances()))
+    const bool formNeedsAppearances = documentForm && documentForm->getNeedAppearances();
+    if (!widget->getAppearances().empty() && !formNeedsAppearances)
         return;
     const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
     const shared_ptr<IForm> form = findFormOf(m_root.get(), copy, page, documentForm);
-    if (!form || (hasAppearances && !isOutdated(copy, *form, page)))
+    if (!form || !needsDrawing(copy, *form, page, formNeedsAppearances))
         return;
-    copy->clearAppearances();
     drawField(copy, form, page);
     widget->clearAppearances();
     for (const Appearance& appearance : copy->getAppearances())
@@ -492,6 +476,8 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
 // quadding.
 void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, const shared_ptr<IForm>& form,
                                    IPage& page) {
+    const std::vector<CEDLString> states = listAppearanceStates(*copy->getObjectStore());
+    copy->clearAppearances();
     const IFieldEntries::eFieldType type = form->getFieldType(copy);
     if (type == IFieldEntries::eButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
         return drawPushButton(copy, form, page);
@@ -502,13 +488,16 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     if (text.empty() && !hasBox)
         return;
     if (type == IFieldEntries::eButton) {
-        // The value names one radio button of several, and none has a name of its own here.
+        // The value names one radio button of several.
         const bool isRadio = form->getFieldFlags(copy) & IFieldEntries::eFieldRadio;
+        const bool isOn = !text.empty() && (!isRadio || std::ranges::count(states, text));
         if (copy->getAppearanceState().empty())
-            copy->setAppearanceState(text.empty() || isRadio ? "Off" : text);
+            copy->setAppearanceState(isOn ? text : "Off");
         const CEDLString state = copy->getAppearanceState();
+        const auto ownState = std::ranges::find_if(states, [](const CEDLString& name) { return name != "Off"; });
+        const CEDLString nameOfOn = state != "Off" ? state : ownState != states.end() ? *ownState : "On";
         if (state != "Off" || hasBox)
-            copy->createBasicAppearances(form, state == "Off" ? "On" : state, nullptr, 0, 0);
+            copy->createBasicAppearances(form, nameOfOn, nullptr, 0, 0);
         return;
     }
     if (type == IFieldEntries::eSignature) // Unsigned, it looks like an empty text.
@@ -533,6 +522,21 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     addFrame(m_root.get(), *copy, std::max(cells, 1));
 }
 
+bool CAnnotationPrinter::needsDrawing(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, IPage& page,
+                                      bool formNeedsAppearances) {
+    if (widget->getAppearances().empty())
+        return true;
+    if (!formNeedsAppearances)
+        return false;
+    // The radio buttons of such a form may have a picture of the chosen state alone, and one that shows neither a
+    // button nor its mark.
+    const bool lacksPictures =
+        widget->getAppearanceState().empty() && !findNormalAppearance(*widget) && !findAppearanceByValue(*widget, {});
+    return (lacksPictures && form.getFieldType(widget) == IFieldEntries::eButton &&
+            form.getFieldFlags(widget) & IFieldEntries::eFieldRadio) ||
+           isOutdated(widget, form, page);
+}
+
 bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, IPage& page) {
     // A damaged field may have no type. It shows what it has.
     const auto type = attempt([&] { return std::optional(form.getFieldType(widget)); });
@@ -545,10 +549,11 @@ bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget,
     const std::optional<CEDLU32String> shown = readShownText(*appearance);
     if (!shown || shown->empty())
         return shown.has_value();
-    // List boxes show more than their value, and passwords less.
-    const bool showsValue = type == IFieldEntries::eText ? !(form.getFieldFlags(widget) & IFieldEntries::eFieldPassword)
-                                                         : isComboBox(form, widget);
-    if (!showsValue || showsText(*shown, withoutBlanks(U8StringToU32String(text))) || hasFormat(form, widget, page))
+    // The text of a list box doesn't tell which option is highlighted, nor that of a password what it is.
+    const bool isList = type == IFieldEntries::eChoice && !isComboBox(form, widget);
+    const bool isPassword = type == IFieldEntries::eText && form.getFieldFlags(widget) & IFieldEntries::eFieldPassword;
+    const bool showsValue = !isList && showsText(*shown, withoutBlanks(U8StringToU32String(text)));
+    if (isPassword || showsValue || hasFormat(form, widget, page))
         return false;
     const CFoundFont font = findFont(widget, form, text, page);
     return font.isComplete && !font.isReplacement;

@@ -24,6 +24,7 @@
 #include "drun/drunpool.h"
 #include "drun/renderjob.h"
 #include "platform/file.h"
+#include "platform/memory.h"
 #include "platform/paths.h"
 #include "platform/random.h"
 #include "transforms/colourapplicator.h"
@@ -294,12 +295,15 @@ shared_ptr<IDOMFontOpenType> CDrunVexa::getFontStream(const CEDLString& name, ui
 void CDrunVexa::clearCaches() {
     m_renderPool->clear();
     m_images->clear();
-    CEDLLock lock(m_registryLock);
-    // A busy page may be waiting for the registry, as when it is being cloned.
-    for (CPage* page : m_loadedPages)
-        page->releaseDOMContentUnlessBusy();
-    for (IFormCache* cache : m_formCaches)
-        cache->clearForms();
+    {
+        CEDLLock lock(m_registryLock);
+        // A busy page may be waiting for the registry, as when it is being cloned.
+        for (CPage* page : m_loadedPages)
+            page->releaseDOMContentUnlessBusy();
+        for (IFormCache* cache : m_formCaches)
+            cache->clearForms();
+    }
+    platform::return_freed_memory();
 }
 
 } // namespace DrunVexa

@@ -336,12 +336,15 @@ private:
     CLossReport m_losses;                              // of the decoding, for every page that shows the image
 };
 
+// More than a page is likely to have, in a few megabytes.
+constexpr uint64_t countedImages = 50000;
+
 } // namespace
 
 CImageCache::CImageCache(const shared_ptr<ISession>& session)
     : m_session(session),
       m_engines(std::make_unique<CDrunPool<CDecompressionJob>>(session, CDecompressionJob::beginDecompressionJob)),
-      m_images(0, dizGetEnvCount("DECOMPRESSOR_CACHE_MAX_ENTRIES", 1, 512)),
+      m_images(0, dizGetEnvCount("DECOMPRESSOR_CACHE_MAX_ENTRIES", 1, 512)), m_requests(0, countedImages),
       m_requestsBeforeCaching(dizGetEnvCount("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 1, 5)),
       m_costLimit(uint64_t{dizGetEnvCount("DECOMPRESSOR_CACHE_SIZE_MB", 1, 300)} << 20) {
     m_images.prune(m_costLimit);
@@ -352,8 +355,12 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
     CEDLLock lock(m_lock);
     if (auto image = dynamicCast<ICachedImageRows>(m_images.get(key)))
         return image;
-    if (!immediate && ++m_requests[key] < m_requestsBeforeCaching)
-        return nullptr;
+    if (!immediate) {
+        const uint64_t requests = m_requests.get(key) + 1;
+        m_requests.insert(key, requests);
+        if (requests < m_requestsBeforeCaching)
+            return nullptr;
+    }
     // The cost includes the table of rows, and is checked before that table is made.
     const shared_ptr<IImageFrame> frame = source->getImageFrame(m_session->getFactory());
     const uint64_t cost = frame->getHeight() * (frame->getRowBytes() + sizeof(int64_t));

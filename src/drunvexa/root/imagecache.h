@@ -8,7 +8,6 @@
 #include "controller/values/edlcache.h"
 #include "controller/edllock.h"
 
-#include <map>
 #include <memory>
 
 namespace DIZ {
@@ -40,7 +39,7 @@ private:
 
     DIZ::CEDLCriticalSection m_lock; // It is held from a lookup until what was missing has been inserted.
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_images;
-    std::map<uint64_t, uint64_t> m_requests; // It counts the requests for each image key.
+    DIZ::CEDLCache<uint64_t> m_requests; // It counts the requests for each image key, and forgets the oldest.
     uint64_t m_requestsBeforeCaching;
     uint64_t m_costLimit;
 };

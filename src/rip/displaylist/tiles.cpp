@@ -454,16 +454,18 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
 
 // Chooses the column of cells to repeat: the first that lies wholly on the page. There is none (the step is `none`) if
 // the pixels of cells depend on what lies beneath them or on their place, or if the page has few columns.
-repeated_column choose_column(const rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
+repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern, const dl_tiles& tiles) {
     constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_stencil;
     constexpr int32_t fewest = 8;
     repeated_column column{};
+    const display_list& cell = *pattern.cell;
     const page_params* page = ctx->gs->page_device;
     const float step = tiles.column_step(), pitch = std::abs(step);
     const bool fits_pixels = step == std::round(step);
+    const bool overprints = pattern.paint_type == 2 && ctx->gs->overprint(); // as its mark does
     // Simulated overprint has to know each place where a spot ink is.
-    if (!page || ctx->params.simulate_overprint || cell.flags & unfit || !tiles.is_upright() || pitch < 1 ||
-        (cell.flags & dl_has_image && !fits_pixels))
+    if (!page || ctx->params.simulate_overprint || cell.flags & unfit || overprints || !tiles.is_upright() ||
+        pitch < 1 || (cell.flags & dl_has_image && !fits_pixels))
         return column;
     const pixel_box& paper = page->device_box;
     const pixel_extent marks(cell.box);
@@ -767,7 +769,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
     if (!frame->shares_pixels)
-        frame->repeated = choose_column(ctx, *t.cell, tiles);
+        frame->repeated = choose_column(ctx, t, tiles);
     const bool may_fill = !overlap && gs->device_flags & dev_takes_regions;
     const bool plays_once = may_fill && may_play_once(ctx, *t.cell, image_tiles);
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);

@@ -155,6 +155,24 @@ std::u16string text_of_glyph_name(rip_context* ctx, std::string_view name) {
     return text;
 }
 
+uint32_t plain_form(uint32_t character) {
+    constexpr uint32_t first = 0xF721, last = 0xF7FF, first_latin = 0xF700;
+    if (character >= first && character <= last)
+        return character - first_latin;
+    switch (character) {
+    case 0xF6F9:
+        return 0x142; // the l with a stroke
+    case 0xF6FA:
+        return 0x153; // the ligature oe
+    case 0xF6FD:
+        return 0x161; // the s with a caron
+    case 0xF6FF:
+        return 0x17E; // the z with a caron
+    default:
+        return 0;
+    }
+}
+
 uint32_t letter_without_accents(uint32_t character) {
     constexpr uint32_t first_extended = 0x100, first_additional = 0x1E00;
     // A blank stands for a character that is no such letter.

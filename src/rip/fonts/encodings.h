@@ -26,6 +26,9 @@ uint32_t unicode_of_glyph(rip_context* ctx, ps_value name);
 std::u16string text_of_glyph_name(rip_context* ctx, std::string_view name);
 // Returns the plain letter of a Latin letter with accents from beyond Latin-1, or 0 for other characters.
 uint32_t letter_without_accents(uint32_t character);
+// The glyph list has private characters for small capitals and old-style figures. This returns the small letter or the
+// ordinary figure of one of them, or 0 for other characters.
+uint32_t plain_form(uint32_t character);
 // Returns the form that a punctuation mark has in vertical text, or 0 if it has no such form.
 uint32_t vertical_form(uint32_t character);
 

@@ -2,6 +2,7 @@
 #include "rip/pdf/fonts.h"
 
 #include "rip/fonts/cff/reader.h"
+#include "rip/fonts/emulation.h"
 #include "rip/fonts/fontsets.h"
 #include "rip/fonts/installed.h"
 #include "rip/fonts/interpreted.h"
@@ -434,6 +435,24 @@ private:
         });
     }
 
+    // Tells whether the font has small capitals, by the names of its glyphs, and no small letters beside them.
+    bool wants_small_capitals() {
+        encoding names;
+        bool named = false, found = false;
+        read_encoding(names, named);
+        const simple_widths widths(*this);
+        for (int code = 0; code < 256; ++code) {
+            const ps_value name = names[static_cast<size_t>(code)];
+            const uint32_t character =
+                name.is_name() && widths.of(code) > 0 && name != ".notdef"_n ? unicode_of_glyph(ctx, name) : 0;
+            if (character >= 'a' && character <= 'z')
+                return false;
+            const uint32_t letter = plain_form(character);
+            found |= letter >= 'a' && letter <= 'z';
+        }
+        return found;
+    }
+
     // Leaves the record without one when no font at all is installed.
     rip_status choose_program(pdf_font_data& data) {
         RETURN_IF_FAILED(open_program());
@@ -450,6 +469,9 @@ private:
                 return rip_status::invalidfont;
             data.character_glyphs = face = found.known;
             drawn = found.drawn;
+            data.small_capitals = face && !composite && !face->glyph_named("Asmall") && wants_small_capitals();
+            if (data.small_capitals)
+                drawn = emulated_font(ctx, *drawn, {.letters = letter_case::small_capitals});
             if (drawn)
                 ++drawn->uses;
             if (composite && found.itself && face->truetype() && data.characters == source_kind::glyph_order) {
@@ -655,7 +677,10 @@ private:
             uint32_t shown = face ? glyph_of(static_cast<uint32_t>(code), wanted, named) : 0;
             const uint32_t character =
                 !embedded && !shown && wanted.is_name() && wanted != ".notdef"_n ? unicode_of_glyph(ctx, wanted) : ' ';
-            const bool missing = !pdf_is_blank(character);
+            // An ordinary figure does as well as one in the old style.
+            if (const uint32_t plain = face ? plain_form(character) : 0)
+                shown = face->glyph_of_unicode(ctx, plain);
+            const bool missing = !shown && !pdf_is_blank(character);
             // An accent that the substitute lacks costs no more than itself.
             if (const uint32_t letter = missing && face ? letter_without_accents(character) : 0)
                 shown = face->glyph_of_unicode(ctx, letter);

@@ -81,6 +81,8 @@ public:
     bool damaged = false;
     // True when nothing in the file tells the substitute which characters the codes stand for.
     bool guessed = false;
+    // True when the substitute has small capitals in the place of small letters, as the font that it stands for does.
+    bool small_capitals = false;
     // True when the font is neither embedded nor installed, and the substitute's letters look different.
     bool replaced = false;
     // Only PostScript can draw this font: a font dictionary, which is shown by character code or CID. The font holds a

@@ -16,6 +16,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <span>
 #include <utility>
 
 namespace rip {
@@ -61,6 +62,8 @@ public:
         return sound;
     }
     void next_record() { at = in_numbers ? at : (at + 7) & ~size_t{7}; }
+    size_t offset() const { return at; }
+    void go_to(size_t offset) { at = offset; }
 
 private:
     float number() {
@@ -181,7 +184,7 @@ private:
         bool too_many = false;
         const rip_status status = each_shape([&](const mesh_shape& shape) {
             draw(shape);
-            too_many = work > most_layers * rows * width && shading.data->vertices_per_row <= widest_lattice;
+            too_many = work > most_layers * rows * width;
             return !too_many;
         });
         return too_many ? draw_backwards() : status;
@@ -192,8 +195,14 @@ private:
         masks.assign(rows * mask_bytes(), 0);
         free_in_row.assign(rows, columns());
         free_pixels = static_cast<int64_t>(rows) * columns();
-        // A lattice needs a whole row of vertices to go on.
-        const size_t in_part = std::max<size_t>(1024, static_cast<size_t>(shading.data->vertices_per_row) * 16);
+        backwards = true;
+        const rip_status status = shading.type == 5 ? draw_lattice_backwards() : draw_parts_backwards();
+        backwards = false;
+        return status;
+    }
+
+    rip_status draw_parts_backwards() {
+        constexpr size_t in_part = 1024;
         if (parts.empty()) {
             mesh_position at(shading);
             bool found = true;
@@ -203,7 +212,6 @@ private:
                 mesh_status = next(at, found);
             }
         }
-        backwards = true;
         std::vector<mesh_shape> shapes;
         for (size_t part = parts.size(); part > 0 && free_pixels > 0; --part) {
             mesh_position at = parts[part - 1];
@@ -213,7 +221,39 @@ private:
             for (size_t i = shapes.size(); i > 0 && free_pixels > 0; --i)
                 draw(shapes[i - 1]);
         }
-        backwards = false;
+        return mesh_status;
+    }
+
+    // The vertices of a lattice take equal room, so each row can be read by itself.
+    rip_status draw_lattice_backwards() {
+        if (cells == 0)
+            mesh_status = each_shape([this, triangles = 0](const mesh_shape&) mutable {
+                cells += ++triangles % 2;
+                return true;
+            });
+        const auto in_row = static_cast<size_t>(shading.data->vertices_per_row);
+        mesh_reader reader(shading);
+        vertex first{};
+        RETURN_IF_FAILED(read(reader, first));
+        const auto read_row = [&, size = reader.offset()](size_t row, std::span<vertex> to) {
+            reader.go_to(row * in_row * size);
+            for (vertex& p : to)
+                RETURN_IF_FAILED(read(reader, p));
+            return rip_status::ok;
+        };
+
+        size_t row = (cells + in_row - 2) / (in_row - 1); // The last one may be cut off.
+        std::vector<vertex> above(in_row), below(cells - (row - 1) * (in_row - 1) + 1);
+        RETURN_IF_FAILED(read_row(row, below));
+        for (; row > 0 && free_pixels > 0; --row) {
+            RETURN_IF_FAILED(read_row(row - 1, above));
+            for (size_t i = below.size() - 1; i > 0 && free_pixels > 0; --i) {
+                draw(below[i - 1], above[i], below[i]);
+                draw(above[i - 1], below[i - 1], above[i]);
+            }
+            below.resize(in_row);
+            std::swap(above, below);
+        }
         return mesh_status;
     }
 
@@ -720,9 +760,9 @@ private:
     std::vector<uint8_t> shown;            // It tells which blocks of a patch can be seen.
 
     bool backwards = false;
-    static constexpr int32_t widest_lattice = 1024; // Wider ones would need too much memory.
-    std::vector<mesh_position> parts;               // The mesh is read backwards in these.
-    rip_status mesh_status = rip_status::ok;        // This is what reading all of it gave.
+    std::vector<mesh_position> parts; // The mesh is read backwards in these, or as a lattice of so many cells.
+    size_t cells = 0;
+    rip_status mesh_status = rip_status::ok; // This is what reading all of it gave.
     std::vector<int32_t> free_in_row;
     int64_t free_pixels = 0;
 };

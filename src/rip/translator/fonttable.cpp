@@ -109,14 +109,19 @@ bool is_written_by_cid(const xlat_job& job, const xlat_glyph_source& source) {
     return collection.renumbered || (cid >= 0 && cid < collection.most_cids());
 }
 
-// Returns a glyph's width in the printer's own font, in ems. Printers agree on the widths of the standard fonts, so
-// there is none where the document stretches a glyph of these.
-std::optional<float> resident_width(const xlat_job& job, const xlat_glyph_source& source) {
+// Printers agree on the widths of the standard fonts. This returns the substitute for one of these, in which the
+// document may stretch glyphs, or null for all other fonts.
+const fitted_program* standard_substitute(const xlat_glyph_source& source) {
+    const auto* const fitted = dynamic_cast<const fitted_program*>(source.record->program);
+    return fitted && font_is_base35(source.font_name) ? fitted : nullptr;
+}
+
+// Returns a glyph's width in the printer's own font, in ems.
+float resident_width(const xlat_job& job, const xlat_glyph_source& source) {
+    if (const fitted_program* const fitted = standard_substitute(source))
+        return fitted->unstretched_width(source.number).value_or(0);
     glyph_program& program = *source.record->program;
-    const auto* fitted = dynamic_cast<const fitted_program*>(&program);
-    return fitted && font_is_base35(source.font_name)
-               ? fitted->unstretched_width(source.number)
-               : std::optional(program.metrics(job.ctx, source.number).advance.x / program.units_per_em());
+    return program.metrics(job.ctx, source.number).advance.x / program.units_per_em();
 }
 
 // A printer's own font has the standard characters, and perhaps no others.
@@ -129,10 +134,11 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
         return options.cid_fonts && !options.embed_all_fonts && source.selector.is_int() &&
                (ordering == "Japan1" || ordering == "GB1" || ordering == "CNS1" || ordering == "Korea1");
     }
+    const fitted_program* const fitted = standard_substitute(source);
     const int standard = ps_sysname_index(source.selector);
     const bool has_own_set = source.font_name == "Symbol" || source.font_name == "ZapfDingbats";
     return !source.record->cdevproc && (font_is_base35(source.font_name) || !options.embed_all_fonts) &&
-           source.number != 0 && resident_width(job, source) &&
+           source.number != 0 && (!fitted || fitted->unstretched_width(source.number)) &&
            !font_glyph_is_renamed(job.ctx, *source.record, source.selector, source.number) &&
            (has_own_set ? is_harmless_glyph_name(name_of(job.ctx, source))
                         : standard > first_glyph_name && standard < glyph_name_count);
@@ -365,7 +371,7 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
         return nullptr;
     xlat_glyph& glyph = add_glyph(job, *font, source, *code);
     if (resident)
-        glyph.advance = {resident_width(job, source).value_or(0), 0};
+        glyph.advance = {resident_width(job, source), 0};
     else if (!copy_outline(job.ctx, program, exported, glyph))
         return nullptr;
     if (font->vertical)

@@ -549,16 +549,17 @@ private:
             row = visible.data();
         }
         send_hidden_rows(row);
-        send_row(row, y);
+        send_row(row, treatment == mask_treatment::in_rows ? mask->row(y) : nullptr);
     }
 
     // The rows above the first one that shows are sent as copies of that one.
     void send_hidden_rows(const uint8_t* row) {
         for (; hidden_rows > 0; --hidden_rows)
-            send_row(row, rows_written - hidden_rows);
+            send_row(row, nullptr);
     }
 
-    void send_row(const uint8_t* row, int32_t y) {
+    // The mask's row is null unless it goes into the same data.
+    void send_row(const uint8_t* row, const uint8_t* mask_row) {
         for (plate_stream& stream : streams) {
             if (!stream.samples)
                 continue;
@@ -574,7 +575,6 @@ private:
                     stream.levels.reset();
                 }
             }
-            const uint8_t* const mask_row = treatment == mask_treatment::in_rows ? mask->row(y) : nullptr;
             stream.samples->add_row(samples, mask_row);
             if (stream.rival) {
                 stream.rival->add_row(samples, mask_row);

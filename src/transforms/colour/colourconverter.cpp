@@ -286,15 +286,14 @@ private:
         return path && path->getFill() && path->getStroke() ? 2 : 1;
     }
 
-    // An overprinted colour that names an ink of the printer, as black text often does, leaves the other inks alone. As
-    // a mix of inks it needs the overprint mode for that.
+    // An overprinted colour that names an ink leaves the others alone, such as black text or a spot colour. As a mix of
+    // inks it needs the overprint mode for that.
     bool keepsPlate(const IDOMBrush& brush, const CConversionContext& context) const {
         const shared_ptr<IDOMColorSpace>& target = m_settings.targetColorSpace;
         if (!(context.fillOverprint || context.strokeOverprint) || context.steps->next ||
             target->getColorSpaceType() != eColorSpaceDeviceCMYK || brush.getBrushType() != eSolidColorBrush)
             return false;
-        const auto space = static_cast<const IDOMSolidColorBrush&>(brush).getColor()->getColorSpace();
-        return retargetDeviceColorants(getFactory(), space, target) != space;
+        return isDeviceN(static_cast<const IDOMSolidColorBrush&>(brush).getColor()->getColorSpace());
     }
 
     // A colour in the profile that stands for the target's inks only gets another name.

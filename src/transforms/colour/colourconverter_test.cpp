@@ -225,6 +225,22 @@ TEST_F(ColorConverter, meshesKeepTheColoursBetweenTheirCorners) {
     }
 }
 
+// Colours turn sharply where they leave what a space can show.
+TEST_F(ColorConverter, meshesKeepTheEdgesOfTheGamut) {
+    converter->setTargetColorSpace(IDOMColorSpacesRGB::create(factory));
+    const auto page = openPDF({"/S sh"}, "/Shading<</S 10 0 R>>",
+                              {stream("/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/ShadingType 6/ColorSpace"
+                                      "[/Lab<</WhitePoint[.9642 1 .8249]/Range[-128 127 -128 127]>>]"
+                                      "/Decode[0 72 0 72 0 100 -128 127 -128 127]/Filter/ASCIIHexDecode",
+                                      "00 0000 0055 00aa 00ff 55ff aaff ffff ffaa ff55 ff00 aa00 5500 "
+                                      "991cd0 4cbc1c e66cda 80dabc>")})
+                          ->getPage(0);
+    const CPicture before = render(page->getContent());
+    converter->transformPage(page);
+    EXPECT_EQ(findKinds(page), Kinds{eColorSpacesRGB});
+    EXPECT_LT(render(page->getContent()).countDifferences(before, 15), 5u);
+}
+
 TEST_F(ColorConverter, kindsThatAreSwitchedOffStay) {
     converter->setTargetColorSpace(IDOMColorSpaceDeviceRGB::create(factory));
     converter->setConvertColorSpaceKind(eColorSpaceDeviceCMYK, false);
@@ -527,18 +543,18 @@ TEST_F(ColorConverter, aConvertedColourCostsItsOverprintModeAlsoTheSecondTime) {
     }
 }
 
-TEST_F(ColorConverter, overprintedBlackInkLeavesTheOthersAlone) {
+TEST_F(ColorConverter, overprintedInksLeaveTheOthersAlone) {
     converter->setKeepOverprintMode(false);
-    for (const std::string paint : {"f", "B"}) {
-        const auto page = openPDF({"0 0 1 0 k 0 0 72 72 re f /G gs /C cs 1 scn /C CS 1 SCN 0 0 72 72 re " + paint},
-                                  "/ExtGState<</G<</op true/OP true>>>>/ColorSpace<</C[/Separation/Black/DeviceCMYK"
-                                  "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 1]>>]>>")
-                              ->getPage(0);
-        EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255})) << paint;
-        converter->transformPage(page);
-        EXPECT_EQ(findKinds(page), Kinds{eColorSpaceDeviceCMYK});
-        EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255})) << paint;
-    }
+    for (const std::string ink : {"Black", "Varnish"})
+        for (const std::string paint : {"f", "B"}) {
+            const auto page = openPDF({"0 0 1 0 k 0 0 72 72 re f /G gs /C cs 1 scn /C CS 1 SCN 0 0 72 72 re " + paint},
+                                      "/ExtGState<</G<</op true/OP true>>>>/ColorSpace<</C[/Separation/" + ink +
+                                          "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 1]>>]>>")
+                                  ->getPage(0);
+            converter->transformPage(page);
+            EXPECT_EQ(findKinds(page), Kinds{eColorSpaceDeviceCMYK});
+            EXPECT_EQ(render(page->getContent(), 1, cmyk).at(9, 9), (std::vector{0, 0, 255, 255})) << ink << paint;
+        }
 }
 
 TEST_F(ColorConverter, mergedSpotsCostAnImageItsOverprintMode) {

@@ -5,6 +5,7 @@
 #include "transforms/framework/transformcommon.h"
 
 #include "common/libcmm/complexcolor.h"
+#include "common/libpack/imagecodec.h"
 #include "controller/attempt.h"
 #include "controller/values/edlhash.h"
 #include "dom/geometry/domcompactgeometry.h"
@@ -15,6 +16,8 @@
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/resources/domimage.h"
 
 #include <algorithm>
 #include <utility>
@@ -35,6 +38,14 @@ void stopOverprint(IDOMNode& node) {
     }
 }
 
+bool isUpright(const Matrix& matrix) { return (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0); }
+
+// Tells whether the clip hides some of what lies within its bounds on the page.
+bool cutsOut(const IDOMPathGeometry& clip, const Matrix& toPage) {
+    Rect rect;
+    return !clip.getRect(rect) || !isUpright(concat(clip.getTransform(), toPage));
+}
+
 // What a mark fills on the page, with straight edges between all its points. So a curve may lie a little off.
 class CFilledShape {
 public:
@@ -44,12 +55,15 @@ public:
         const shared_ptr<IDOMBrush> fill = path ? path->getFill() : nullptr;
         if (!fill || (fill->getBrushType() != eSolidColorBrush && fill->getBrushType() != eImageBrush))
             return;
+        const Matrix pathToPage = concat(path->getRenderTransform(), toPage);
+        if (const shared_ptr<IDOMPathGeometry> clip = path->getClip(); clip && cutsOut(*clip, pathToPage))
+            return;
         const shared_ptr<IDOMPathGeometry> geometry = path->getGeometry();
         const CDOMPointsList elements = attempt([&] { return getSimpleElements(*geometry, true); });
         constexpr uint32_t mostPoints = 100;
         if (elements.size() > mostPoints)
             return;
-        const Matrix matrix = concat(concat(geometry->getTransform(), path->getRenderTransform()), toPage);
+        const Matrix matrix = concat(geometry->getTransform(), pathToPage);
         Point start{}, last{};
         for (uint32_t i = 0; i < elements.size(); ++i) {
             const eElementKind kind = elements.kind(i);
@@ -111,12 +125,13 @@ public:
     bool hides(const Rect& box) const {
         return std::ranges::any_of(m_shapes, [&box](const CFilledShape& shape) { return shape.surrounds(box); });
     }
-    void add(const Rect& box, const IDOMNode& mark, const Matrix& toPage) {
+    // The mark is null if it doesn't fill a shape that is known.
+    void add(const Rect& box, const IDOMNode* mark, const Matrix& toPage) {
         constexpr size_t mostBoxes = 1000; // keeps the work in proportion
         if (box.isEmpty())
             return;
-        if (m_shapes.size() < mostBoxes)
-            if (CFilledShape shape(mark, toPage, box); !shape.isEmpty())
+        if (mark && m_shapes.size() < mostBoxes)
+            if (CFilledShape shape(*mark, toPage, box); !shape.isEmpty())
                 m_shapes.push_back(std::move(shape));
         if (m_boxes.size() < mostBoxes) {
             m_boxes.push_back(box);
@@ -177,6 +192,7 @@ public:
 private:
     struct CWork {
         CCoveredArea covered;
+        bool isCutOut = false; // A clip around the node hides some of what lies within its bounds.
         // Forms within forms can repeat millions of marks. Once none are left, each instance counts as one mark.
         size_t nodesLeft = 200'000;
         uint64_t outcome = 0; // This is a hash that tells which marks of the innermost form have changed.
@@ -203,6 +219,9 @@ private:
             (type == eNodeFormInstance && !work.nodesLeft))
             return confineMark(node, work, state);
         const State inside = state.forNode(*node, {.clipBounds = true});
+        const bool hasClip = inside.clip && inside.clip != state.clip;
+        const bool wasCutOut =
+            std::exchange(work.isCutOut, work.isCutOut || (hasClip && cutsOut(*inside.clip, inside.matrix)));
         std::vector<Node> outer = std::exchange(work.knockouts, {});
         const bool changed = type == eNodeFormInstance
                                  ? confineForm(static_cast<IDOMFormInstance&>(*node), work, inside)
@@ -213,6 +232,7 @@ private:
             outer.push_back(holder);
         }
         work.knockouts = std::move(outer);
+        work.isCutOut = wasCutOut;
         return changed;
     }
 
@@ -258,6 +278,16 @@ private:
         return path && isBlackBrush(path->getFill()) && isBlackBrush(path->getStroke());
     }
 
+    // True for images that have alpha or a colour key, and for damaged ones.
+    bool isClearInPart(const IDOMNode& mark) const {
+        const auto* const path = dynamic_cast<const IDOMPathNode*>(&mark);
+        const shared_ptr<IDOMBrush> fill = path ? path->getFill() : nullptr;
+        return fill && fill->getBrushType() == eImageBrush && !attempt([&] {
+                   const shared_ptr<IDOMImage> image = static_cast<const IDOMImageBrush&>(*fill).getImageSource();
+                   return !image->getImageFrame(getFactory())->hasExtraChannel();
+               });
+    }
+
     // Text becomes a path, or it would be found twice.
     void addKnockout(const Node& mark, CWork& work, const State& state) {
         Node copy;
@@ -281,7 +311,7 @@ private:
             changed = stopMark(mark, work, state);
         else if (containsNode(*mark, overprints) && !isBlack(*mark) && !work.covered.hides(within.bounds))
             addKnockout(mark, work, state);
-        work.covered.add(within.bounds, *mark, state.matrix);
+        work.covered.add(within.bounds, work.isCutOut || isClearInPart(*mark) ? nullptr : mark.get(), state.matrix);
         hashValue(changed, work.outcome);
         return changed;
     }
@@ -293,7 +323,9 @@ private:
         const Node content = containsNode(*form, overprints) ? form->cloneTree(getFactory()) : Node(form);
         const size_t nodesLeft = work.nodesLeft;
         const uint64_t outerOutcome = std::exchange(work.outcome, form->getUniqueID());
-        const bool changed = confineChildren(*content, false, work, state.forNode(*form, {.clipBounds = true}));
+        const State inside = state.forNode(*form, {.clipBounds = true});
+        work.isCutOut |= !isUpright(inside.matrix); // The form clips to its box.
+        const bool changed = confineChildren(*content, false, work, inside);
         const uint64_t key = std::exchange(work.outcome, outerOutcome);
         hashValue(changed ? key : 0, work.outcome);
         if (!changed)

@@ -165,19 +165,24 @@ TEST_F(RendererTransform, marksOfAnIsolatedGroupOverprintOnlyEachOther) {
 TEST_F(RendererTransform, marksOfAnIsolatedGroupMayLieOnOthersInPart) {
     const auto cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
     const std::string form = "/Subtype/Form/BBox[0 0 72 72]", over = "/ExtGState<</Over<</op true/OP true/OPM 1>>>>",
-                      mark = "/Over gs 0 1 0 0 k 18 0 36 36 re f", text = "BT /F 72 Tf 18 0 Td (H) Tj ET";
+                      mark = "/Over gs 0 1 0 0 k 18 0 36 36 re f ",
+                      corner = "q 0 0 m 0 72 l 72 72 l h W n 0 g 0 0 72 72 re f Q ",
+                      text = "BT /F 72 Tf 18 0 Td (H) Tj ET";
     for (const std::string& content :
          {mark, "q 1 0 0 1 9 0 cm 1 0 0 1 -9 0 cm " + mark + " Q", std::string("/Mark Do"),
-          "/Over gs 0 1 0 0 k " + text, std::string("/Pattern cs /Cell scn 18 0 36 36 re f")}) {
+          "/Over gs 0 1 0 0 k " + text, std::string("/Pattern cs /Cell scn 18 0 36 36 re f"), corner + mark,
+          "q 72 0 0 72 0 0 cm /Clear Do Q " + mark}) {
         const bool isText = content.ends_with("ET");
         const auto opened =
-            openPDF({"0 0 1 0 k 0 0 72 72 re f /Group Do"},
-                    over + "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>/XObject<</Group 10 0 R/Mark 11 0 "
-                           "R>>/Pattern<</Cell 12 0 R>>",
-                    {stream(form + "/Group<</S/Transparency/I true>>", "1 0 0 0 k 36 0 36 36 re f " + content),
-                     stream(form + "/Resources<<" + over + ">>", mark),
-                     stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9",
-                            "/Over gs 0 1 0 0 k 0 0 9 9 re f")})
+            openPDF(
+                {"0 0 1 0 k 0 0 72 72 re f /Group Do"},
+                over + "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>/XObject<</Group 10 0 R/Mark 11 0 "
+                       "R/Clear 13 0 R>>/Pattern<</Cell 12 0 R>>",
+                {stream(form + "/Group<</S/Transparency/I true>>", "1 0 0 0 k 36 0 36 36 re f " + content),
+                 stream(form + "/Resources<<" + over + ">>", mark),
+                 stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9",
+                        "/Over gs 0 1 0 0 k 0 0 9 9 re f"),
+                 stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8/Mask[65 65]", "A")})
                 ->getPage(0);
         for (const bool flattened : {false, true}) {
             const CPicture picture = render(opened->getContent(), 1, cmyk);

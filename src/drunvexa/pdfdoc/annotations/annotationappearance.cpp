@@ -155,6 +155,16 @@ std::vector<CPDFReference> listAppearanceStreams(IPDFObjectStore& store) {
     return streams;
 }
 
+std::vector<CEDLString> listAppearanceStates(IPDFObjectStore& store) {
+    const shared_ptr<IPDFDictionary> appearances = asStates(store, asDictionary(store.getRoot())->get("AP"));
+    const shared_ptr<IPDFDictionary> states = appearances ? asStates(store, appearances->get("N")) : nullptr;
+    std::vector<CEDLString> names;
+    for (uint32_t i = 0; states && i < states->getLength(); ++i)
+        if (const shared_ptr<IPDFName> name = states->getKeyAt(i))
+            names.push_back(name->getValue());
+    return names;
+}
+
 void CAppearanceList::read(IEDLClassFactory* factory, IDOMCatalog& catalog, IPDFObjectStore& store) {
     forEachAppearanceStream(store, [&](eType type, const CEDLString& state, const CPDFReference& stream) {
         shared_ptr<IEDLObject> object;

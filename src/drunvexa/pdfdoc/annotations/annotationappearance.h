@@ -32,4 +32,8 @@ private:
 // Returns the references of all appearance streams that the annotation in the store names.
 std::vector<CPDFReference> listAppearanceStreams(IPDFObjectStore& store);
 
+// Returns the names of the states in which the annotation in the store can be. Some writers only name them, and leave
+// the drawing to viewers.
+std::vector<CEDLString> listAppearanceStates(IPDFObjectStore& store);
+
 } // namespace DrunVexa

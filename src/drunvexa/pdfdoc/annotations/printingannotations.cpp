@@ -151,18 +151,25 @@ void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const s
 }
 
 shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IPDFDictionary& annotation) {
-    const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
-    const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
-    if (annotation.get("AS") || !states || states->get("Off") || isSingleAppearance(*m_source, *states) ||
-        !fieldsNeedAppearances())
-        return nullptr;
     const auto type = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "FT")));
     const shared_ptr<IPDFObject> flags = m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "Ff"));
     int32_t bits;
-    if (!type || type->getValue() != "Btn" || !flags || !flags->getInt(bits) || !(bits & IFieldEntries::eFieldRadio))
+    if (annotation.get("AS") || !type || type->getValue() != "Btn" || !flags || !flags->getInt(bits) ||
+        !(bits & IFieldEntries::eFieldRadio) || !fieldsNeedAppearances())
         return nullptr;
-    const auto value = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V")));
-    return value && states->get(value->getValue()) ? value : IPDFName::create(m_root.get(), "Off");
+    const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
+    const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
+    if (states && (dynamicCast<IPDFReference>(states->get("Off")) || isSingleAppearance(*m_source, *states)))
+        return nullptr;
+    const CEDLString state = findStateByValue(annotation);
+    return IPDFName::create(m_root.get(), states && states->get(state) ? state : "Off");
+}
+
+CEDLString CPrintingAnnotationUnpacker::findStateByValue(const IPDFDictionary& annotation) {
+    const shared_ptr<IPDFObject> value = m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V"));
+    const auto name = dynamicCast<IPDFName>(value);
+    const CEDLString state = name ? name->getValue() : readText(value); // Some writers make it a string.
+    return state.empty() ? "Off" : state;
 }
 
 std::optional<shared_ptr<IPDFReference>>
@@ -179,9 +186,7 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
     if (state) {
         names = {state->getValue()};
     } else { // Some writers tell the state of a button only by the value of its field.
-        const auto value =
-            dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V")));
-        names = {value ? value->getValue() : "Off", "Off"};
+        names = {findStateByValue(annotation), "Off"};
     }
     for (const CEDLString& name : names) {
         const auto stream = dynamicCast<IPDFReference>(states->get(name));

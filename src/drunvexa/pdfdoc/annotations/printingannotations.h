@@ -26,6 +26,8 @@ private:
     // the chosen one that isn't meant to be seen. This returns the state of such a button, which has to be drawn, or
     // null.
     shared_ptr<IPDFName> findUndrawnRadioState(const IPDFDictionary& annotation);
+    // Returns the state that the value of a button's field names. It is Off for a field without a value.
+    CEDLString findStateByValue(const IPDFDictionary& annotation);
     // Returns no value if the annotation has no normal appearance, and null if it has none for its current state.
     std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation);
     shared_ptr<IPDFDictionary> findForm();

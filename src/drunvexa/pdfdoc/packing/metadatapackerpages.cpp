@@ -194,28 +194,32 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
             popupParents.try_emplace(annotation->getReference()->getIdentity(), parent);
     }
 
-    // A clone that was added beside its original has the same identity, but is another annotation once it was changed.
-    // Damaged files list one annotation several times.
-    const auto isSame = [&](IAnnotation& one, IAnnotation& other) {
-        const auto hash = [&](IAnnotation& annotation) {
-            return annotation.prepareStoreForWriting(nullptr, page.boxes.mediaBox, double(page.boxes.userUnit))
-                ->getRoot()
-                ->hash();
-        };
-        return &one == &other || hash(one) == hash(other);
+    const auto hashOf = [&](IAnnotation& annotation) {
+        return annotation.prepareStoreForWriting(nullptr, page.boxes.mediaBox, double(page.boxes.userUnit))
+            ->getRoot()
+            ->hash();
     };
     m_absentFields.clear();
     const shared_ptr<IPDFArray> list = IPDFArray::create(0);
-    std::map<CPDFFarReference, std::vector<shared_ptr<IAnnotation>>> listed;
+    // A clone that was added beside its original has the same identity, but is another annotation once it was changed.
+    // Damaged files list one annotation several times.
+    struct CListed {
+        shared_ptr<IAnnotation> first;
+        std::set<uint64_t> hashes; // It stays empty until there is a second one.
+    };
+    std::map<CPDFFarReference, CListed> listed;
     for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
         const CPDFFarReference identity = annotation->getReference()->getIdentity();
-        std::vector<shared_ptr<IAnnotation>>& others = listed[identity];
-        if (std::ranges::any_of(others, [&](const auto& other) { return isSame(*other, *annotation); }))
-            continue;
-        const bool isClone = !others.empty();
-        others.push_back(annotation);
+        const auto [place, isFirst] = listed.try_emplace(identity, CListed{annotation, {}});
+        if (!isFirst) {
+            std::set<uint64_t>& hashes = place->second.hashes;
+            if (hashes.empty())
+                hashes.insert(hashOf(*place->second.first));
+            if (!hashes.insert(hashOf(*annotation)).second)
+                continue;
+        }
         CObjectPacker::CRenumbering renumbering(*m_objects);
-        if (isClone)
+        if (!isFirst)
             renumbering.add(identity);
         const auto& parents = annotation->getType() == IAnnotation::ePopup ? popupParents : m_widgetParents;
         const auto found = parents.find(identity);
@@ -223,7 +227,7 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
         attempt([&] {
             const shared_ptr<IPDFReference> reference = packAnnotation(*annotation, parent, page, record);
             list->append(reference);
-            if (!isClone && !copies.contains(identity))
+            if (isFirst && !copies.contains(identity))
                 return;
             m_copiedAnnotations[{getPageCount(), annotation.get()}] = reference->getValue();
             asDictionary(m_storage->lookupReference(reference))->remove("StructParent"); // The element names the first.

@@ -22,6 +22,11 @@ bool isSimple(ePDFObjectType type) {
     return type != ePDFArray && type != ePDFDictionary && type != ePDFStream && type != ePDFReference;
 }
 
+// Fields may share a list of choices, say, or a name. Each store then gets a copy, since it can't look into the others.
+bool isPlainValue(const shared_ptr<IPDFObject>& object) {
+    return object && (isSimple(object->getType()) || object->getType() == ePDFArray);
+}
+
 CObjectStore& own(const shared_ptr<IPDFObjectStore>& store) { return static_cast<CObjectStore&>(*store); }
 
 } // namespace
@@ -119,11 +124,12 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_
     const CPDFReference& value = reference->getValue();
     if (m_source->isPage(value))
         return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
-    if (const shared_ptr<IPDFObject> existing = findExistingCopy(reference, store);
-        existing && (!independent || store->hasObject(existing)))
+    const shared_ptr<IPDFObject> existing = findExistingCopy(reference, store);
+    if (existing && store->hasObject(existing))
         return existing;
-
     const shared_ptr<IPDFObject> object = m_source->getObject(value);
+    if (existing && !independent && !isPlainValue(object))
+        return existing;
     if (object && staysOutside(*object))
         return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
     const shared_ptr<IPDFObjectStore> chosen = selectTargetStore(object, store);

@@ -216,9 +216,15 @@ uint32_t lookup_mixed(font_bytes t, uint32_t code, int bytes) {
     return glyph ? (glyph + be16_at(t, at + 4)) & 0xffff : 0;
 }
 
+// Returns how many of the entries, which begin at a place in the table, aren't cut off.
+size_t complete_entries(font_bytes t, size_t at, size_t size, size_t count) {
+    return at < t.size() ? std::min(count, (t.size() - at) / size) : 0;
+}
+
 uint32_t lookup_segments(font_bytes t, uint32_t code) {
-    const size_t twice = be16_at(t, 6) & ~1U, segments = twice / 2;
+    const size_t twice = be16_at(t, 6) & ~1U;
     const size_t ends = 14, starts = ends + twice + 2, deltas = starts + twice, offsets = deltas + twice;
+    const size_t segments = complete_entries(t, offsets, 2, twice / 2);
     if (code > 0xffff)
         return 0;
     size_t low = 0, high = segments;
@@ -247,7 +253,7 @@ uint32_t lookup_segments(font_bytes t, uint32_t code) {
 }
 
 uint32_t lookup_groups(font_bytes t, uint32_t code, bool one_glyph) {
-    size_t low = 0, high = std::min<size_t>(be32_at(t, 12), t.size() / 12);
+    size_t low = 0, high = complete_entries(t, 16, 12, be32_at(t, 12));
     while (low < high) {
         const size_t middle = (low + high) / 2, at = 16 + middle * 12;
         const uint32_t first = be32_at(t, at);

@@ -629,6 +629,11 @@ TEST(JBIG2, aRegionWithoutWidthIsRefused) {
     }
 }
 
+TEST(JBIG2, largeDrawingsHaveRoom) {
+    EXPECT_NO_THROW(jbig2_bitmap(19866, 28087)); // A0 at 600 dpi
+    EXPECT_THROW(jbig2_bitmap(1 << 20, 1 << 20), jbig2_trouble);
+}
+
 TEST(JBIG2, hugeRegionsOnASmallPageEnd) {
     bytes file = page_segment(64, 40), data = region_start(1 << 15, 1 << 14);
     append(data, {1, 0, 0x10, 0x01}); // facsimile data without a row
