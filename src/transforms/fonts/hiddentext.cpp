@@ -163,14 +163,16 @@ bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) {
     m_newRuns.clear();
 
     bool isKnown = false;
-    forEachLetter(run, matrix, [&](double column, double row, char32_t letter) {
-        isKnown = false;
-        for (const int right : {0, -1, 1}) // Most letters stand right at their place.
-            for (const int down : {0, -1, 1})
-                isKnown = isKnown || m_letters.contains({column + right, row + down, letter});
-        return isKnown;
+    const bool isSound = attempt([&] {
+        forEachLetter(run, matrix, [&](double column, double row, char32_t letter) {
+            isKnown = false;
+            for (const int right : {0, -1, 1}) // Most letters stand right at their place.
+                for (const int down : {0, -1, 1})
+                    isKnown = isKnown || m_letters.contains({column + right, row + down, letter});
+            return isKnown;
+        });
     });
-    return isKnown;
+    return isSound && isKnown;
 }
 
 // ----- invisible text

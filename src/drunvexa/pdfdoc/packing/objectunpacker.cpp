@@ -24,7 +24,9 @@ bool isSimple(ePDFObjectType type) {
 
 // Fields may share a list of choices, say, or a name. Each store then gets a copy, since it can't look into the others.
 bool isPlainValue(const shared_ptr<IPDFObject>& object) {
-    return object && (isSimple(object->getType()) || object->getType() == ePDFArray);
+    constexpr uint32_t longestList = 1000; // Thousands of copies of a longer one would fill the memory.
+    const auto list = dynamicCast<IPDFArray>(object);
+    return object && (list ? list->getLength() <= longestList : isSimple(object->getType()));
 }
 
 CObjectStore& own(const shared_ptr<IPDFObjectStore>& store) { return static_cast<CObjectStore&>(*store); }
