@@ -177,7 +177,7 @@ TEST_F(PDFStandards, annotationsOfArchivesLookAsBefore) {
     const PDFFile file =
         write({.page = "/Annots [" + annotation("/Subtype /Sound", "0 0 2 2") +
                        annotation("/Subtype /Square /F 2", "2 0 4 2") + annotation("/Subtype /Stamp", "2 2 4 4") +
-                       annotation("/Subtype /Link /Border [0 0 0] /A 7 0 R", "0 3 1 4") + "]",
+                       annotation("/Subtype /Link /A 7 0 R", "0 3 1 4") + "]",
                .objects = {stream("/Subtype /Form /BBox [0 0 1 1]", "1 0 0 rg 0 0 1 1 re f"),
                            "<< /S /Named /N /NextPage >>"}},
               {{"preset", "PDF/A-1b"}});

@@ -257,6 +257,16 @@ Matrix getGlyphMatrix(const IDOMGlyph::Data& glyph, const Point& pen, double emS
     return m;
 }
 
+void reportDamagedGlyphs(const IDOMFont& font) {
+    constexpr CLossKind loss{"font is damaged; some of its characters could not be drawn",
+                             "fonts are damaged; some of their characters could not be drawn"};
+    const auto* const named = dynamic_cast<const IDOMFontOpenType*>(&font);
+    if (const CEDLString name = named ? named->getFontName() : CEDLString(); !name.empty())
+        reportLoss(loss, name);
+    else
+        reportLossOf(loss, &font);
+}
+
 shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
     Data run = getData();
     shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
@@ -269,7 +279,7 @@ shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errFontProcessing)
                 throw;
-            reportLossOf(lossDamagedGlyphs, run.font.get());
+            reportDamagedGlyphs(*run.font);
             return nullptr;
         }
     };

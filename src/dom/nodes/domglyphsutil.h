@@ -3,13 +3,11 @@
 
 #include "dom/nodes/domglyphs.h"
 
-#include "controller/losses.h"
-
 namespace DIZ {
 
-// It is reported of the font.
-inline constexpr CLossKind lossDamagedGlyphs{"font has damaged characters, which were left out or drawn in part",
-                                             "fonts have damaged characters, which were left out or drawn in part"};
+// Reports that some characters of the font are damaged. Each font counts once, also if the engine has told of it when
+// it read the page.
+void reportDamagedGlyphs(const IDOMFont& font);
 
 // Returns the matrix that maps a glyph's outline (in ems, with y up) into the run's space, for the pen at that point.
 Matrix getGlyphMatrix(const IDOMGlyph::Data& glyph, const Point& pen, double emSize, bool sideways,

@@ -61,7 +61,7 @@ public:
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override {
         const bool isFine = drawOutline(ctx, glyph, out, advance);
         if (!isFine)
-            reportLossOf(lossDamagedGlyphs, m_font.get());
+            reportDamagedGlyphs(*m_font);
         return isFine;
     }
 

@@ -118,8 +118,10 @@ private:
         if ((hasNoArea && !m_isFirstPart) || kind == IAnnotation::ePopup || kind == IAnnotation::eLink) {
             if (annotation->getAppearances().empty())
                 return true;
-            if (kind == IAnnotation::eLink) // It stays a link, and the page shows what it showed.
+            if (kind == IAnnotation::eLink) { // It stays a link, and the page shows what it showed.
                 drawIntoPage(m_context, annotation, m_page);
+                annotation->setBorderStyle({.width = 0}); // Viewers would draw a border now.
+            }
             annotation->clearAppearances();
             return true;
         }

@@ -1291,13 +1291,13 @@ TEST_F(XPSOutput, aBoxWithoutPicturesOfItsStatesIsDrawnWhenItsFormNeedsAppearanc
 
 // Typesetting programs give radio buttons no state, and a picture of the chosen one that isn't meant to be seen.
 TEST_F(XPSOutput, radioButtonsWithoutAStateAreDrawnWhenTheirFormNeedsAppearances) {
-    CEDLString picture;
+    CEDLString pictures;
     const auto countPaths = [&](const CEDLString& value, const CEDLString& need, bool isFormRead) {
         const Assembly source = openPDF({
             {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/NeedAppearances " + need + ">>>>"},
             {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
             {10, "<</Subtype/Widget/FT/Btn/Ff 49152/Rect[0 0 20 20]/F 4/T(a)/V" + value +
-                     "/MK<</BC[1 0 0]>>/AP<</N<</x " + picture + ">>>>>>"},
+                     "/MK<</BC[1 0 0]>>/AP<</N " + pictures + ">>>>"},
             {20, stream("0 0 9 9 re f 0 0 4 4 re f 0 0 5 5 re f", "/Subtype/Form/BBox[0 0 9 9]")},
         });
         if (isFormRead)
@@ -1311,10 +1311,14 @@ TEST_F(XPSOutput, radioButtonsWithoutAStateAreDrawnWhenTheirFormNeedsAppearances
         return paths;
     };
     for (const bool isFormRead : {false, true}) {
-        picture = "20 0 R";
+        pictures = "<</x 20 0 R>>";
         EXPECT_EQ(countPaths("/x", "false", isFormRead), 3) << "its own picture";
-        for (const char* any : {"20 0 R", "/null"}) {
-            picture = any;
+        for (const char* complete : {"<</x 20 0 R/Off 20 0 R>>", "20 0 R"}) {
+            pictures = complete;
+            EXPECT_EQ(countPaths("/y", "true", isFormRead), 3) << complete;
+        }
+        for (const char* any : {"<</x 20 0 R>>", "<</x/null>>"}) {
+            pictures = any;
             EXPECT_EQ(countPaths("/x", "true", isFormRead), 2) << "the ring and its dot";
             EXPECT_EQ(countPaths("(x)", "true", isFormRead), 2) << "although the value should be a name";
             EXPECT_EQ(countPaths("/y", "true", isFormRead), 1) << "the ring";

@@ -166,8 +166,8 @@ bool CPlacedTexts::contains(const IDOMGlyphs& run, const Matrix& matrix) {
     const bool isSound = attempt([&] {
         forEachLetter(run, matrix, [&](double column, double row, char32_t letter) {
             isKnown = false;
-            for (const int right : {-1, 0, 1})
-                for (const int down : {-1, 0, 1})
+            for (const int right : {0, -1, 1}) // Most letters stand right at their place.
+                for (const int down : {0, -1, 1})
                     isKnown = isKnown || m_letters.contains({column + right, row + down, letter});
             return isKnown;
         });

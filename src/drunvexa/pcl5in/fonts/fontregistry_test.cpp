@@ -242,7 +242,7 @@ TEST_F(Pcl5Fonts, anOutlineThatBreaksOffCostsOnlyItsCharacter) {
         const CLossScope scope(&losses);
         EXPECT_GT(countInk(render(pagesOf(smallPage + font + text).at(0), 3)), 100u);
         EXPECT_EQ(losses.describe(),
-                  std::vector<std::string>{"1 font has damaged characters, which were left out or drawn in part"});
+                  std::vector<std::string>{"1 font is damaged; some of its characters could not be drawn"});
     }
 }
 

@@ -24,6 +24,11 @@ constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA",
                                        "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
 constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "MaxLen", "Opt", "Q", "V"};
 
+// An annotation's normal appearance is a stream, or a dictionary of streams by state, which has no length.
+bool isSingleAppearance(IPdfObjectSource& source, const IPDFDictionary& normal) {
+    return source.get<IPDFInteger>(normal, "Length") || normal.get("BBox");
+}
+
 } // namespace
 
 shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
@@ -154,7 +159,7 @@ shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IP
         return nullptr;
     const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
     const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
-    if (states && dynamicCast<IPDFReference>(states->get("Off")))
+    if (states && (dynamicCast<IPDFReference>(states->get("Off")) || isSingleAppearance(*m_source, *states)))
         return nullptr;
     const CEDLString state = findStateByValue(annotation);
     return IPDFName::create(m_root.get(), states && states->get(state) ? state : "Off");
@@ -174,8 +179,7 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
     const shared_ptr<IPDFDictionary> states = m_source->resolveDictionary(normal);
     if (!states)
         return std::nullopt;
-    // Streams, and no dictionary of states, have a length.
-    if (m_source->get<IPDFInteger>(*states, "Length") || states->get("BBox"))
+    if (isSingleAppearance(*m_source, *states))
         return dynamicCast<IPDFReference>(normal);
     const auto state = m_source->get<IPDFName>(annotation, "AS");
     std::vector<CEDLString> names;
