@@ -1296,8 +1296,8 @@ TEST_F(XPSOutput, radioButtonsWithoutAStateAreDrawnWhenTheirFormNeedsAppearances
         const Assembly source = openPDF({
             {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R]/NeedAppearances " + need + ">>>>"},
             {3, "<</Type/Page/Parent 2 0 R/Annots[10 0 R]>>"},
-            {10, "<</Subtype/Widget/FT/Btn/Ff 49152/Rect[0 0 20 20]/F 4/T(a)/V" + value +
-                     "/MK<</BC[1 0 0]>>/AP<</N " + pictures + ">>>>"},
+            {10, "<</Subtype/Widget/FT/Btn/Ff 49152/Rect[0 0 20 20]/F 4/T(a)/V" + value + "/MK<</BC[1 0 0]>>/AP<</N " +
+                     pictures + ">>>>"},
             {20, stream("0 0 9 9 re f 0 0 4 4 re f 0 0 5 5 re f", "/Subtype/Form/BBox[0 0 9 9]")},
         });
         if (isFormRead)
