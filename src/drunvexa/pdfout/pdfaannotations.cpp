@@ -120,7 +120,7 @@ private:
                 return true;
             if (kind == IAnnotation::eLink) { // It stays a link, and the page shows what it showed.
                 drawIntoPage(m_context, annotation, m_page);
-                annotation->setBorderStyle({.width = 0}); // Viewers would draw a border now.
+                annotation->setBorderStyle({0, CBorderStyle::eSolid, {}}); // Viewers would draw a border now.
             }
             annotation->clearAppearances();
             return true;
