@@ -67,6 +67,16 @@ protected:
     static shared_ptr<IPage> pageOf(const Assembly& assembly, uint32_t page = 0, uint32_t document = 0) {
         return assembly->getDocument(document)->getPage(page);
     }
+    // The first page's paths count, and those that its annotations add in print.
+    int countPrintedPaths(const Assembly& source) {
+        const auto content = CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source));
+        int paths = 0;
+        containsNode(*content, [&paths](IDOMNode& node) {
+            paths += node.getNodeType() == eNodePath;
+            return false;
+        });
+        return paths;
+    }
     // Empty when there is no such part.
     CEDLString getPart(const CEDLString& package, const CEDLString& name) {
         const shared_ptr<IZip> zip = IZip::open(root, memory(package), nullptr);
@@ -266,12 +276,7 @@ TEST_F(XPSOutput, repeatedFormsAreLimited) {
     CLossReport losses;
     const CLossScope scope(&losses);
     const Assembly written = read(write(source));
-    int squares = 0;
-    containsNode(*pageOf(written)->getContent(), [&squares](IDOMNode& node) {
-        squares += node.getNodeType() == eNodePath;
-        return false;
-    });
-    EXPECT_LT(squares, 600);
+    EXPECT_LT(countPrintedPaths(written), 600);
     EXPECT_EQ(losses.describe().size(), 1u);
 }
 
@@ -1276,13 +1281,7 @@ TEST_F(XPSOutput, aBoxWithoutPicturesOfItsStatesIsDrawnWhenItsFormNeedsAppearanc
             {10, "<</Subtype/Widget/FT/Btn/Rect[0 0 20 20]/F 4/T(a)/V/" + state + "/AS/" + state +
                      "/MK<</BC[1 0 0]>>/AP<</N<</Yes<<>>>>>>>>"},
         });
-        int paths = 0;
-        const auto content = CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source));
-        containsNode(*content, [&](IDOMNode& node) {
-            paths += node.getNodeType() == eNodePath;
-            return false;
-        });
-        return paths;
+        return countPrintedPaths(source);
     };
     EXPECT_EQ(countPaths("Yes", "false"), 0);
     EXPECT_EQ(countPaths("Off", "true"), 1) << "the box";
@@ -1302,13 +1301,7 @@ TEST_F(XPSOutput, radioButtonsWithoutAStateAreDrawnWhenTheirFormNeedsAppearances
         });
         if (isFormRead)
             source->getDocument(0)->getForm();
-        int paths = 0;
-        const auto content = CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source));
-        containsNode(*content, [&](IDOMNode& node) {
-            paths += node.getNodeType() == eNodePath;
-            return false;
-        });
-        return paths;
+        return countPrintedPaths(source);
     };
     for (const bool isFormRead : {false, true}) {
         pictures = "<</x 20 0 R>>";
