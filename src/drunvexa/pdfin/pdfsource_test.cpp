@@ -1,9 +1,11 @@
 // PDF files through the engine: what documents and pages say of themselves, and files that lie about themselves.
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunrender.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfin/pdftest.h"
+#include "drunvexa/textrun.h"
 
 #include "controller/edlerror.h"
 #include "controller/testerrors.h"
@@ -236,8 +238,20 @@ TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
     PValue version;
     const shared_ptr<IDOMMetadata> properties = m_assembly->getCoreProperties();
     EXPECT_TRUE(properties->getValue(IDOMMetadata::ePDFVersion, "Version", version));
+
+    // The field has no appearance, and its text has the size that fits.
+    const auto form =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
+                            {5, "<< /Subtype /Widget /FT /Tx /V (text) /DA (/F 0 Tf) /F 4 /Rect [0 0 99 9] >>"}}));
+    const auto measure = [&] {
+        const auto content = CAnnotationPrinter(root).takeContent(*form, *form->getPage(0));
+        return extractTextRuns(root.get(), content).at(0)->getBounds(false).width;
+    };
+    const double width = measure();
     std::setlocale(LC_NUMERIC, "C");
     std::filesystem::remove_all(folder);
+    EXPECT_EQ(width, measure());
 
     EXPECT_EQ(std::vector(pixel, pixel + 3), (std::vector<uint8_t>{51, 102, 153}));
     EXPECT_EQ(version.getWideString(), u"1.7");
