@@ -705,6 +705,13 @@ TEST_F(PageDevice, CachedGlyphsLookTheSameWhateverTheFlatness) {
     EXPECT_EQ(letter("50"), fine);
 }
 
+TEST_F(PageDevice, aRequestEndsTheNullDevice) {
+    EXPECT_EQ(run(device("fileband;bits=8;format=vexaraw", "/ProcessColorModel /DeviceGray") +
+                  "nulldevice nulldevice << /NumCopies 1 >> setpagedevice 1 1 2 2 rectfill showpage"),
+              "");
+    EXPECT_EQ(picture("Gray"), "......../.##...../.##...../........");
+}
+
 TEST_F(PageDevice, LaterErrorsDontTellOfARefusedRequest) {
     EXPECT_EQ(run("/info { stopped clear $error /errorinfo get == } def "
                   "{ << /OutputDevice (nosuch) >> setpagedevice } info { 1 (a) add } info"),

@@ -186,6 +186,10 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
         {"/Z gs /T 20 Tf (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/T 20 Tf 1 0 0 RG 1 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "1 Tr"},
         {"/T 40 Tf 7 Tr (abc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;", "7 Tr"},
+        // Some of the letters that clip are painted, too, and stand in the file before.
+        {"/T 40 Tf 4 Tr (a) Tj 7 Tr (bc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;",
+         "3 Tr (bc)Tj ET"},
+        {"/O gs /T 40 Tf (a) Tj 5 Tr (bc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;", "W n"},
         // The first showing of a glyph is cut by the clip.
         {"ET q 0 0 12 60 re W n BT /D 10 Tf 10 10 Td (a) Tj ET Q BT /D 10 Tf 40 30 Td (a) Tj", "a a ",
          "[none] Type 3 yes;", "Tj"},

@@ -257,6 +257,27 @@ TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
     EXPECT_EQ(version.getWideString(), u"1.7");
 }
 
+TEST_F(PDFSource, aFormOnTwoPagesHasTheDefaultColoursOfEach) {
+    const CEDLString page = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /F 5 0 R >> ";
+    const shared_ptr<IDocument> document = open(
+        with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 /MediaBox [0 0 9 9] >>"},
+                       {3, page + ">> >>"},
+                       {4, stream("/F Do")},
+                       {5, stream("9 0 0 9 0 0 cm /I Do", "/Subtype /Form /BBox [0 0 9 9] "
+                                                          "/Resources << /XObject << /I 6 0 R >> >>")},
+                       {6, stream("333", "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
+                                         "/ColorSpace /DeviceRGB")},
+                       {7, page + "/ColorSpace << /DefaultRGB [/CalRGB << /WhitePoint [1 1 1] /Gamma [9 9 9] >>] >> "
+                                  ">> >>"}}));
+    CRenderParameters parameters;
+    parameters.width = parameters.height = 1;
+    uint8_t pixels[2][3] = {};
+    for (uint32_t i = 0; i < 2; ++i)
+        IDrunRenderer::create(root)->renderToBuffer(document->getPage(i)->getContent(), parameters, pixels[i], 3);
+    EXPECT_EQ(pixels[0][0], '3');
+    EXPECT_EQ(pixels[1][0], 0);
+}
+
 TEST_F(PDFSource, filesThatLieAreBounded) {
     struct {
         Objects changes;
