@@ -244,6 +244,17 @@ TEST_F(PDFOutputText, ligaturesAreFoundByTheirLetters) {
     EXPECT_EQ(wordsOf(write(open(file))), "Аfin ");
 }
 
+// Readers have no small capitals for a font that the document lacks.
+TEST_F(PDFOutputText, smallCapitalsAreEmbedded) {
+    std::string file = documentOf({"BT 10 30 Td /M 20 Tf (abc) Tj ET"});
+    const std::string name = "/Odd#20Face", encoding = "/WinAnsiEncoding";
+    file.replace(file.find(name), name.size(), "/Helvetica");
+    file.replace(file.find(encoding, file.find("/Helvetica")), encoding.size(),
+                 "<< /Differences [97 /Asmall /Bsmall /Csmall] >>");
+    const PDFFile written = write(open(file));
+    EXPECT_EQ(fontsOf(written) + wordsOf(written), "Helvetica Type 1C yes;abc ");
+}
+
 // Readers place it by the state in force at the end of its sequence.
 TEST_F(PDFOutputText, textInPlaceOfGlyphsStaysAmongItsNeighbours) {
     const PDFFile file =
