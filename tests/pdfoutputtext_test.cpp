@@ -255,6 +255,11 @@ TEST_F(PDFOutputText, smallCapitalsAreEmbedded) {
     EXPECT_EQ(fontsOf(written) + wordsOf(written), "Helvetica Type 1C yes;abc ");
 }
 
+TEST_F(PDFOutputText, charactersThatShareAGlyphKeepTheirTextsInPostScript) {
+    const PDFFile file = write(open(documentOf({"BT 10 30 Td /C 20 Tf <000100020001> Tj ET"})), {}, eFormatPostScript);
+    EXPECT_EQ(file.run("ps2pdf $F - | pdftotext - - | head -1"), "xyyx\n");
+}
+
 // Readers place it by the state in force at the end of its sequence.
 TEST_F(PDFOutputText, textInPlaceOfGlyphsStaysAmongItsNeighbours) {
     const PDFFile file =
