@@ -244,6 +244,22 @@ TEST_F(PDFOutputText, ligaturesAreFoundByTheirLetters) {
     EXPECT_EQ(wordsOf(write(open(file))), "Аfin ");
 }
 
+// Readers have no small capitals for a font that the document lacks.
+TEST_F(PDFOutputText, smallCapitalsAreEmbedded) {
+    std::string file = documentOf({"BT 10 30 Td /M 20 Tf (abc) Tj ET"});
+    const std::string name = "/Odd#20Face", encoding = "/WinAnsiEncoding";
+    file.replace(file.find(name), name.size(), "/Helvetica");
+    file.replace(file.find(encoding, file.find("/Helvetica")), encoding.size(),
+                 "<< /Differences [97 /Asmall /Bsmall /Csmall] >>");
+    const PDFFile written = write(open(file));
+    EXPECT_EQ(fontsOf(written) + wordsOf(written), "Helvetica Type 1C yes;abc ");
+}
+
+TEST_F(PDFOutputText, charactersThatShareAGlyphKeepTheirTextsInPostScript) {
+    const PDFFile file = write(open(documentOf({"BT 10 30 Td /C 20 Tf <000100020001> Tj ET"})), {}, eFormatPostScript);
+    EXPECT_EQ(file.run("ps2pdf $F - | pdftotext - - | head -1"), "xyyx\n");
+}
+
 // Readers place it by the state in force at the end of its sequence.
 TEST_F(PDFOutputText, textInPlaceOfGlyphsStaysAmongItsNeighbours) {
     const PDFFile file =
