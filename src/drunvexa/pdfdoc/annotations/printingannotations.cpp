@@ -201,10 +201,9 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
 void CPrintingAnnotationUnpacker::copyEntry(IPDFDictionary& copy, const CEDLString& key,
                                             const shared_ptr<IPDFObject>& value,
                                             const shared_ptr<IPDFObjectStore>& store) {
-    if (!value)
-        return;
-    m_storeOfCopy.clear();
-    copy.put(key, unpackObject(value, store));
+    static const CIndependentCopyDescriptor everything("**;");
+    if (value)
+        copy.put(key, unpackObject(value, store, true, true, &everything));
 }
 
 } // namespace DrunVexa
