@@ -77,7 +77,9 @@ ps_dict* dist_make_params(rip_context* ctx, const medium& sheet) {
     page.sources.push_back(source);
     page.composite_models = page.process_models = model_rgb_as_cmyk;
     page.model_override = model_fixed | model_rgb | model_gray | model_cmyk;
-    page.pd_flags |= PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_ROLL_FED | PD_OUTPUT_PAGE;
+    // PageOffset moves the marks on the page: LaTeX's preview pages are cut out of their sheets in this way.
+    page.pd_flags |=
+        PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_NO_MARGIN_SHIFT | PD_ROLL_FED | PD_OUTPUT_PAGE;
     page.large_pages_follow_policy_3 = true;
     return dict;
 }
