@@ -101,6 +101,9 @@ TEST(DistillerContent, aFormMovesOverPatternsThatItDoesNotMake) {
     } cases[] = {
         {"/choose {} def", "RR...BB./RR...BB.", 2},
         {"/choose { Q setpattern } def", "RR...BB./RR...BB.", 2},
+        {"/I << /FormType 1 /BBox [0 0 1 1] /Matrix matrix /PaintProc { pop } >> def "
+         "/choose { Q setpattern I execform } def",
+         "RR...BB./RR...BB.", 3},
         {"/choose { P matrix makepattern setpattern } def", "RR...RR./RR...RR.", 1},
     };
     for (const auto& c : cases) {

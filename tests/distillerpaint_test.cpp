@@ -849,6 +849,17 @@ TEST(DistilledPDFPages, keepOutlinedTextAsText) {
     }
 }
 
+TEST(DistilledPDFPages, haveTranslucentTextOnceThatAlsoClips) {
+    const PDFFile file =
+        distil(jobOfPDF(PdfText(onePage("/A gs BT /F 20 Tf 10 10 Td 6 Tr (I) Tj ET 0 0 80 40 re f",
+                                        "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Times-Roman >> >> "
+                                        "/ExtGState << /A << /ca .5 /CA .5 >> >>",
+                                        "/MediaBox [0 0 80 40]"))
+                            .withTable()),
+               "/AllowTransparency true /CompatibilityLevel 1.4");
+    EXPECT_EQ(countOf(file.text(), "(I)Tj"), 1);
+}
+
 // The glyphs are squares of an em, with a blue one beside that of the code 2.
 std::vector<std::string> drawnFont() {
     return {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 1 /LastChar 2 "

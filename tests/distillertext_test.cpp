@@ -320,6 +320,8 @@ TEST(DistillerText, outlinesOfTextStayText) {
         {"(a) false charpath clip 9 9 moveto (b) show", "7 Tr (a)Tj ET 0 Tr BT 20 0 0 20 9 9 Tm (b)Tj"},
         {"gsave (ab) false charpath clip grestore", "q BT /F0 1 Tf 20 0 0 20 9 9 Tm 7 Tr (ab)Tj ET 0 Tr Q"},
         {"(ab) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill", "(ab)Tj ET q 19.7 9.98 m"},
+        {"(a) show 9 9 moveto (ab) false charpath clip 0 0 50 50 rectfill",
+         "(a)Tj ET q BT 20 0 0 20 20.12 9 Tm 3 Tr (b)Tj ET 19.7 9.98 m"},
         {"currentfont dup length dict copy dup /PaintType 2 put dup /StrokeWidth 25 put /H exch definefont setfont (a) "
          "show",
          "0.5 w BT /F0 1 Tf 20 0 0 20 9 9 Tm 1 Tr (a)Tj ET"},

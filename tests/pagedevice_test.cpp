@@ -297,6 +297,19 @@ TEST_F(PageDevice, DocumentsOverprintInksWithoutPlates) {
     EXPECT_EQ(picture("Magenta").substr(0, 8), "55..##..");
 }
 
+// Where colours pass through transfer functions, new settings still hold for those that were chosen before.
+TEST_F(PageDevice, OverprintHoldsForBothColoursOfADocument) {
+    for (const auto& [first, second] :
+         {std::pair{"/OP true/op false/OPM 1", "/OP true"}, std::pair{"/OP true", "/OPM 1"}}) {
+        run(device("filebandseparation;bits=8;format=vexaraw") +
+            document("/ExtGState <</T <</TR <</FunctionType 2/Domain[0 1]/N 2>>>>/A <<"s + first + ">>/B <<" + second +
+                         ">>>>",
+                     "0 1 0 0 k 0 0 8 4 re f /T gs 1 0 0 0 k 1 0 0 0 K /A gs /B gs 0 0 2 4 re f 2 w 5 0 m 5 4 l S"));
+        EXPECT_EQ(picture("Cyan").substr(0, 8), "##..##..") << second;
+        EXPECT_EQ(picture("Magenta").substr(0, 8), "########") << second;
+    }
+}
+
 // The colours of a group depend on colorants whose plates aren't written, too.
 TEST_F(PageDevice, GroupsLookAlikeWhateverPlatesAreWritten) {
     const std::string page =
@@ -690,6 +703,13 @@ TEST_F(PageDevice, CachedGlyphsLookTheSameWhateverTheFlatness) {
     const std::string fine = letter("0.2");
     EXPECT_NE(fine.find('\0', rawHeader), std::string::npos) << "the letter is there";
     EXPECT_EQ(letter("50"), fine);
+}
+
+TEST_F(PageDevice, aRequestEndsTheNullDevice) {
+    EXPECT_EQ(run(device("fileband;bits=8;format=vexaraw", "/ProcessColorModel /DeviceGray") +
+                  "nulldevice nulldevice << /NumCopies 1 >> setpagedevice 1 1 2 2 rectfill showpage"),
+              "");
+    EXPECT_EQ(picture("Gray"), "......../.##...../.##...../........");
 }
 
 TEST_F(PageDevice, LaterErrorsDontTellOfARefusedRequest) {

@@ -186,6 +186,10 @@ TEST_F(PDFOutputText, keepsWordsFontsAndLooks) {
         {"/Z gs /T 20 Tf (abc) Tj", "abc ", "Century Type 1C yes;", "3 Tr"},
         {"/T 20 Tf 1 0 0 RG 1 Tr (abc) Tj", "abc ", "Century Type 1C yes;", "1 Tr"},
         {"/T 40 Tf 7 Tr (abc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;", "7 Tr"},
+        // Some of the letters that clip are painted, too, and stand in the file before.
+        {"/T 40 Tf 4 Tr (a) Tj 7 Tr (bc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;",
+         "3 Tr (bc)Tj ET"},
+        {"/O gs /T 40 Tf (a) Tj 5 Tr (bc) Tj ET 0 1 0 rg 0 0 100 40 re f BT", "abc ", "Century Type 1C yes;", "W n"},
         // The first showing of a glyph is cut by the clip.
         {"ET q 0 0 12 60 re W n BT /D 10 Tf 10 10 Td (a) Tj ET Q BT /D 10 Tf 40 30 Td (a) Tj", "a a ",
          "[none] Type 3 yes;", "Tj"},
@@ -238,6 +242,22 @@ TEST_F(PDFOutputText, ligaturesAreFoundByTheirLetters) {
     const std::string place = "/FirstChar 97 /LastChar 99 /Widths [400 400 400] /FontDescriptor << /Flags 34 /FontFile";
     file.insert(file.find(place), "/Encoding << /Differences [97 /afii10017 /fi /n] >> ");
     EXPECT_EQ(wordsOf(write(open(file))), "Аfin ");
+}
+
+// Readers have no small capitals for a font that the document lacks.
+TEST_F(PDFOutputText, smallCapitalsAreEmbedded) {
+    std::string file = documentOf({"BT 10 30 Td /M 20 Tf (abc) Tj ET"});
+    const std::string name = "/Odd#20Face", encoding = "/WinAnsiEncoding";
+    file.replace(file.find(name), name.size(), "/Helvetica");
+    file.replace(file.find(encoding, file.find("/Helvetica")), encoding.size(),
+                 "<< /Differences [97 /Asmall /Bsmall /Csmall] >>");
+    const PDFFile written = write(open(file));
+    EXPECT_EQ(fontsOf(written) + wordsOf(written), "Helvetica Type 1C yes;abc ");
+}
+
+TEST_F(PDFOutputText, charactersThatShareAGlyphKeepTheirTextsInPostScript) {
+    const PDFFile file = write(open(documentOf({"BT 10 30 Td /C 20 Tf <000100020001> Tj ET"})), {}, eFormatPostScript);
+    EXPECT_EQ(file.run("ps2pdf $F - | pdftotext - - | head -1"), "xyyx\n");
 }
 
 // Readers place it by the state in force at the end of its sequence.

@@ -306,14 +306,20 @@ TEST_F(PDFStandards, fieldsMayShareTheirChoices) {
     const auto list = [](const std::string& name, const std::string& rect) {
         return "<< /Subtype /Widget /F 4 /FT 9 0 R /Opt 8 0 R /T (" + name + ") /Rect [" + rect + "] >>";
     };
-    const Source fields{
-        .page = "/MediaBox [0 0 90 80] /Annots [6 0 R 7 0 R]",
-        .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /DA (/F 9 Tf 0 g) /DR << /Font << /F << /Type /Font "
-                   "/Subtype /Type1 /BaseFont /Courier >> >> >> >>",
-        .objects = {list("a", "0 0 90 30"), list("b", "0 40 90 70"), "[(one) (two)]", "/Ch"},
-    };
-    EXPECT_EQ(write(fields, {{"preset", "PDF/A-2b"}}).run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"),
-              "one two one two ");
+    std::string longList = "[(one) (two)";
+    for (int i = 0; i < 1500; ++i)
+        longList += " ()";
+    for (const std::string& choices : {longList + "]", std::string("[10 0 R 11 0 R]")}) {
+        const Source fields{
+            .page = "/MediaBox [0 0 90 80] /Annots [6 0 R 7 0 R]",
+            .catalog = "/AcroForm << /Fields [6 0 R 7 0 R] /DA (/F 9 Tf 0 g) /DR << /Font << /F << /Type /Font "
+                       "/Subtype /Type1 /BaseFont /Courier >> >> >> >>",
+            .objects = {list("a", "0 0 90 30"), list("b", "0 40 90 70"), choices, "/Ch", "(one)", "[(2) (two)]"},
+        };
+        const PDFFile file = write(fields, {{"preset", "PDF/A-2b"}});
+        EXPECT_EQ(file.run("pdftotext -layout $F - | tr -s ' \\n\\f' '   '"), "one two one two ");
+        EXPECT_EQ(file.run("qpdf --json $F | grep '\"/Opt\"' | sort -u | grep -c ' R\"'"), "1\n") << "one for both";
+    }
 }
 
 // Typesetting programs leave it to viewers to draw the states of a button, and perhaps even to find out the current

@@ -56,6 +56,35 @@ TEST_F(PDFObjects, containersGiveBackWhatTheyTook) {
     EXPECT_EQ(dictionary->clone()->hash(), dictionary->hash());
 }
 
+// Copies of long arrays share what nobody has changed.
+TEST_F(PDFObjects, aChangeReachesNoCopy) {
+    const auto pairOf = [](const shared_ptr<IPDFObject>& array, uint32_t index) {
+        return dynamicCast<IPDFArray>(static_cast<IPDFArray&>(*array).get(index));
+    };
+    for (const bool hasPairs : {false, true}) {
+        const auto array = IPDFArray::create(0);
+        for (int i = 0; i < 50; ++i)
+            array->append(hasPairs ? shared_ptr<IPDFObject>(IPDFArray::create({IPDFInteger::create(i)}))
+                                   : shared_ptr<IPDFObject>(IPDFInteger::create(i)));
+        const uint64_t before = array->hash();
+        const shared_ptr<IPDFObject> copies[] = {array, array->deepCopy(), array->deepCopy()->deepCopy(),
+                                                 array->deepCopy()->clone()};
+        for (const shared_ptr<IPDFObject>& changed : copies) {
+            const shared_ptr<IPDFObject> other = changed->deepCopy();
+            if (hasPairs)
+                pairOf(changed, 7)->append(IPDFInteger::create(1));
+            else
+                static_cast<IPDFArray&>(*changed).set(7, IPDFInteger::create(1));
+            EXPECT_NE(changed->hash(), before);
+            EXPECT_EQ(other->hash(), before);
+        }
+        if (hasPairs) { // a shallow copy has the very same pairs
+            EXPECT_EQ(pairOf(copies[3], 7), pairOf(copies[3]->clone(), 7));
+            EXPECT_TRUE(static_cast<IPDFArray&>(*copies[3]).containsObject(pairOf(copies[3], 7)));
+        }
+    }
+}
+
 TEST_F(PDFObjects, numbersConvertWhereNothingIsLost) {
     int32_t integer = 7;
     float real = 7;

@@ -380,6 +380,23 @@ bool CDomDevice::formsDependOnPlace() const {
                                 (content->gs->fill.colour.is_pattern() || content->gs->stroke.colour.is_pattern()));
 }
 
+// Pages that say the same in objects of their own share their forms.
+uint64_t CDomDevice::hashDefaultSpaces() const {
+    const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
+    if (!content)
+        return 0;
+    uint64_t state = 0;
+    for (const rip::ps_value space : content->default_spaces) {
+        const rip::ps_holder digest(m_context,
+                                    rip::ps_is_array(space) ? rip::ps_object_digest(m_context, space) : rip::ps_null);
+        const bool isGiven = rip::ps_is_string(digest.get());
+        hashValue(isGiven, state);
+        if (isGiven)
+            hashText(digest.get().as<rip::ps_string>()->text(), state);
+    }
+    return state;
+}
+
 uint64_t CDomDevice::hashGStateForMask() {
     const rip::gstate& gs = *m_context->gs;
     uint64_t state = hashColour(gs.colour);
@@ -398,13 +415,7 @@ uint64_t CDomDevice::hashGStateForMask() {
         hashValue(text.render_mode, state);
         if (text.font.is_object(rip::type_pdf_font))
             hashValue(text.font.as<rip::pdf_font>()->data->record->serial, state);
-        // Forms inherit these, too. Pages that say the same in objects of their own share their forms.
-        for (const rip::ps_value space : content->default_spaces) {
-            const rip::ps_holder digest(m_context, rip::ps_is_array(space) ? rip::ps_object_digest(m_context, space)
-                                                                           : rip::ps_null);
-            if (rip::ps_is_string(digest.get()))
-                hashText(digest.get().as<rip::ps_string>()->text(), state);
-        }
+        hashValue(hashDefaultSpaces(), state);
     }
     hashValue(gs.paint_flags & ~uint32_t{rip::paint_ctm_conformal}, state);
     for (float value : {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness})
@@ -457,8 +468,10 @@ shared_ptr<IDOMForm> CDomDevice::addCachedForm(int32_t object, int32_t generatio
                                                const shared_ptr<IDOMForm>& form, bool shareable) {
     // A form that takes its colour from outside differs every time; comparing with all its captures would be quadratic.
     constexpr size_t mostCompared = 8;
-    const uint64_t key = formKey(object, generation, hash, around), objectKey = formKey(object, generation, 0, around);
+    const uint64_t key = formKey(object, generation, hash, around);
     if (shareable) {
+        // The comparison doesn't look into images and shadings, whose colours depend on these spaces.
+        const uint64_t objectKey = formKey(object, generation, hashDefaultSpaces(), around);
         std::vector<uint64_t> captures = m_forms->m_distinctCaptures.get(objectKey);
         for (const uint64_t earlierKey : captures) {
             const shared_ptr<IDOMForm> earlier = m_forms->m_forms.get(earlierKey);

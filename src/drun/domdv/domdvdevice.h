@@ -183,6 +183,8 @@ public:
     uint64_t hashGStateForForm();
     // Hashes what soft masks inherit, too.
     uint64_t hashGStateForMask();
+    // Hashes the spaces that stand for the device spaces in the content that runs. Forms inherit them, too.
+    uint64_t hashDefaultSpaces() const;
     // `around` is 0 for forms that use only their own resources, and otherwise tells those around them apart. The
     // answer may be null.
     shared_ptr<DIZ::IDOMForm> getCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around);

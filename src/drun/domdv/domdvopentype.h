@@ -21,6 +21,8 @@ struct CFontDescription {
     bool subset = false;    // The document embeds a part of the font, as its name's tag tells.
     bool composite = false; // Its glyphs are chosen by CID.
     bool trueType = false;  // The program has TrueType outlines.
+    // The substitute shows capitals for small letters. Readers have no such font, so documents that are written get it.
+    bool smallCapitals = false;
     int32_t flags = -1;     // They are negative if the descriptor gives none.
     DIZ::CEDLString panose;
     DIZ::CEDLString registry, ordering;

@@ -41,9 +41,9 @@ void placeSideways(IEDLClassFactory* factory, const shared_ptr<IDOMFont>& font, 
 bool CTextRun::extend(const CTextRun& run) {
     const Matrix &m = matrix, &n = run.matrix;
     if (run.font != font || run.face != face || run.brush != brush || run.invisible != invisible ||
-        run.sideways != sideways || run.overprint != overprint || run.overprintMode != overprintMode ||
-        !(run.intent == intent) || run.deviceFunctions != deviceFunctions || n.a != m.a || n.b != m.b || n.c != m.c ||
-        n.d != m.d)
+        run.sideways != sideways || run.alsoPainted != alsoPainted || run.overprint != overprint ||
+        run.overprintMode != overprintMode || !(run.intent == intent) || run.deviceFunctions != deviceFunctions ||
+        n.a != m.a || n.b != m.b || n.c != m.c || n.d != m.d)
         return false;
     Matrix inverse;
     if (!invertMatrix(m, inverse))
@@ -213,6 +213,7 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
                 .brush = run.outlines ? m_device->getBlack() : m_brush,
                 .invisible = run.invisible,
                 .sideways = vertical,
+                .alsoPainted = run.also_painted,
                 .overprint = gs.overprint(),
                 .overprintMode = gs.overprint_mode(),
                 .intent = gs.rendering_intent,

@@ -16,6 +16,7 @@ struct CTextRun {
     shared_ptr<DIZ::IDOMFont> face; // This is CDomDvFont::getFaceOf of its characters.
     shared_ptr<DIZ::IDOMBrush> brush;
     bool invisible = false, sideways = false;
+    bool alsoPainted = false; // This text only clips here, and has a node of its own that paints it.
     bool overprint = false, overprintMode = false;
     rip::ps_value intent = rip::rip_status::ok;
     uint32_t deviceFunctions = 0; // This is CDeviceFunctions::getVersion.

@@ -1,9 +1,11 @@
 // PDF files through the engine: what documents and pages say of themselves, and files that lie about themselves.
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunrender.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfin/pdftest.h"
+#include "drunvexa/textrun.h"
 
 #include "controller/edlerror.h"
 #include "controller/testerrors.h"
@@ -236,11 +238,44 @@ TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
     PValue version;
     const shared_ptr<IDOMMetadata> properties = m_assembly->getCoreProperties();
     EXPECT_TRUE(properties->getValue(IDOMMetadata::ePDFVersion, "Version", version));
+
+    // The field has no appearance, and its text has the size that fits.
+    const auto form =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
+                            {5, "<< /Subtype /Widget /FT /Tx /V (text) /DA (/F 0 Tf) /F 4 /Rect [0 0 99 9] >>"}}));
+    const auto measure = [&] {
+        const auto content = CAnnotationPrinter(root).takeContent(*form, *form->getPage(0));
+        return extractTextRuns(root.get(), content).at(0)->getBounds(false).width;
+    };
+    const double width = measure();
     std::setlocale(LC_NUMERIC, "C");
     std::filesystem::remove_all(folder);
+    EXPECT_EQ(width, measure());
 
     EXPECT_EQ(std::vector(pixel, pixel + 3), (std::vector<uint8_t>{51, 102, 153}));
     EXPECT_EQ(version.getWideString(), u"1.7");
+}
+
+TEST_F(PDFSource, aFormOnTwoPagesHasTheDefaultColoursOfEach) {
+    const CEDLString page = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /F 5 0 R >> ";
+    const shared_ptr<IDocument> document = open(
+        with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 /MediaBox [0 0 9 9] >>"},
+                       {3, page + ">> >>"},
+                       {4, stream("/F Do")},
+                       {5, stream("9 0 0 9 0 0 cm /I Do", "/Subtype /Form /BBox [0 0 9 9] "
+                                                          "/Resources << /XObject << /I 6 0 R >> >>")},
+                       {6, stream("333", "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
+                                         "/ColorSpace /DeviceRGB")},
+                       {7, page + "/ColorSpace << /DefaultRGB [/CalRGB << /WhitePoint [1 1 1] /Gamma [9 9 9] >>] >> "
+                                  ">> >>"}}));
+    CRenderParameters parameters;
+    parameters.width = parameters.height = 1;
+    uint8_t pixels[2][3] = {};
+    for (uint32_t i = 0; i < 2; ++i)
+        IDrunRenderer::create(root)->renderToBuffer(document->getPage(i)->getContent(), parameters, pixels[i], 3);
+    EXPECT_EQ(pixels[0][0], '3');
+    EXPECT_EQ(pixels[1][0], 0);
 }
 
 TEST_F(PDFSource, filesThatLieAreBounded) {

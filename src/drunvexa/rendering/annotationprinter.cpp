@@ -508,9 +508,9 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     const CEDLString appearance = form->getDefaultAppearance(copy);
     const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(copy, *form, text, page);
-    if (named.size == 0) // of two fonts the first one counts
-        copy->setDefaultAppearance("/F " + std::to_string(findFittingSize(m_root.get(), *copy, font, text)) + " Tf " +
-                                   appearance);
+    if (named.size == 0)
+        copy->setDefaultAppearance(
+            prependDefaultAppearanceFont(appearance, {"F", float(findFittingSize(m_root.get(), *copy, font, text))}));
     copy->createBasicAppearances(form, {}, font, 0, 0);
     const IFieldEntries::eQuadding quadding =
         type == IFieldEntries::eText ? form->getQuadding(copy) : IFieldEntries::eLeft;

@@ -510,8 +510,8 @@ TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
             "/FontFile2 11 0 R>>>>/H<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
         {4,
          stream("BT /F 9 Tf 3 90 Td (ab) Tj /G 9 Tf 0 -20 Td (cd) Tj 0 -20 Td 3 Tr (ef) Tj ET BT /H 9 Tf 1 Tr 3 110 Td "
-                "(a) Tj 2 Tr 30 0 Td (b  c) Tj 0 Tr (d) Tj 2 Tr (e) Tj ET q BT 5 Tr 3 30 Td (out) Tj ( lined) Tj 0 Tr "
-                "(f) Tj ET 0 0 9 99 re f Q /B gs 1 0 0 rg BT /G 9 Tf 3 9 Td 0 Tr (fade) Tj ET")},
+                "(a) Tj 2 Tr 30 0 Td (b  c) Tj 0 Tr (d) Tj 2 Tr (e) Tj ET q BT 5 Tr 3 30 Td (out) Tj ( lined) Tj 7 "
+                "Tr (clip) Tj 0 Tr (f) Tj ET 0 0 9 99 re f Q /B gs 1 0 0 rg BT /G 9 Tf 3 9 Td 0 Tr (fade) Tj ET")},
         {10, stream("1 0 0 0 1 1 d1 0 0 0.5 1 re f")},
         {11, stream(restricted)},
     });
@@ -519,7 +519,7 @@ TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
     CEDLWString text;
     for (const shared_ptr<ITextRun>& run : extractTextRuns(root.get(), pageOf(written)->getContent()))
         text += run->getText() + u' ';
-    EXPECT_EQ(text, u"ab cd ef a b  c de out  lined f fade ");
+    EXPECT_EQ(text, u"ab cd ef a b  c de out  lined f clip fade ");
 }
 
 // Viewers search the characters of a run. Not every font has a blank glyph for the gap.

@@ -92,7 +92,7 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
     --ctx->op;
     ps_ref(pattern); // that to the dictionary is the stack's
     pattern_unref(ctx, std::exchange(c.pattern, pattern));
-    ctx->graphics->form_shows_older_pattern |= pattern->id <= ctx->graphics->patterns_before_form;
+    ctx->graphics->oldest_pattern_set = std::min(ctx->graphics->oldest_pattern_set, pattern->id);
 
     if (pattern->pattern_type == 2)
         if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))

@@ -92,6 +92,7 @@ struct form_frame {
     step at;
     bool restore_due, cacheable, records;
     rip_matrix pattern_base;
+    uint32_t last_pattern_before, oldest_pattern_before; // oldest_pattern_set of the form around this one
 
     ps_value run(cont_frame& frame);
     bool cleanup(cont_frame& frame, cleanup_reason reason);
@@ -112,7 +113,7 @@ rip_status form_frame::take_list(rip_context* ctx) {
         return rip_status::limitcheck;
     restore_due = false;
     const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
-    if (!failed(status) && cacheable && !ctx->graphics->form_shows_older_pattern)
+    if (!failed(status) && cacheable && ctx->graphics->oldest_pattern_set > last_pattern_before)
         remember(ctx, form, list);
     return status;
 }
@@ -163,6 +164,8 @@ bool form_frame::cleanup(cont_frame& frame, cleanup_reason reason) {
     rip_context* ctx = frame.ctx;
     if (reason == cleanup_reason::restore)
         return vm_object_survives_restore(ctx, dictionary);
+    if (records)
+        ctx->graphics->oldest_pattern_set = std::min(ctx->graphics->oldest_pattern_set, oldest_pattern_before);
     if (reason == cleanup_reason::popped && restore_due) {
         if (at != step::start)
             ctx->graphics->pattern_base = pattern_base;
@@ -221,8 +224,8 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
         if (!drawn_directly && may_record(ctx)) {
             RETURN_IF_FAILED(dev_push_display_list(ctx, "@formdisplaylist", box, false, m));
             frame->records = frame->restore_due = true;
-            ctx->graphics->patterns_before_form = ctx->lists->last_pattern_id;
-            ctx->graphics->form_shows_older_pattern = false;
+            frame->last_pattern_before = ctx->lists->last_pattern_id;
+            frame->oldest_pattern_before = std::exchange(ctx->graphics->oldest_pattern_set, UINT32_MAX);
             return dev_control(ctx, control::form_list_begin, form);
         }
         ps_holder held(ctx, box);

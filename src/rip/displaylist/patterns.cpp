@@ -598,7 +598,7 @@ rip_status pattern_renew(rip_context* ctx, ps_value next) {
     frame->expired = *ctx->op--;
     frame->next = ps_ref(next);
     // The instance made anew would pass for a pattern of the form that is being recorded.
-    ctx->graphics->form_shows_older_pattern |= record_of(frame->expired).id <= ctx->graphics->patterns_before_form;
+    ctx->graphics->oldest_pattern_set = std::min(ctx->graphics->oldest_pattern_set, record_of(frame->expired).id);
     return rip_status::again;
 }
 

@@ -534,6 +534,29 @@ TEST(Type1Charstrings, listedCountersBecomeMasks) {
     EXPECT_FALSE(std::ranges::search(converter.result(), mask).empty());
 }
 
+TEST(Type1Charstrings, thatTakeTooLongAreGivenUp) {
+    struct one_subroutine final : t1_font {
+        byte_buffer code;
+        byte_buffer subroutine(int) override { return code; }
+        byte_buffer standard_glyph(int) override { return {}; }
+    } font;
+    const auto converts = [&](const byte_buffer& subroutine, int calls) {
+        font.code = subroutine;
+        byte_buffer glyph = charstring("0 100 hsbw");
+        for (int i = 0; i < calls; ++i)
+            glyph.insert(glyph.end(), {139, 10}); // 0 callsubr
+        glyph.push_back(14);
+        return t1_converter().convert(font, glyph);
+    };
+    const byte_buffer long_one(100'000, 11); // It returns at once.
+    EXPECT_TRUE(converts(long_one, 100));
+    EXPECT_FALSE(converts(long_one, 400));
+    byte_buffer counters = charstring("1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 22 12 call");
+    counters.push_back(11);
+    EXPECT_TRUE(converts(counters, 100));
+    EXPECT_FALSE(converts(counters, 4000));
+}
+
 TEST(Type1Charstrings, ideographsGetTheStemsThatTheyLack) {
     struct ideograph final : t1_font {
         ideograph() { ideographic = true; }
@@ -649,6 +672,33 @@ TEST(OpenTypeFonts, charstringsAreCopiedWithWidthsInTheirOwnUnits) {
         EXPECT_TRUE(face->export_glyph(nullptr, glyph, copy));
         EXPECT_EQ(copy.advance, width) << glyph;
     }
+}
+
+// A few bytes of a glyph's program can ask for the work of minutes. Such a glyph is given up.
+TEST_F(FontPrograms, leaveGlyphsThatTakeTooLong) {
+    struct one_glyph final : tt_glyph_source {
+        std::vector<uint8_t> glyph;
+        std::optional<font_bytes> data_of(uint32_t) override { return glyph; }
+        std::optional<tt_spacing> spacing_of(uint32_t) override { return std::nullopt; }
+    } source;
+    const std::vector<uint8_t> data = read(installed_fonts(".ttf").front());
+    const std::unique_ptr<tt_font> font = tt_font::open(data, 0, &source);
+    ASSERT_TRUE(font);
+    const auto draws = [&](int shifts) { // of all the glyph's points, of which there are 235 * 256
+        const int length = 3 * shifts;
+        source.glyph = {
+            0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 234, 255, static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)};
+        for (int i = 0; i < shifts; ++i)
+            source.glyph.insert(source.glyph.end(), {0xB0, 1, 0x36}); // PUSHB 1 SHZ
+        for (int i = 0; i < 235; ++i)
+            source.glyph.insert(source.glyph.end(), {0x39, 255});
+        tt_hinter hinter(*font);
+        hinter.set_size(0.01, 0.01);
+        glyph_shape shape;
+        return hinter.draw(3, shape);
+    };
+    EXPECT_TRUE(draws(20));
+    EXPECT_FALSE(draws(80));
 }
 
 // Damaged fonts cost their glyphs, not the run. VEXA_DAMAGED_FONTS=N tries more copies of each.

@@ -182,10 +182,9 @@ struct graphics_globals {
     int32_t last_serial = 0, next_params_serial = 1, next_dash_serial = 1, last_device_serial = 0;
     render_extent extent{};
     rip_matrix pattern_base; // the CTM that patterns are relative to
-    // While a form is recorded, these tell whether its procedure has set a pattern that was made before. Such a pattern
-    // stays where it is when the form moves.
-    uint32_t patterns_before_form = 0;
-    bool form_shows_older_pattern = false;
+    // The lowest id of the patterns that were set since the form that is being recorded began. A pattern that was made
+    // before the form stays where it is when the form moves.
+    uint32_t oldest_pattern_set = 0;
     int32_t page_width = 0, page_height = 0;
     int32_t pages_output = 0;
 

@@ -499,6 +499,9 @@ rip_status device_frame::settle_state(rip_context* ctx) {
 rip_status merge_request(rip_context* ctx, ps_object* argument) {
     auto* request = static_cast<ps_dict*>(argument);
     gstate* gs = ctx->gs;
+    // The null device, which `nulldevice` puts in front, would swallow the marks of the new pages as well.
+    while (gs->device_flags & dev_null && gs->device_chain->next)
+        RETURN_IF_FAILED(dev_pop(ctx));
     // A job can't leave the distiller: the file that it is writing would be lost.
     if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
         RETURN_IF_FAILED(pd_install_device(ctx, request));

@@ -172,6 +172,7 @@ struct pdf_text_run {
     // with `clips`, becomes the clip when the text object ends.
     rip_path* outlines = nullptr;
     bool clips = false;
+    bool also_painted = false; // The string clips, and has been painted before.
     pdf_document* document = nullptr;
 };
 // Returns the text that a character of the font stands for, as UTF-16 with the high bytes first. It is empty when the

@@ -250,7 +250,7 @@ struct extgstate_frame {
         case "RI"_n:
             return run_operator(ctx, value, "ri"_n);
         case "OPM"_n:
-            return set_overprint_mode(ctx, value);
+            return set_overprint_mode(value);
         case "BG"_n:
             return has("BG2"_n) ? ps_value(rip_status::ok) : apply(ctx, "BG2"_n, value, given);
         case "BG2"_n:
@@ -309,15 +309,17 @@ struct extgstate_frame {
         return rip_status::ok;
     }
 
-    rip_status set_flag(rip_context* ctx, ps_value key, bool on) const {
+    rip_status set_flag(rip_context* ctx, ps_value key, bool on) {
         pdf_gstate& own = *state->gs;
         switch (key) {
         case "OP"_n:
             if (!has("op"_n))
-                RETURN_IF_FAILED(set_overprint(ctx, own.fill, on));
-            return set_overprint(ctx, own.stroke, on);
+                change(own.fill.overprint, on);
+            change(own.stroke.overprint, on);
+            break;
         case "op"_n:
-            return set_overprint(ctx, own.fill, on);
+            change(own.fill.overprint, on);
+            break;
         case "SA"_n:
             ctx->gs->paint_flags &= ~uint32_t{paint_stroke_adjust};
             if (on)
@@ -368,25 +370,17 @@ struct extgstate_frame {
         return rip_status::ok;
     }
 
-    rip_status set_overprint_mode(rip_context* ctx, ps_value value) const {
-        pdf_gstate& own = *state->gs;
+    rip_status set_overprint_mode(ps_value value) {
         if (!value.is_int())
             return rip_status::typecheck;
         if (value.integer() != 0 && value.integer() != 1)
             return rip_status::rangecheck;
-        const bool on = value.integer() == 1;
-        if (std::exchange(own.overprint_mode, on) == on)
-            return rip_status::ok;
-        if (rip_status status = derive_again(ctx, own.fill); status != rip_status::ok)
-            return status;
-        return derive_again(ctx, own.stroke);
+        change(state->gs->overprint_mode, value.integer() == 1);
+        return rip_status::ok;
     }
 
-    rip_status set_overprint(rip_context* ctx, pdf_colour& paint, bool overprint) const {
-        if (std::exchange(paint.overprint, overprint) == overprint || !paint.colour.space)
-            return rip_status::ok;
-        return derive_again(ctx, paint);
-    }
+    // Both colours depend on these settings. They are derived when all entries are in force.
+    void change(bool& setting, bool on) { colours_changed |= std::exchange(setting, on) != on; }
 
     rip_status set_dash(rip_context* ctx, ps_value value) const {
         if (!ps_is_array(value))

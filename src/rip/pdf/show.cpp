@@ -608,6 +608,8 @@ private:
         run.invisible = invisible;
         run.outlines = path;
         run.clips = clips;
+        const text_job::painting how = job->how_to_paint();
+        run.also_painted = clips && (how.fills || how.strokes);
         text_frame frame{};
         frame.pdf_run = &run;
         return dev_text_frame(ctx, frame);

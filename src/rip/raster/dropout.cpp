@@ -101,6 +101,9 @@ void dropout_converter::line_to(device_point to) { advance({float_to_fixed12(to.
 void dropout_converter::close() { advance(start); }
 
 void dropout_converter::advance(point to) {
+    way += std::abs(to.y - last.y) / whole_pixel + (rows_only ? 0 : std::abs(to.x - last.x) / whole_pixel);
+    if (is_tangled())
+        return;
     cross(rows, last.y, to.y, last.x, to.x);
     if (!rows_only)
         cross(columns, last.x, to.x, last.y, to.y);
@@ -169,6 +172,8 @@ void dropout_converter::mark_columns(crossing_list& marks) {
 }
 
 region* dropout_converter::finish() {
+    if (is_tangled())
+        return region_empty(ctx);
     crossing_list marks;
     mark_columns(marks);
     const mem_holder release(ctx, marks.items);

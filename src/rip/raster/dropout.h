@@ -27,6 +27,10 @@ public:
 
     region* finish();
 
+    // True if the outline goes to and fro so often that its crossings would fill the memory. The result is then of no
+    // use. The rows don't count, so that all bands agree.
+    bool is_tangled() const { return way > longest_way; }
+
     // No bar is too thin that is longer than a pixel. The tips of bows are shorter, and would show as dents.
     bool keeps_flat_bars = false;
     // Under CJKBadHints a stroke that only grazes a row's centre counts as missing it.
@@ -50,6 +54,9 @@ private:
         int64_t x, y;
     };
 
+    // In pixels. An ornament on a large poster has less.
+    static constexpr int64_t longest_way = 1 << 22;
+
     void advance(point to);
     void cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b);
     void append(crossing_list& list, const crossing& item);
@@ -60,6 +67,7 @@ private:
     const int64_t least_height; // shorter runs along columns are dropped
     const int32_t first_row, end_row;
     bool failed = false;
+    int64_t way = 0; // from row to row and from column to column
     point start{}, last{};
     crossing_list rows, columns;
 };

@@ -16,6 +16,7 @@
 #include <climits>
 #include <cmath>
 #include <type_traits>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -291,7 +292,13 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     converter.keeps_flat_bars = badly_hinted || path->flags & path_instructed;
     converter.badly_hinted = badly_hinted;
     converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;
-    return convert(converter);
+    const rip_status status = convert(converter);
+    if (!converter.is_tangled())
+        return status;
+    ps_unref(ctx, std::exchange(result, nullptr));
+    scan_converter plain(ctx, pixel_rule::centre, inside, first, end);
+    plain.may_part = stroke;
+    return convert(plain);
 }
 
 // A path whose coordinates don't fit the converter's is cut to the clip first.

@@ -122,6 +122,28 @@ TEST_F(ScanTest, glyphsKeepTheirThinStrokes) {
     }
 }
 
+// Damaged and malicious fonts have glyphs that go to and fro thousands of times.
+TEST_F(ScanTest, tangledGlyphsTakeLittleMemory) {
+    const std::string once = "m 1 0 l 5 0 l 5 3000 l 1 3000 h ";
+    std::string path;
+    for (int i = 0; i < 1000; ++i)
+        path += once;
+    build(path);
+    ctx->gs->path->flags |= path_glyph_outline;
+    region* r = regionOf(ctx->gs->path, fill_rule::nonzero);
+    EXPECT_EQ(picture(r, 6, 2), ".####.\n.####.\n");
+    EXPECT_EQ(r->y1, 3000);
+    ps_unref(ctx, r);
+
+    dropout_converter converter(ctx, fill_rule::nonzero, false, 0, 3000);
+    for (int i = 0; i < 1000 && !converter.is_tangled(); ++i) {
+        converter.begin({1, 0});
+        converter.line_to({1, 3000});
+        converter.close();
+    }
+    EXPECT_TRUE(converter.is_tangled());
+}
+
 TEST_F(ScanTest, rectanglesOfGlyphsAreFoundAsOtherOutlinesAre) {
     std::mt19937 random(7);
     for (int round = 0; round < 500; ++round) {

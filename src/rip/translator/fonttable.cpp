@@ -410,7 +410,9 @@ const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& sou
                             program->export_glyph(job.ctx, source.number, now) && now.data.empty())
         return nullptr;
     const uint64_t resident = resident_number(job, source);
-    const xlat_fonts::key key{source.record->serial, source.number, resident ? source.selector.bits : 0,
+    // Characters that share an outline, such as the hyphen and the soft hyphen, differ in their names or CIDs. Each has
+    // its own text.
+    const xlat_fonts::key key{source.record->serial, source.number, source.selector.bits,
                               4 * resident + source.variant()};
     const auto [entry, is_new] = job.fonts.glyphs.try_emplace(key);
     if (is_new)

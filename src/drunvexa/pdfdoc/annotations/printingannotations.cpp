@@ -134,14 +134,11 @@ void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const s
         return;
     const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return m_source->resolve(object); };
     const auto reference = dynamicCast<IPDFReference>(findFieldFont(*form, font->name, resolve));
-    CEDLString name = findFieldFontName(*form, font->name, resolve);
-    std::erase_if(name, [](char c) { return uint8_t(c) <= ' ' || c == '/'; });
-    if (!name.empty()) { // of two fonts the first one counts
-        const CEDLString renamed = "/" + name + " " + std::to_string(font->size) + " Tf " + appearance;
-        copy.put("DA", IPDFString::createTextString(renamed));
-        font = parseDefaultAppearanceFont(renamed);
+    if (const CEDLString name = findFieldFontName(*form, font->name, resolve); !name.empty()) {
+        font->name = name;
+        copy.put("DA", IPDFString::createTextString(prependDefaultAppearanceFont(appearance, *font)));
     }
-    if (font && isEmbeddedFont(reference, resolve)) {
+    if (isEmbeddedFont(reference, resolve)) {
         const shared_ptr<IPDFDictionary> resources = createDictionary(), fonts = createDictionary();
         fonts->put(font->name,
                    IPDFFarReference::create({m_documentIdentity, m_documentIdentity, reference->getValue()}));
@@ -204,10 +201,9 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
 void CPrintingAnnotationUnpacker::copyEntry(IPDFDictionary& copy, const CEDLString& key,
                                             const shared_ptr<IPDFObject>& value,
                                             const shared_ptr<IPDFObjectStore>& store) {
-    if (!value)
-        return;
-    m_storeOfCopy.clear();
-    copy.put(key, unpackObject(value, store));
+    static const CIndependentCopyDescriptor everything("**;");
+    if (value)
+        copy.put(key, unpackObject(value, store, true, true, &everything));
 }
 
 } // namespace DrunVexa

@@ -105,6 +105,12 @@ std::optional<CDefaultAppearanceFont> parseDefaultAppearanceFont(std::string_vie
     return CDefaultAppearanceFont{decodeFontName(font->name), float(*parseNumber(font->size))};
 }
 
+CEDLString prependDefaultAppearanceFont(const CEDLString& appearance, const CDefaultAppearanceFont& font) {
+    CEDLString size;
+    dizDoubleToFixedString(font.size, 6, size);
+    return encodeFontName(font.name) + " " + size + " Tf " + appearance;
+}
+
 CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double factor) {
     const std::optional<CFontOperands> font = findFontOperands(appearance);
     if (!font)

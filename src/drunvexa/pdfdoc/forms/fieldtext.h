@@ -19,6 +19,9 @@ shared_ptr<IPDFObject> findInheritedFieldEntry(const IPDFDictionary& widget, con
 // operator or it lacks operands.
 std::vector<double> parseDefaultAppearanceColor(std::string_view appearance);
 
+// Returns the default appearance with another font before its own. Of two fonts, the first one counts.
+CEDLString prependDefaultAppearanceFont(const CEDLString& appearance, const CDefaultAppearanceFont& font);
+
 // Returns the default appearance with another size of its text.
 CEDLString scaleDefaultAppearanceFont(const CEDLString& appearance, double factor);
 

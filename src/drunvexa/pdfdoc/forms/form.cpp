@@ -82,9 +82,11 @@ void CFieldDictionary::writeTexts(const char* key, const Entries::Texts& texts) 
 
 std::optional<IFieldEntries::Options> CFieldDictionary::readOptions() const {
     CEDLLock lock(m_lock);
-    const shared_ptr<IPDFArray> array = getArrayEntry("Opt");
-    if (!array)
+    const shared_ptr<IPDFArray> own = getArrayEntry("Opt");
+    if (!own)
         return std::nullopt;
+    // Thousands of fields may share one list. This one would keep the pairs that it is asked for.
+    const auto array = dynamicCast<IPDFArray>(own->deepCopy());
     Entries::Options options;
     for (uint32_t i = 0; i < array->getLength(); ++i) {
         const shared_ptr<IPDFObject> option = resolve(array->get(i));

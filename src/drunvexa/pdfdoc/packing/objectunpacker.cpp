@@ -22,13 +22,6 @@ bool isSimple(ePDFObjectType type) {
     return type != ePDFArray && type != ePDFDictionary && type != ePDFStream && type != ePDFReference;
 }
 
-// Fields may share a list of choices, say, or a name. Each store then gets a copy, since it can't look into the others.
-bool isPlainValue(const shared_ptr<IPDFObject>& object) {
-    constexpr uint32_t longestList = 1000; // Thousands of copies of a longer one would fill the memory.
-    const auto list = dynamicCast<IPDFArray>(object);
-    return object && (list ? list->getLength() <= longestList : isSimple(object->getType()));
-}
-
 CObjectStore& own(const shared_ptr<IPDFObjectStore>& store) { return static_cast<CObjectStore&>(*store); }
 
 } // namespace
@@ -108,6 +101,34 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::findExistingCopy(const shared
     return found->second->getFarReference(reference);
 }
 
+// Returns null for what is no value, such as a dictionary.
+shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::readSharedValue(const CPDFReference& reference) {
+    const auto [place, isNew] = m_sharedValues.try_emplace(keyOf(reference));
+    if (!isNew)
+        return place->second;
+    const shared_ptr<IPDFObject> object = m_source->getObject(reference);
+    auto list = dynamicCast<IPDFArray>(object);
+    if (!list) {
+        if (object && isSimple(object->getType()))
+            place->second = object;
+        return place->second;
+    }
+    // Some writers number each choice. In the list itself, choices can be shared with it.
+    list = dynamicCast<IPDFArray>(list->clone());
+    for (uint32_t i = 0; i < list->getLength(); ++i) {
+        if (list->getType(i) != ePDFReference)
+            continue;
+        const auto element = m_source->getObject(dynamicCast<IPDFReference>(list->get(i))->getValue());
+        if (element && (isSimple(element->getType()) || (element->getType() == ePDFArray && !element->hasReferences())))
+            list->set(i, element);
+    }
+    // No list of values leads to as many other objects, and thousands of copies would fill the memory.
+    constexpr uint32_t longestListOfObjects = 1000;
+    if (list->getLength() <= longestListOfObjects || !list->hasReferences())
+        place->second = list->deepCopy();
+    return place->second;
+}
+
 // What stands in the copy in place of the reference.
 shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_ptr<IPDFReference>& reference,
                                                                    bool follow,
@@ -129,9 +150,11 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_
     const shared_ptr<IPDFObject> existing = findExistingCopy(reference, store);
     if (existing && store->hasObject(existing))
         return existing;
-    const shared_ptr<IPDFObject> object = m_source->getObject(value);
-    if (existing && !independent && !isPlainValue(object))
+    shared_ptr<IPDFObject> object = existing ? readSharedValue(value) : nullptr;
+    if (existing && !independent && !object)
         return existing;
+    if (!object)
+        object = m_source->getObject(value);
     if (object && staysOutside(*object))
         return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
     const shared_ptr<IPDFObjectStore> chosen = selectTargetStore(object, store);
@@ -228,6 +251,8 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyTree(const shared_ptr<IPD
         else if (type == ePDFReference)
             copy = unpackReference(dynamicCast<IPDFReference>(item.object), follow, store, queue, item.independent,
                                    item.descriptor);
+        else if (type == ePDFArray && !item.object->hasReferences())
+            copy = item.object->deepCopy(); // which shares the elements of a long one
         else if (type == ePDFArray)
             copy = copyArray(item, store, follow, queue);
         else

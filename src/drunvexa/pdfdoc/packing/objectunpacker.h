@@ -92,6 +92,7 @@ private:
     struct CItem;
     using Queue = std::deque<CItem>;
 
+    shared_ptr<IPDFObject> readSharedValue(const CPDFReference& reference);
     shared_ptr<IPDFObject> unpackReference(const shared_ptr<IPDFReference>& reference, bool follow,
                                            const shared_ptr<IPDFObjectStore>& store, Queue& queue, bool independent,
                                            const Descriptor* descriptor);
@@ -102,6 +103,9 @@ private:
     shared_ptr<IPDFObject> copyTree(const shared_ptr<IPDFObject>& object, const shared_ptr<IPDFObjectStore>& store,
                                     bool follow, bool independent, const Descriptor* descriptor);
 
+    // Fields may share a list of choices, say, or a name. Each store gets a copy, since it can't look into the others.
+    // These are the originals by keyOf their references, or null for what is no value.
+    std::map<uint64_t, shared_ptr<IPDFObject>> m_sharedValues;
     const shared_ptr<IPDFObject> m_nullPlaceholder = IPDFNull::create();
     // These are the roots of new stores that references led to. They are copied after the objects that hold the
     // references.

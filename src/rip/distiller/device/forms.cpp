@@ -4,6 +4,7 @@
 #include "rip/displaylist/store.h"
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/groups.h"
+#include "rip/distiller/text/textobject.h"
 #include "rip/kernel/numbers.h"
 
 #include <deque>
@@ -35,6 +36,10 @@ constexpr const char* form_prefix = "Fm";
 // The engine's cache may keep a list longer than the job lasts, so lists point here weakly.
 struct job_forms {
     std::deque<std::shared_ptr<dist_form>> all;
+    // The form that was captured last mostly is a group that is about to be painted. The text of all forms would fill
+    // the memory.
+    const dist_form* last = nullptr;
+    std::vector<dist_shown_glyph> text_of_last;
 };
 
 // What a form's procedure finds in force, and may paint with. The stream has these values written into it, so it serves
@@ -103,7 +108,10 @@ rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_mat
     content.seen |= form.seen;
     for (size_t i = 0; i < form.text_directions.size(); ++i)
         content.state.text_directions[i] += form.text_directions[i];
-    return dist_form_show(content, *form.object, dist_to_stream(content, user_space));
+    const rip_matrix placement = dist_to_stream(content, user_space);
+    if (const job_forms& forms = content.state.part<job_forms>(); forms.last == &form)
+        dist_text_shown_by_form(content, forms.text_of_last, placement);
+    return dist_form_show(content, *form.object, placement);
 }
 
 rip_status dist_form_replay_hook(rip_context*, display_list* list, const line_state*, line_state* current,
@@ -257,6 +265,9 @@ rip_status end_capture(dist_content& content, display_list*& list) {
     if (!form)
         return rip_status::undefined;
     RETURN_IF_FAILED(dist_content_into(content, *form->object));
+    const std::span<const dist_shown_glyph> text = dist_text_shown(content);
+    state.part<job_forms>().last = form.get();
+    state.part<job_forms>().text_of_last.assign(text.begin(), text.end());
     RETURN_IF_FAILED(form->has_identity ? write_form(state, *form->object) : dist_form_write(state, form->object));
     form->seen = content.seen;
     // The form's text counts each time that it is painted.

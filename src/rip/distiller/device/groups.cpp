@@ -5,6 +5,7 @@
 #include "rip/distiller/colour/spaces.h"
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
+#include "rip/distiller/text/textobject.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/losses.h"
 #include "rip/shading/function.h"
@@ -262,7 +263,9 @@ rip_status dist_group_finish(dist_content& outer, dist_content& form) {
     RETURN_IF_FAILED(dist_mark_begin(outer));
     outer.seen |= form.seen;
     outer.seen.transparency = true;
-    RETURN_IF_FAILED(dist_form_show(outer, *object, dist_to_stream(outer, form.to_device)));
+    const rip_matrix placement = dist_to_stream(outer, form.to_device);
+    dist_text_shown_by_form(outer, dist_text_shown(form), placement);
+    RETURN_IF_FAILED(dist_form_show(outer, *object, placement));
     return rip_status::handled;
 }
 

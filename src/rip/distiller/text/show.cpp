@@ -94,6 +94,21 @@ struct coded_run {
         return result;
     }
 
+    // Leaves out the glyphs that the stream has shown already. Returns true if there were any.
+    bool drop_shown(dist_content& content) {
+        size_t kept = 0;
+        for (size_t i = 0; i < glyphs.size(); ++i) {
+            if (dist_text_was_shown(content, {codes[i], glyphs[i]->em_to_device()}))
+                continue;
+            glyphs[kept] = glyphs[i];
+            codes[kept++] = codes[i];
+        }
+        const bool drops = kept < glyphs.size();
+        glyphs.resize(kept);
+        codes.resize(kept);
+        return drops;
+    }
+
     void show(dist_content& content, dist_text_mode mode) const {
         content.state.part<glyphs_in_place>().count_text(glyphs.size());
         for (size_t i = 0; i < glyphs.size(); ++i) {
@@ -340,12 +355,12 @@ rip_status show_glyph_path(dist_content& content, const rip_path* path, dist_tex
     const rip_status status = code_glyphs(content, glyphs, false, coded);
     if (status != rip_status::handled || coded.glyphs.empty())
         return failed(status) ? status : rip_status::ok;
-    // A search would find text twice that is painted and also clips.
-    if (mode == dist_text_mode::clip && dist_text_was_shown(content, coded.placed()))
-        return rip_status::ok;
-    coded.show(content, mode);
+    // A search would find text twice that is painted and also clips. So a path clips in its place, and what else
+    // belongs to the clip is there as invisible text.
+    const bool is_known = mode == dist_text_mode::clip && coded.drop_shown(content);
+    coded.show(content, is_known ? dist_text_mode::invisible : mode);
     dist_flush_marks(content);
-    return finish(content);
+    return is_known ? content.state.error : finish(content);
 }
 
 // Text that clips is written at once, so that a search finds it even if nothing is painted inside it.
@@ -361,8 +376,11 @@ rip_status take_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
     const rip_status status = code_glyphs(content, glyphs, false, coded);
     if (failed(status))
         return status;
-    if (status == rip_status::handled && !coded.glyphs.empty() && !dist_text_was_shown(content, coded.placed()))
-        dist_clip_sync(content);
+    if (status == rip_status::handled) {
+        coded.drop_shown(content);
+        if (!coded.glyphs.empty())
+            dist_clip_sync(content);
+    }
     return content.state.error;
 }
 

@@ -30,12 +30,6 @@ struct held_glyph {
     text_point place; // It is in the stream's coordinates, before any vertical origin.
 };
 
-struct shown_glyph {
-    const dist_font* font;
-    uint16_t code;
-    text_point place;
-};
-
 // The value that stands for most of the kerns, or the one in force where there are too few to pay for a change.
 double usual_kern(std::vector<double>& kerns, double in_force, double slack) {
     if (kerns.empty())
@@ -80,7 +74,7 @@ public:
 
         held.push_back({glyph.code, mode, kern, {m.tx, m.ty}});
         if (mode != dist_text_mode::clip)
-            remember({&font, glyph.code, {m.tx, m.ty}});
+            remember({&font, glyph.code, m.tx, m.ty});
         content.text_waits = true;
         if (font.vertical)
             pen.y += glyph.vertical_advance / 1000;
@@ -99,15 +93,24 @@ public:
                std::equal(glyphs.begin(), glyphs.end(), held.end() - std::ssize(glyphs), is_same);
     }
 
-    bool was_shown(std::span<const dist_placed_glyph> glyphs) const {
-        return std::ranges::all_of(glyphs, [this](const dist_placed_glyph& glyph) {
-            const rip_matrix m = dist_to_stream(content, glyph.text_to_device);
-            return std::ranges::any_of(remembered, [&](const shown_glyph& known) {
-                return known.font == glyph.coded.font && known.code == glyph.coded.glyph->code &&
-                       std::hypot(m.tx - known.place.x, m.ty - known.place.y) <= tolerance;
-            });
+    bool was_shown(const dist_placed_glyph& glyph) const {
+        const rip_matrix m = dist_to_stream(content, glyph.text_to_device);
+        return std::ranges::any_of(remembered, [&](const dist_shown_glyph& known) {
+            return known.font == glyph.coded.font && known.code == glyph.coded.glyph->code &&
+                   std::hypot(m.tx - known.x, m.ty - known.y) <= tolerance;
         });
     }
+
+    void remember(const dist_shown_glyph& glyph) {
+        if (remembered.size() < most_remembered) {
+            remembered.push_back(glyph);
+            return;
+        }
+        remembered[oldest] = glyph;
+        oldest = (oldest + 1) % most_remembered;
+    }
+
+    std::span<const dist_shown_glyph> all_remembered() const { return remembered; }
 
     void complete() { is_complete = true; }
 
@@ -181,15 +184,6 @@ private:
         const auto operand = static_cast<int8_t>(mode);
         dist_emit(content, std::to_string(operand) + " Tr\n");
         content.emitted.text.render_mode = operand;
-    }
-
-    void remember(const shown_glyph& glyph) {
-        if (remembered.size() < most_remembered) {
-            remembered.push_back(glyph);
-            return;
-        }
-        remembered[oldest] = glyph;
-        oldest = (oldest + 1) % most_remembered;
     }
 
     void choose_spacing() {
@@ -303,7 +297,7 @@ private:
     double char_kern = 0, word_kern = 0; // Tc and Tw
 
     // The last glyphs of the stream. Once the list is full, the next glyph takes the place of the oldest.
-    std::vector<shown_glyph> remembered;
+    std::vector<dist_shown_glyph> remembered;
     size_t oldest = 0;
 };
 
@@ -320,8 +314,19 @@ bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph>
     return content.text_waits && content.part<text_object>().is_held(glyphs);
 }
 
-bool dist_text_was_shown(dist_content& content, std::span<const dist_placed_glyph> glyphs) {
-    return content.part<text_object>().was_shown(glyphs);
+bool dist_text_was_shown(dist_content& content, const dist_placed_glyph& glyph) {
+    return content.part<text_object>().was_shown(glyph);
+}
+
+std::span<const dist_shown_glyph> dist_text_shown(const dist_content& content) {
+    const text_object* text = content.find_part<text_object>();
+    return text ? text->all_remembered() : std::span<const dist_shown_glyph>();
+}
+
+void dist_text_shown_by_form(dist_content& content, std::span<const dist_shown_glyph> glyphs, const rip_matrix& m) {
+    for (const dist_shown_glyph& glyph : glyphs)
+        content.part<text_object>().remember(
+            {glyph.font, glyph.code, glyph.x * m.a + glyph.y * m.c + m.tx, glyph.x * m.b + glyph.y * m.d + m.ty});
 }
 
 void dist_text_stroke_held(dist_content& content, size_t count, const std::function<void()>& change) {

@@ -24,8 +24,18 @@ struct dist_placed_glyph {
 };
 // Tells whether the last glyphs that are held back are exactly these, and are to be filled.
 bool dist_text_is_held(dist_content& content, std::span<const dist_placed_glyph> glyphs);
-// Tells whether the stream has all these glyphs already, painted or invisible, among the last that it got.
-bool dist_text_was_shown(dist_content& content, std::span<const dist_placed_glyph> glyphs);
+// Tells whether the stream has this glyph already, painted or invisible, among the last that it got.
+bool dist_text_was_shown(dist_content& content, const dist_placed_glyph& glyph);
+// The last glyphs that a stream has got, with their places in its own coordinates.
+struct dist_shown_glyph {
+    const dist_font* font;
+    uint16_t code;
+    double x, y;
+};
+std::span<const dist_shown_glyph> dist_text_shown(const dist_content& content);
+// The stream has painted a form with these glyphs.
+void dist_text_shown_by_form(dist_content& content, std::span<const dist_shown_glyph> glyphs,
+                             const rip_matrix& form_to_stream);
 // The last `count` glyphs that are held back are stroked too. What `change` writes comes before them.
 void dist_text_stroke_held(dist_content& content, size_t count, const std::function<void()>& change);
 

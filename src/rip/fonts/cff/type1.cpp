@@ -10,6 +10,8 @@ namespace rip {
 namespace {
 
 constexpr int most_type1_calls = 10, most_type1_steps = 400'000;
+// Handling this many bytes or numbers at once counts as a further step.
+constexpr size_t type1_row_of_work = 64;
 constexpr size_t deepest_stack = 48; // the format's limit is 24, which some fonts exceed
 
 // The OtherSubrs whose meanings are fixed.
@@ -530,6 +532,7 @@ bool t1_converter::other_subroutine(int number, int n) {
         if (n > 22)
             return false;
         counter_data.insert(counter_data.begin(), a.begin(), a.end()); // a long list comes from its end
+        count_work(counter_data.size());
         own_counters = true;
         stack.clear();
         return true;
@@ -607,6 +610,8 @@ bool t1_converter::calculate(int number, std::span<const double> a) {
 }
 
 // ----- the interpreter
+
+void t1_converter::count_work(size_t amount) { steps += static_cast<int>(amount / type1_row_of_work); }
 
 bool t1_converter::accents(int depth) {
     if (stack.size() < 5 || accent)
@@ -778,6 +783,7 @@ bool t1_converter::execute(font_bytes code, int depth) {
                 return false;
             const byte_buffer called = font->subroutine(small_count(top()));
             stack.pop_back();
+            count_work(called.size());
             if (called.empty() || !execute(called, depth + 1))
                 return false;
             break;

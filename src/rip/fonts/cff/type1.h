@@ -78,6 +78,7 @@ private:
     };
 
     bool execute(font_bytes code, int depth);
+    void count_work(size_t amount);
     void plain_operator(charstring_op op);
     bool escape(escaped_op op, int depth);
     bool other_subroutine(int number, int arguments);

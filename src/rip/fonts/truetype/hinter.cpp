@@ -12,7 +12,11 @@ namespace rip {
 
 namespace {
 
-constexpr int most_calls = 32, most_steps = 300'000;
+constexpr int most_calls = 32;
+// A glyph may take this many steps, and so may the font program and the CVT program. No honest one comes near.
+constexpr int most_steps = 300'000;
+// An instruction that goes over many points, values or bytes takes a further step for each row of so many.
+constexpr size_t row_of_work = 8;
 constexpr int32_t unit = 0x4000; // of directions
 // What fonts are told when they ask who runs them.
 constexpr int32_t engine_version = 1;
@@ -205,6 +209,7 @@ void tt_hinter::set_size(double x, double y) {
     twilight.assign(font.max.twilight, nowhere);
     glyph.assign(room, point());
     gs = {};
+    steps = 0;
     works = run(font.cvt_program);
     // What it leaves is where each glyph starts, but for the vectors and zones.
     const graphics_state fresh;
@@ -218,9 +223,12 @@ void tt_hinter::set_size(double x, double y) {
 
 // ----- the run loop
 
+void tt_hinter::count_work(size_t amount) { steps += static_cast<int>(amount / row_of_work); }
+
 bool tt_hinter::push_bytes(size_t count, int width) {
     if (here.at + count * static_cast<size_t>(width) > here.program.size())
         return false;
+    count_work(count);
     for (; count--; here.at += static_cast<size_t>(width))
         push(width == 1 ? here.program[here.at] : sbe16_at(here.program, here.at));
     return !failed;
@@ -241,6 +249,7 @@ bool tt_hinter::skip() {
 
 bool tt_hinter::skip_branch(bool to_else) {
     using enum tt_op::code;
+    const size_t begin = here.at;
     for (int depth = 1; depth;) {
         if (here.at >= here.program.size())
             return true; // the program ends here
@@ -252,6 +261,7 @@ bool tt_hinter::skip_branch(bool to_else) {
         else if (op == EIF || (op == ELSE && to_else && depth == 1))
             --depth;
     }
+    count_work(here.at - begin);
     return true;
 }
 
@@ -268,12 +278,14 @@ bool tt_hinter::define(bool function) {
             return false;
         body = here;
     }
-    while (here.at < here.program.size()) {
+    for (const size_t begin = here.at; here.at < here.program.size();) {
         const uint8_t op = here.program[here.at];
         if (!skip())
             return false;
-        if (op == ENDF)
+        if (op == ENDF) {
+            count_work(here.at - begin);
             return true;
+        }
     }
     return false;
 }
@@ -304,7 +316,6 @@ bool tt_hinter::run(font_bytes program) {
     stack.clear();
     calls.clear();
     failed = false;
-    steps = 0;
     while (here.at < here.program.size()) {
         if (++steps > most_steps)
             return false;
@@ -487,6 +498,7 @@ void tt_hinter::interpolate_untouched(bool x) {
         return x ? v.x : v.y;
     };
     const size_t count = glyph.size() < 4 ? 0 : glyph.size() - 4;
+    count_work(count);
     for (size_t begin = 0, end; begin < count; begin = end) {
         end = begin;
         while (end < count && !glyph[end].last)
@@ -555,12 +567,14 @@ bool tt_hinter::shift(uint8_t op) {
     if (op >= SHZ_RP2) {
         zone& z = *zones[argument == 1];
         const size_t count = argument == 1 ? z.size() - std::min<size_t>(z.size(), 4) : z.size();
+        count_work(count);
         for (size_t i = 0; i < count; ++i)
             if (&z[i] != r)
                 displace(z[i], d, gs.step);
         return true;
     }
     zone& z = *zones[gs.zp[2]];
+    count_work(z.size());
     int32_t contour = 0;
     for (size_t i = 0; i + (gs.zp[2] ? 4 : 0) < z.size() && contour <= argument; ++i) {
         if (contour == std::max(argument, 0) && &z[i] != r)
@@ -754,6 +768,7 @@ bool tt_hinter::flip_instruction(uint8_t op) {
         const int32_t last = pop(), first = pop();
         if (first < 0 || last < 0 || static_cast<size_t>(std::max(first, last)) >= glyph.size())
             return false;
+        count_work(static_cast<size_t>(std::max(last - first, 0)));
         for (int32_t i = first; i <= last && !gs.still; ++i)
             glyph[static_cast<size_t>(i)].on_curve = op == FLIPRGON;
         return true;
@@ -934,6 +949,7 @@ bool tt_hinter::stack_instruction(uint8_t op) {
         }
         if (k < 1 || static_cast<size_t>(k) > stack.size())
             return false;
+        count_work(op == MINDEX ? static_cast<size_t>(k) : 0);
         const auto place_of = stack.end() - k;
         const int32_t v = *place_of;
         if (op == MINDEX)
@@ -1406,6 +1422,7 @@ bool tt_hinter::load(uint32_t number, int level) {
 
 bool tt_hinter::draw(uint32_t number, glyph_shape& out) {
     parts_left = tt_most_parts;
+    steps = 0;
     if (!works || number >= font.glyph_count() || !load(number, 0))
         return false;
     raw.clear();

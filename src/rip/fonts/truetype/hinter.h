@@ -75,6 +75,7 @@ private:
     bool arithmetic_instruction(uint8_t op);
     bool flip_instruction(uint8_t op);
     bool absolute_move(uint8_t op);
+    void count_work(size_t amount);
     bool push_bytes(size_t count, int width);
     bool skip();
     bool skip_branch(bool to_else);
@@ -124,7 +125,7 @@ private:
     std::vector<frame> calls;
     place here;
     size_t instruction = 0; // The running instruction began here.
-    int steps = 0, parts_left = 0;
+    int steps = 0, parts_left = 0; // The steps are those of the glyph, or of the program that runs for itself.
     bool works = true, failed = false, sized = false, assembled = false;
 
     tt_vector phantoms[4];
