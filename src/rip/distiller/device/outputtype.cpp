@@ -101,6 +101,8 @@ rip_status dist_params_hook(dist_state& state, const medium& sheet, ps_dict* key
 
     for (float& pixels_per_inch : page.resolution)
         pixels_per_inch = std::clamp(pixels_per_inch, 72.0F, 2400.0F);
+    // Margins make up for a printer's paper path, which a file doesn't have.
+    std::ranges::fill(page.margins, 0.0F);
     // The page device writes the resolution that is in force in place of the one that was asked for.
     ps_dict_remove(ctx, ctx->gs->page_dict, "HWResolution"_n);
     // The page is exactly as large as was asked, not a whole number of pixels, and is not scaled to fit them.
