@@ -30,6 +30,7 @@ struct drawn_soft_mask;
 class face_program;
 class function;
 class pdf_font_data;
+struct form_record;
 struct pdf_document;
 struct ps_dict;
 } // namespace rip
@@ -179,8 +180,9 @@ public:
     uint64_t countLentResources() const;
 
     // ----- forms
-    // Hashes all that a form inherits from the graphics state in which it is drawn. The hash is never 0.
-    uint64_t hashGStateForForm();
+    // Hashes all that a form inherits from the graphics state in which it is drawn, and its place if that counts. The
+    // hash is never 0.
+    uint64_t hashGStateForForm(bool withPlace);
     // Hashes what soft masks inherit, too.
     uint64_t hashGStateForMask();
     // Hashes the spaces that stand for the device spaces in the content that runs. Forms inherit them, too.
@@ -198,8 +200,9 @@ public:
     // Adds up the work of the marks that forms hold themselves, each once for each time that it was read.
     void addFormWorkRead(uint64_t work) { m_formWorkRead += work; }
     uint64_t getFormWorkRead() const { return m_formWorkRead; }
-    // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place.
-    bool formsDependOnPlace() const;
+    // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place. And where a
+    // form is too small for the numbers of device space, its capture lacks what other places show.
+    bool dependsOnPlace(const rip::form_record& form) const;
 
 private:
     class CCachedFormCache;

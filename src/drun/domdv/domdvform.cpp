@@ -60,7 +60,8 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
     const rip::pdf_stream* stream = getFormStream(form);
     if (!stream || stream->number < 0)
         return false;
-    m_stateOfNextForm = m_device->hashGStateForForm();
+    m_nextFormDependsOnPlace = m_device->dependsOnPlace(form);
+    m_stateOfNextForm = m_device->hashGStateForForm(m_nextFormDependsOnPlace);
     shared_ptr<IDOMForm> known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm, 0);
     if (!known) {
         known = m_device->getCachedForm(stream->number, stream->generation, m_stateOfNextForm,
@@ -126,7 +127,7 @@ shared_ptr<CDomFormDvInstance> CDomFormDvInstance::create(const shared_ptr<CDomD
     instance->m_root = instance->m_form;
     instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
     instance->m_hash = enclosing ? enclosing->getStateOfNextForm() : 0;
-    instance->m_shareable = !device->formsDependOnPlace();
+    instance->m_shareable = enclosing && !enclosing->nextFormDependsOnPlace();
     instance->m_lossesBefore = countReportedLosses();
     instance->m_lentBefore = device->countLentResources();
     // The engine won't tell of a colour that is the current one already.

@@ -124,6 +124,7 @@ public:
     void placeForm(const shared_ptr<DIZ::IDOMForm>& form);
     // Returns the hash of the graphics state under which the last form was looked for.
     uint64_t getStateOfNextForm() const { return m_stateOfNextForm; }
+    bool nextFormDependsOnPlace() const { return m_nextFormDependsOnPlace; }
     // Forms that this one has placed, or that lie within them, were left out.
     virtual void noteFormsLeftOut();
 
@@ -217,6 +218,7 @@ protected:
 
 private:
     uint64_t m_stateOfNextForm = 0;
+    bool m_nextFormDependsOnPlace = false;
 };
 
 } // namespace DrunVexa

@@ -205,6 +205,18 @@ TEST_F(MarkedContent, capturesThatComeOutTheSameShareOneForm) {
     }
 }
 
+TEST_F(MarkedContent, aFormThatFirstHasNoSizeKeepsItsContentForOtherPlaces) {
+    for (const char* first : {"0 0 0 0 7 7 cm", "1 0 0 0 0 0 cm", "1 1 1 1 0 0 cm", "1e-6 0 0 1e-6 90 90 cm"}) {
+        const auto forms = formsOf(*drawTagged(std::string("q ") + first + " /X Do Q /X Do", "", "2 3 4 5 re f"));
+        ASSERT_EQ(forms.size(), 2u) << first;
+        const Rect drawn = forms[1]->firstChild()->getBounds(true, true);
+        EXPECT_NEAR(drawn.x, 2, 0.01) << first;
+        EXPECT_NEAR(drawn.y, 3, 0.01) << first;
+        EXPECT_NEAR(drawn.width, 4, 0.01) << first;
+        EXPECT_NEAR(drawn.height, 5, 0.01) << first;
+    }
+}
+
 TEST_F(MarkedContent, inlineImagesKeepTheirDepthAndPalette) {
     const struct {
         const char* entries;

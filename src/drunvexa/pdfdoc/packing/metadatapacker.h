@@ -126,6 +126,7 @@ private:
     void packUnlistedFields(IAnnotation& widget, const shared_ptr<IPDFReference>& packedWidget,
                             const CPageLevelMetadata& page);
     void listTopFields();
+    void joinCopiedFields();
     bool isFormFieldWithout(const CPDFFarReference& field, const CPDFFarReference& kid, const CPageLevelMetadata& page);
     bool findUnlistedField(const CPDFFarReference& field, const CPageLevelMetadata& page,
                            shared_ptr<IPDFObjectStore>& store, shared_ptr<IPDFDictionary>& dictionary);
@@ -140,6 +141,7 @@ private:
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
+    void addPageLabel(const CPageLevelMetadata& page);
     bool isForeign(const CPageLevelMetadata& page) const;
     void noteLinks(const shared_ptr<IPDFDictionary>& holder, int64_t sourceId);
     struct CHeldAction {
@@ -174,6 +176,7 @@ private:
 
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
     shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
+    int64_t m_sourceOfLabel = 0;            // This is the source of the page that has the last label.
     std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
     // What the form's lists of fields have, while further forms join it. Each list has its key.
     std::map<CEDLString, std::set<CPDFReference>> m_listedFields;
@@ -191,6 +194,8 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     // These annotations of the page with this index had come before. The pointers only tell them apart.
     std::map<std::pair<uint32_t, const IAnnotation*>, CPDFReference> m_copiedAnnotations;
+    // Copies of widgets, each with the identity that it shares with the first one.
+    std::vector<std::pair<CPDFFarReference, CPDFReference>> m_copiedWidgets;
     std::map<CPDFReference, int64_t> m_foreignPages; // Each has the id of its source.
     std::map<int64_t, shared_ptr<CDocumentLevelMetadata>> m_foreignSources;
     // The new names of top fields, by the id of their source and the name that they had there.
