@@ -196,8 +196,8 @@ inline bool annotationIsSeen(uint32_t flags) {
 }
 // Returns the normal appearance in the current state, or null if there is none.
 shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation);
-// Widespread producers leave the rectangle of text markup empty, as its quadrilaterals tell all about its place. This
-// gives such an annotation the rectangle that surrounds them.
+// Widespread producers leave the rectangle of text markup empty or make it a mere point, as its quadrilaterals tell all
+// about its place. This lets the rectangle surround them.
 void completeMarkupRect(IAnnotation& annotation);
 // Notes behave as if they had the NoRotate flag.
 inline bool annotationStaysUpright(IAnnotation& annotation) {

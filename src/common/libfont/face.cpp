@@ -232,12 +232,19 @@ private:
             auto known = m_metrics.find(glyph);
             if (known != m_metrics.end())
                 return known->second;
-            // Documents name glyphs that their fonts lack, and damaged ones: those are empty. The damaged ones still
-            // have their place in the line.
+            // Documents name glyphs that their fonts lack, and damaged ones. The damaged ones still have their place in
+            // the line, and the engine may draw something there.
             if (loadGlyph(glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_IGNORE_GLOBAL_ADVANCE_WIDTH |
                                      FT_LOAD_IGNORE_TRANSFORM | FT_LOAD_LINEAR_DESIGN)) {
                 if (!m_cids.empty() || FT_Get_Advance(m_face, glyph, FT_LOAD_NO_SCALE, &metrics.xAdvance))
                     metrics.xAdvance = 0;
+                if (glyph < getNumGlyphs()) {
+                    const FT_BBox& box = m_face->bbox;
+                    metrics.metrics.horiBearingX = box.xMin;
+                    metrics.metrics.horiBearingY = box.yMax;
+                    metrics.metrics.width = box.xMax - box.xMin;
+                    metrics.metrics.height = box.yMax - box.yMin;
+                }
                 return m_metrics[glyph] = metrics;
             }
             FT_GlyphSlot slot = m_face->glyph;

@@ -76,6 +76,29 @@ TEST_F(FontTest, metricsNamesAndOutlines) {
     EXPECT_EQ(errorOf([&] { sans->getFontOpenTypeTableAccessor(1); }), 511);
 }
 
+// What the engine makes of a damaged glyph may lie anywhere in the font's box, and mustn't be cut off.
+TEST_F(FontTest, damagedGlyphsTakeTheBoxOfTheFont) {
+    const auto sound = open("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    CEDLString bytes;
+    ASSERT_TRUE(IInputStream::readAllToString(sound->getStream(), bytes));
+    const auto word = [&](size_t at) { return dizReadUInt32(bytes.data() + at, dizBigEndian); };
+    const auto table = [&](std::string_view tag) {
+        size_t entry = 12;
+        while (std::string_view(bytes.data() + entry, 4) != tag)
+            entry += 16;
+        return word(entry + 8);
+    };
+    const uint16_t glyph = library->getGlyphForUnicode(sound, 0, 'A');
+    bytes[table("glyf") + word(table("loca") + 4 * glyph)] = 100; // thousands of contours
+    const auto font = IDOMFontOpenType::create(
+        factory, IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false));
+    const IDOMGlyph::Data metrics = library->getGlyphMetrics(font, 0, glyph);
+    const CDOMIntRect box = library->getFontBBox(font, 0);
+    EXPECT_DOUBLE_EQ(metrics.advance, library->getGlyphMetrics(sound, 0, glyph).advance);
+    EXPECT_DOUBLE_EQ(metrics.bounds.width * 2048, box.width);
+    EXPECT_DOUBLE_EQ(metrics.bounds.y * -2048, box.y + box.height);
+}
+
 // The second and the third are made of others, which have vertical metrics of their own.
 TEST_F(FontTest, sidewaysGlyphsStandInLine) {
     const auto font = open("/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf");

@@ -380,17 +380,18 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
 }
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
-                                               const shared_ptr<IAnnotation>& annotation,
+                                               const shared_ptr<IAnnotation>& original,
                                                const shared_ptr<IForm>& currentForm) {
+    const bool hasAppearances = !original->getAppearances().empty();
+    shared_ptr<IAnnotation> annotation = original;
+    if (!hasAppearances && dynamicCast<ITextMarkupAnnotation>(original)) {
+        annotation = original->clone();
+        completeMarkupRect(*annotation);
+    }
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
     if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0) {
-        if (!annotation->getAppearances().empty() || !dynamicCast<IMarkupAnnotation>(annotation))
-            return nullptr;
-        const shared_ptr<IAnnotation> complete = annotation->clone();
-        completeMarkupRect(*complete);
-        if (const Rect found = complete->getRect(); found.width != 0 && found.height != 0)
-            return draw(document, page, complete, currentForm);
-        reportLoss(lossUndrawnAnnotation);
+        if (!hasAppearances && dynamicCast<IMarkupAnnotation>(annotation))
+            reportLoss(lossUndrawnAnnotation);
         return nullptr;
     }
     shared_ptr<IDOMGroup> group;

@@ -1075,14 +1075,18 @@ TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     }
 }
 
-TEST_F(XPSOutput, markedTextIsDrawnAndPrintedThoughItsRectangleIsEmpty) {
-    const Assembly source = openPDF({
-        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R]>>"},
-        {10, "<</Subtype/Highlight/F 4/Rect[9 9 9 9]/C[1 1 0]/QuadPoints[12 30 42 30 12 21 42 21]>>"},
-    });
-    EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(30, 158), 0xffff00u);
-    EXPECT_EQ(draw(CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source))).at(30, 158),
-              0xffff00u);
+TEST_F(XPSOutput, markedTextIsDrawnAndPrintedThoughItsRectangleIsTooSmall) {
+    for (const char* rect : {"[9 9 9 9]", "[13 22 15 24]"}) {
+        const Assembly source = openPDF({
+            {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R]>>"},
+            {10,
+             std::string("<</Subtype/Highlight/F 4/C[1 1 0]/QuadPoints[12 30 42 30 12 21 42 21]/Rect") + rect + ">>"},
+        });
+        EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(30, 158), 0xffff00u) << rect;
+        EXPECT_EQ(draw(CAnnotationPrinter(root).takeContent(*source->getDocument(0), *pageOf(source))).at(30, 158),
+                  0xffff00u)
+            << rect;
+    }
 }
 
 TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {

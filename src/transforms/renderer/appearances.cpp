@@ -108,8 +108,10 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
         const auto markup = settings.flattenTransparency ? dynamicCast<IMarkupAnnotation>(annotation) : nullptr;
         // Viewers apply an annotation's own opacity only where it has no appearance and they draw it themselves.
         // Without its opacity it would hide what lies beneath.
-        if (markup && markup->getOpacity() != 1 && annotation->getAppearances().empty())
+        if (markup && markup->getOpacity() != 1 && annotation->getAppearances().empty()) {
+            completeMarkupRect(*annotation);
             attempt([&] { annotation->addAppearance(markup->generateAppearance()); });
+        }
         const Rect rect = annotation->getRect();
         const Matrix turn = getUprightTurn(*annotation, edit.getPage().getRotate());
         const shared_ptr<IAnnotationAppearance> visible =

@@ -296,13 +296,15 @@ shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) 
 
 void completeMarkupRect(IAnnotation& annotation) {
     auto* markup = dynamic_cast<ITextMarkupAnnotation*>(&annotation);
-    const Rect rect = annotation.getRect();
     std::vector<CQuadPoint> quads;
-    if (markup && (rect.width == 0 || rect.height == 0))
+    if (markup)
         quads = markup->getQuadPoints();
     if (quads.empty())
         return;
+    const Rect rect = annotation.getRect();
     Rect bounds = emptyRect;
+    if (rect.width != 0 && rect.height != 0)
+        bounds = {0, 0, rect.width, rect.height};
     for (const CQuadPoint& quad : quads)
         for (const Point& corner : quad)
             uniteRect(bounds, {corner.x, corner.y, 0, 0});

@@ -140,6 +140,7 @@ private:
     // metadatapackerlinks.cpp
     shared_ptr<IPDFArray> makeTargetDestination(DIZ::DOMid id) const;
     void packScannedLinks();
+    void addPageLabel(const CPageLevelMetadata& page);
     bool isForeign(const CPageLevelMetadata& page) const;
     void noteLinks(const shared_ptr<IPDFDictionary>& holder, int64_t sourceId);
     struct CHeldAction {
@@ -174,6 +175,7 @@ private:
 
     std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
     shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
+    int64_t m_sourceOfLabel = 0;            // This is the source of the page that has the last label.
     std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.
     // What the form's lists of fields have, while further forms join it. Each list has its key.
     std::map<CEDLString, std::set<CPDFReference>> m_listedFields;

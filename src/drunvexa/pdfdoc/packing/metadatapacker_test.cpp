@@ -191,6 +191,14 @@ TEST_F(Packer, aPageFromNowhereGetsItsBoxesLabelAndLinks) {
     EXPECT_EQ(dynamicCast<IDOMPageRectTarget>(dynamicCast<IDOMAnnotationLink>(link)->getTarget())->getTop(), 192);
 }
 
+TEST_F(Packer, labelsEndWithThePagesOfTheirFile) {
+    const Source own = read(""), foreign = read("");
+    own.pages[0]->pageLabel = IPageLabel::create();
+    own.pages[0]->pageLabel->setStyle(ePageLabelLowerRoman);
+    pack(own, {own.pages[0], own.pages[1], foreign.pages[0], foreign.pages[1]});
+    EXPECT_EQ(inCatalog({"PageLabels"}), "<</Nums [0 <</S /r>> 2 <</S /D /St 3>>]>>");
+}
+
 TEST_F(Packer, linksLieAboveThoseAroundThem) {
     using Link = ILinkScannerTransform::CLinkInfo;
     const auto link = [](const char* uri, size_t linksInside) {

@@ -71,6 +71,23 @@ shared_ptr<IDOMFixedPage> createDOMPage(IEDLClassFactory* factory, const CPageBo
 
 } // namespace
 
+// A label holds for the pages that follow, but not for those of another file. Without labels these are counted.
+void CMetadataPacker::addPageLabel(const CPageLevelMetadata& page) {
+    const int64_t sourceId = page.sourceDocument ? getSourceId(page.objectStore) : m_sourceOfLabel;
+    shared_ptr<IPageLabel> label = page.pageLabel;
+    if (!label && m_pageLabels && sourceId != m_sourceOfLabel) {
+        label = IPageLabel::create();
+        label->setStyle(ePageLabelDecimal);
+        label->setStartValue(int32_t(getPageCount()) + 1);
+    }
+    if (!label)
+        return;
+    if (!m_pageLabels)
+        m_pageLabels = IPageLabels::create(m_factory, nullptr);
+    m_pageLabels->setPageLabel(getPageCount(), label);
+    m_sourceOfLabel = sourceId;
+}
+
 void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalContent,
                               const std::optional<CPDFPageSpace>& sourceSpace) {
     requireDocument();
@@ -79,11 +96,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     record.shift = page.shift;
     if (packOptionalContent)
         packOptionalContentGroups();
-    if (page.pageLabel) {
-        if (!m_pageLabels)
-            m_pageLabels = IPageLabels::create(m_factory, nullptr);
-        m_pageLabels->setPageLabel(getPageCount(), page.pageLabel);
-    }
+    addPageLabel(page);
 
     // A page or an annotation that comes a second time is an object of its own. What names it from elsewhere goes on
     // leading to the first.
