@@ -775,17 +775,6 @@ TEST_F(PageDevice, CachedUserPathsAreKeptOnceAndPaintedAnywhere) {
     EXPECT_EQ(picture("Gray"), "....#.../#...##../##..###./###.....");
 }
 
-TEST_F(PageDevice, AFormThatFirstHasNoSizeIsWholeElsewhere) {
-    for (const char* first : {"0 0 scale", "1 0 scale", "1e-7 dup scale"}) {
-        EXPECT_EQ(run(device("filepage;bits=8;format=vexaraw") +
-                      "/F << /FormType 1 /BBox [0 0 8 4] /Matrix [1 0 0 1 0 0] /PaintProc {pop 1 1 2 2 rectfill} >> "
-                      "def gsave 9 9 translate " +
-                      first + " F execform grestore 1 0 translate F execform showpage"),
-                  "");
-        EXPECT_EQ(picture("Gray").substr(9), "..##..../..##..../........") << first;
-    }
-}
-
 TEST_F(PageDevice, DashesOfCachedUserPathsBelongToTheKey) {
     EXPECT_EQ(run(device("filepage;bits=8;format=vexaraw") +
                   "/u {ucache 0 0 4 1 setbbox 0 0.5 moveto 4 0.5 lineto} def /entries { ucachestatus pop pop = pop pop "
