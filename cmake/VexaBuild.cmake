@@ -170,10 +170,15 @@ function(vexa_embed source)
   set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS "${options}" OBJECT_DEPENDS "${ARGN}")
 endfunction()
 
+# The engine's objects register their destructors for the end of the process with a function of its own, see
+# src/platform/statics.cpp. Programs that link the engine keep theirs.
 if(VEXA_SHARED)
   add_library(vexa_engine SHARED)
+  target_link_options(vexa_engine PRIVATE LINKER:--wrap=__cxa_atexit)
 else()
   add_library(vexa_engine STATIC)
+  add_custom_command(TARGET vexa_engine POST_BUILD VERBATIM
+    COMMAND "${CMAKE_OBJCOPY}" --redefine-sym __cxa_atexit=__wrap___cxa_atexit "$<TARGET_FILE:vexa_engine>")
 endif()
 
 # Called last: gathers every folder's objects into the one library that programs link.

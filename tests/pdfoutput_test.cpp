@@ -370,8 +370,13 @@ TEST_F(PDFOutput, eachWidgetIsListedOnceThoughItsPageComesTwice) {
                 EXPECT_TRUE(written->getForm()->hasWidget(widget->getReference())) << isMoved << ' ' << page;
                 EXPECT_TRUE(widgets.insert(widget->getReference()->getIdentity()).second);
             }
-        for (const shared_ptr<IFormField>& field : written->getForm()->getFields())
-            EXPECT_EQ(field->getPartialName(), "b");
+        std::map<std::string, size_t> widgetsOfFields; // In the other document, the widgets are the fields.
+        for (const shared_ptr<IFormField>& field : written->getForm()->getFields()) {
+            widgetsOfFields[field->getPartialName()] += field->getWidgets().size();
+            for (const shared_ptr<IFormField>& kid : field->getFields())
+                widgetsOfFields[kid->getPartialName()] += kid->getWidgets().size();
+        }
+        EXPECT_EQ(widgetsOfFields, (std::map<std::string, size_t>{{"a", 2}, {"b", isMoved ? 0 : 1}, {"c", 2}}));
     }
 }
 

@@ -372,8 +372,11 @@ TEST_F(PDFOutputText, lettersHaveTheTextOfTheirMark) {
         const char *letters, *text;
     } cases[] = {
         {"/C 9 Tf <0001000300030001> Tj", "yz"}, // unknown letters between known ones
-        {"/C 9 Tf <0003> Tj 5 1 Td <0001> Tj", "yx"},  {"(b) Tj 5 1 Td (a) Tj", "ab"},
-        {"(b) Tj 5 1 Td (a) Tj 5 -1 Td (c) Tj", "ab"}, {"(abcbabc) Tj", "aacbabbbc"},
+        {"/C 9 Tf <0003> Tj 5 1 Td <0001> Tj", "yx"},
+        {"(b) Tj 5 1 Td (a) Tj", "ab"},
+        {"(b) Tj 5 1 Td (a) Tj 5 -1 Td (c) Tj", "ab"},
+        {"(abcbabc) Tj", "aacbabbbc"},
+        {"(b) Tj", "B"}, // a capital by its style alone
     };
     for (const auto& [letters, text] : cases) {
         const std::string file = documentOf({std::string("BT /S 9 Tf 9 9 Td (c) Tj 5.4 0 Td /Span << /ActualText (") +

@@ -10,6 +10,7 @@
 #include <latch>
 #include <stdlib.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace DIZ;
 
@@ -47,6 +48,23 @@ TEST(ThreadPool, runsAllThatIsQueuedBeforeItEnds) {
         EXPECT_THROW(pool->addWorkItem(nullptr, false), CEDLError);
     }
     EXPECT_EQ(ran, 1000);
+}
+
+// Static objects of the engine, such as this pool, aren't destroyed, as jobs may still use them.
+TEST(ThreadPool, theProcessMayEndWhileItWorks) {
+    const auto exitAmidWork = [] {
+        CThreadPool::initInstance();
+        std::latch started(1);
+        CThreadPool::getInstance()->addWorkItem(item([&] {
+                                                    started.count_down();
+                                                    std::this_thread::sleep_for(std::chrono::seconds(2));
+                                                    _exit(1);
+                                                }),
+                                                false);
+        started.wait();
+        exit(0);
+    };
+    EXPECT_EXIT(exitAmidWork(), testing::ExitedWithCode(0), "");
 }
 
 TEST(ThreadPool, takesUrgentItemsFirst) {

@@ -12,6 +12,7 @@
 #include "dom/domtest.h"
 #include "common/pdfobjects/pdfobject.h"
 
+#include <bit>
 #include <random>
 
 using namespace DIZ;
@@ -65,6 +66,24 @@ TEST_F(Colors, sampledFunctionsInterpolate) {
     EXPECT_EQ(errorOf([&] { IDOMSampledFunction::create(factory, data); }), errCreateDOMObject);
     data.size = {65535, 65535};
     EXPECT_EQ(errorOf([&] { IDOMSampledFunction::create(factory, data); }), errCreateDOMObject);
+}
+
+// Of so many inputs, not all corners of a cell are blended. The samples grow alike with each of them.
+TEST_F(Colors, sampledFunctionsTakeManyInputs) {
+    IDOMSampledFunction::Data data;
+    data.numInputs = 14;
+    data.numOutputs = 1;
+    data.bitsPerSample = 8;
+    data.range = {0, 255};
+    Values inputs;
+    for (uint32_t i = 0; i < data.numInputs; ++i) {
+        data.size.push_back(2);
+        data.domain.append(Values{0, 1}.data(), 2);
+        inputs.push_back(i % 2 ? 0.25f : 0.5f);
+    }
+    for (uint32_t corner = 0; corner >> data.numInputs == 0; ++corner)
+        data.samples.push_back(uint8_t(18 * std::popcount(corner)));
+    expectNear(evaluate(IDOMSampledFunction::create(factory, data), inputs), {94.5f});
 }
 
 TEST_F(Colors, aFunctionOutlivesABadRecord) {

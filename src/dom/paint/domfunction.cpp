@@ -16,10 +16,12 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cmath>
 #include <memory>
+#include <numeric>
 
 namespace DIZ {
 
@@ -227,7 +229,9 @@ public:
             step *= m_data.size.data()[i];
         }
         std::fill_n(outputs, n, 0.0f);
-        for (uint32_t corner = 0; corner >> between == 0; ++corner) {
+        if (between > mostBlended)
+            addAlongEdges(first, fractions, steps, between, outputs);
+        for (uint32_t corner = 0; between <= mostBlended && corner >> between == 0; ++corner) {
             float weight = 1;
             size_t at = first;
             for (uint32_t i = 0; i < between; ++i) {
@@ -244,7 +248,25 @@ public:
 
 private:
     static constexpr uint32_t maxInputs = 31;
+    static constexpr uint32_t mostBlended = 12; // inputs
     static constexpr uint64_t maxSamples = 1 << 28;
+
+    // The corners double with each input, and a pixel of many inks would take as long as a page. So this goes along the
+    // cell's edges from its first corner to its last, by the largest fraction first, and blends what it meets.
+    void addAlongEdges(size_t at, const float* fractions, const size_t* steps, uint32_t count, float* outputs) const {
+        std::array<uint32_t, maxInputs> order;
+        std::iota(order.begin(), order.begin() + count, 0u);
+        std::sort(order.begin(), order.begin() + count,
+                  [&](uint32_t a, uint32_t b) { return fractions[a] > fractions[b]; });
+        float before = 1;
+        for (uint32_t i = 0; i <= count; ++i) {
+            const float fraction = i < count ? fractions[order[i]] : 0;
+            for (uint32_t j = 0; j < m_data.numOutputs; ++j)
+                outputs[j] += (before - fraction) * m_table[at + j];
+            before = fraction;
+            at += i < count ? steps[order[i]] : 0;
+        }
+    }
 
     bool accept() override {
         Data& d = m_data;

@@ -32,6 +32,16 @@ CEDLU32String withoutBlanks(CEDLU32String text) {
     return text;
 }
 
+// In these alphabets a capital stands 32 codes before its small letter.
+bool areSmallAndCapital(char32_t a, char32_t b) {
+    const auto [capital, small] = std::minmax(a, b);
+    static constexpr std::pair<char32_t, char32_t> capitals[] = {
+        {U'A', U'Z'}, {0xc0, 0xde}, {0x391, 0x3a9}, {0x410, 0x42f}};
+    return small - capital == 32 && std::ranges::any_of(capitals, [&](const auto& row) {
+               return capital >= row.first && capital <= row.second;
+           });
+}
+
 bool isInvisible(char32_t c) { return c == 0xad || (c >= 0x200b && c <= 0x200f) || c == 0x2060; }
 
 } // namespace
@@ -105,7 +115,7 @@ void CActualText::rewrite(const CLetters& letters) const {
 }
 
 // Some writers mistake the place of the marks, so that the text of one letter stands at another. Where the font knows
-// all letters, their order alone is in doubt.
+// all letters, their order alone is in doubt, and whether they are capitals: those of a style are small in the text.
 bool CActualText::isNeeded(const CLetters& letters) const {
     CEDLU32String spelled;
     for (const CLetter& letter : letters)
@@ -116,7 +126,9 @@ bool CActualText::isNeeded(const CLetters& letters) const {
     if (spelled.find(unknownLetter) != spelled.npos)
         return true;
     const CEDLU32String text = withoutBlanks(spellOut(m_text));
-    return letters.size() > 1 && !text.empty() && spelled != text;
+    if (letters.size() == 1)
+        return spelled.size() == 1 && text.size() == 1 && areSmallAndCapital(spelled[0], text[0]);
+    return !text.empty() && spelled != text;
 }
 
 void CActualText::settle() {

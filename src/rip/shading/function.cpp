@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <map>
 
 namespace rip {
@@ -90,7 +91,7 @@ public:
 protected:
     rip_status evaluate(const float* in, float* out) const override {
         std::array<axis, most_inputs> axes;
-        size_t active = 0, base = 0, stride = static_cast<size_t>(outputs);
+        size_t active = 0, base = 0, stride = static_cast<size_t>(outputs), corners = 1;
         for (size_t k = 0; k < sizes.size(); ++k) {
             const int32_t last = sizes[k] - 1;
             const float e = encode[k](in[k]);
@@ -100,6 +101,8 @@ protected:
             base += stride * static_cast<size_t>(i);
             if (f != 0 && i < last) {
                 axis& a = axes[active++];
+                a.share = f;
+                a.next = static_cast<ptrdiff_t>(stride);
                 if (cubic) {
                     a.count = 4;
                     a.step = {i > 0 ? -static_cast<ptrdiff_t>(stride) : 0, 0, static_cast<ptrdiff_t>(stride),
@@ -112,16 +115,24 @@ protected:
                     a.step = {0, static_cast<ptrdiff_t>(stride)};
                     a.weight = {1 - f, f};
                 }
+                corners *= static_cast<size_t>(a.count);
             }
             stride *= static_cast<size_t>(sizes[k]);
         }
         std::fill_n(out, outputs, 0.0F);
-        add(axes.data(), active, samples.data() + base, 1, out);
+        if (corners <= most_corners)
+            add(axes.data(), active, samples.data() + base, 1, out);
+        else
+            add_simplex({axes.data(), active}, samples.data() + base, out);
         return rip_status::ok;
     }
 
 private:
+    static constexpr size_t most_corners = 1 << 12;
+
     struct axis {
+        float share; // of the next sample
+        ptrdiff_t next;
         int count;
         std::array<ptrdiff_t, 4> step;
         std::array<float, 4> weight;
@@ -135,6 +146,16 @@ private:
         const axis& a = axes[n - 1];
         for (int i = 0; i < a.count; ++i)
             add(axes, n - 1, at + a.step[i], weight * a.weight[i], out);
+    }
+    // The corners of a cell double with each input, and a pixel of a dozen inks would take as long as a page. This way
+    // along the cell's edges, from its first corner to its last, meets few of them.
+    void add_simplex(std::span<axis> axes, const float* at, float* out) const {
+        std::ranges::sort(axes, std::greater(), &axis::share);
+        add(nullptr, 0, at, 1 - axes.front().share, out);
+        for (size_t i = 0; i < axes.size(); ++i) {
+            at += axes[i].next;
+            add(nullptr, 0, at, axes[i].share - (i + 1 < axes.size() ? axes[i + 1].share : 0), out);
+        }
     }
 };
 

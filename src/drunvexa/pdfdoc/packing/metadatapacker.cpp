@@ -383,6 +383,7 @@ void CMetadataPacker::endDocument() {
     requireDocument();
     listTopFields();
     keepFieldsApart();
+    joinCopiedFields();
     packStructure();
     packOptionalContent();
     if (m_pageLabels)

@@ -126,6 +126,7 @@ private:
     void packUnlistedFields(IAnnotation& widget, const shared_ptr<IPDFReference>& packedWidget,
                             const CPageLevelMetadata& page);
     void listTopFields();
+    void joinCopiedFields();
     bool isFormFieldWithout(const CPDFFarReference& field, const CPDFFarReference& kid, const CPageLevelMetadata& page);
     bool findUnlistedField(const CPDFFarReference& field, const CPageLevelMetadata& page,
                            shared_ptr<IPDFObjectStore>& store, shared_ptr<IPDFDictionary>& dictionary);
@@ -193,6 +194,8 @@ private:
     std::set<CPDFFarReference> m_placed; // These are the pages and annotations that are in the output.
     // These annotations of the page with this index had come before. The pointers only tell them apart.
     std::map<std::pair<uint32_t, const IAnnotation*>, CPDFReference> m_copiedAnnotations;
+    // Copies of widgets, each with the identity that it shares with the first one.
+    std::vector<std::pair<CPDFFarReference, CPDFReference>> m_copiedWidgets;
     std::map<CPDFReference, int64_t> m_foreignPages; // Each has the id of its source.
     std::map<int64_t, shared_ptr<CDocumentLevelMetadata>> m_foreignSources;
     // The new names of top fields, by the id of their source and the name that they had there.

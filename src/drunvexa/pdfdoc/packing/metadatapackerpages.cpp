@@ -244,8 +244,10 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
                 return;
             m_copiedAnnotations[{getPageCount(), annotation.get()}] = reference->getValue();
             asDictionary(m_storage->lookupReference(reference))->remove("StructParent"); // The element names the first.
-            if (annotation->getType() == IAnnotation::eWidget)
-                listCopiedWidget(*annotation, parent, reference);
+            if (annotation->getType() != IAnnotation::eWidget)
+                return;
+            listCopiedWidget(*annotation, parent, reference);
+            m_copiedWidgets.emplace_back(identity, reference->getValue());
         });
     }
     record.dictionary->put("Annots", list);
@@ -368,6 +370,102 @@ void CMetadataPacker::listTopFields() {
             topFields->append(IPDFReference::create(reference));
     form->put("Fields", topFields);
     m_storage->markChanged(holder);
+}
+
+// A widget that is a field itself has given its name to its copies, too, and a name belongs to one field. So the field
+// gets an object of its own, which has all of them as its widgets. An edited copy may have become another field.
+void CMetadataPacker::joinCopiedFields() {
+    static const CEDLString fieldKeys[] = {"FT", "T",   "TU",     "TM", "Ff", "V",    "DV",
+                                           "RV", "Opt", "MaxLen", "TI", "I",  "Lock", "SV"};
+    static const CEDLString fieldActions[] = {"K", "F", "V", "C"};
+    const auto takeFieldActions = [&](IPDFDictionary& widget) -> shared_ptr<IPDFDictionary> {
+        const auto actions = m_storage->get<IPDFDictionary>(widget, "AA");
+        if (!actions)
+            return nullptr;
+        const auto ofWidget = dynamicCast<IPDFDictionary>(actions->clone());
+        shared_ptr<IPDFDictionary> ofField;
+        for (const CEDLString& key : fieldActions) {
+            if (!actions->get(key))
+                continue;
+            if (!ofField)
+                ofField = IPDFDictionary::create(m_factory);
+            ofField->put(key, actions->get(key));
+            ofWidget->remove(key);
+        }
+        widget.put("AA", ofWidget);
+        return ofField;
+    };
+
+    std::map<CPDFReference, shared_ptr<IPDFObject>> places;     // What stands for each widget in the lists, or null.
+    std::map<CPDFReference, shared_ptr<IPDFReference>> holders; // These have the lists, if it isn't the form.
+    for (const auto& [identity, copy] : m_copiedWidgets) {
+        const auto reference = IPDFReference::create(m_objects->mapReference(identity));
+        const shared_ptr<IPDFDictionary> first = asDictionary(m_storage->lookupReference(reference));
+        const shared_ptr<IPDFDictionary> other = asDictionary(m_storage->lookupReference(copy));
+        if (!first || !other || first == other || !other->get("T"))
+            continue;
+        const auto known = places.find(reference->getValue());
+        shared_ptr<IPDFDictionary> field =
+            known == places.end() ? first : asDictionary(m_storage->resolve(known->second));
+        const bool isSame = std::ranges::all_of(fieldKeys, [&](const CEDLString& key) {
+            const shared_ptr<IPDFObject> one = field->get(key), two = other->get(key);
+            return one ? two && one->hash() == two->hash() : !two;
+        });
+        if (!isSame)
+            continue;
+        if (field == first) {
+            shared_ptr<IPDFReference> number;
+            if (!m_storage->createObject(field, number))
+                throwError(errUndefined);
+            for (const CEDLString& key : fieldKeys) {
+                if (const shared_ptr<IPDFObject> value = first->get(key))
+                    field->put(key, value);
+                first->remove(key);
+            }
+            if (const auto above = dynamicCast<IPDFReference>(first->get("Parent"))) {
+                field->put("Parent", above);
+                holders[above->getValue()] = above;
+            }
+            if (const shared_ptr<IPDFDictionary> actions = takeFieldActions(*first))
+                field->put("AA", actions);
+            field->put("Kids", IPDFArray::create({reference}));
+            first->put("Parent", number);
+            m_storage->markChanged(reference);
+            places[reference->getValue()] = number;
+        }
+        for (const CEDLString& key : fieldKeys)
+            other->remove(key);
+        takeFieldActions(*other);
+        other->put("Parent", first->get("Parent"));
+        dynamicCast<IPDFArray>(field->get("Kids"))->append(IPDFReference::create(copy));
+        places[copy] = nullptr;
+    }
+
+    const auto correct = [&](const shared_ptr<IPDFObject>& holder, const char* key) {
+        const auto dictionary = dynamicCast<IPDFDictionary>(m_storage->resolve(holder));
+        const auto list = dictionary ? m_storage->get<IPDFArray>(*dictionary, key) : nullptr;
+        if (!list)
+            return;
+        const shared_ptr<IPDFArray> corrected = IPDFArray::create(0);
+        for (uint32_t i = 0; i < list->getLength(); ++i) {
+            const auto reference = dynamicCast<IPDFReference>(list->get(i));
+            const auto place = reference ? places.find(reference->getValue()) : places.end();
+            if (place == places.end())
+                corrected->append(list->get(i));
+            else if (place->second)
+                corrected->append(place->second);
+        }
+        dictionary->put(key, corrected);
+        if (holder->getType() == ePDFReference)
+            m_storage->markChanged(holder);
+        else
+            m_storage->markCatalogChanged();
+    };
+    for (const auto& [number, holder] : holders)
+        correct(holder, "Kids");
+    if (!places.empty())
+        for (const char* key : {"Fields", "CO"}) // The second is the order of calculations.
+            correct(m_storage->getCatalog()->get("AcroForm"), key);
 }
 
 // Tells whether the form has a field that doesn't list this kid, and never did.
