@@ -88,6 +88,16 @@ TEST(DistillerContent, aFormIsWrittenOnceForEachStateThatItInherits) {
     EXPECT_EQ(countOf(file.text(), "/Subtype /Form"), 4); // red, blue, green, and the one around the green one
 }
 
+TEST(DistillerContent, aFormThatFirstHasNoSizeIsWholeElsewhere) {
+    for (const std::string first : {"0 0 scale", "1e-7 dup scale"}) {
+        const PDFFile file = distil(smallPage + R"(
+            /F << /FormType 1 /BBox [0 0 8 2] /Matrix matrix /PaintProc { pop red 1 0 2 2 rectfill } >> def
+            gsave 9 9 translate )" + first +
+                                    " F execform grestore F execform");
+        EXPECT_EQ(file.picture(), ".RR...../.RR.....") << first;
+    }
+}
+
 TEST(DistillerContent, aFormMovesOverPatternsThatItDoesNotMake) {
     const std::string job = smallPage + R"(
         /P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 8 2] /XStep 8 /YStep 2
