@@ -148,6 +148,14 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%EndComments\n%%BeginSetup\n%%PaperSize: A4\n%%EndSetup\n0 800 7 7 rectfill showpage",
          "pdfinfo $F",
          "595 x 842"},
+        {{}, // Others give the whole sheet as the bounding box.
+         "%%BoundingBox: 0 0 595 842\n%%EndComments\n0 800 7 7 rectfill showpage",
+         "pdfinfo $F",
+         "595 x 842"},
+        {{},
+         "%%BoundingBox: 0 0 300 842\n%%DocumentPaperSizes: a4\n%%EndComments\nshowpage",
+         "pdfinfo $F",
+         "595 x 842"},
         {{{"croptobbox", "true"}}, // It may reach beyond the other edges, too.
          "%%BoundingBox: -9 -8 9 900\n-9 -8 1 1 rectfill showpage",
          "pdfinfo -box $F | grep 'Media\\|Crop' | tr -s ' \n' ' '; qpdf --qdf $F - | grep ' re$'",
@@ -169,6 +177,11 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%BoundingBox: 2 2 11 11\nserverdict begin 0 exitserver a4 2 2 7 7 rectfill showpage",
          "qpdf --qdf $F - | grep ' re$' | tr '\n' ' '; pdfinfo $F | grep -o '9 x 9'",
          "0 0 7 7 re 9 x 9"},
+        {{}, // Moves the marks on the sheet, also those from outside of it, and the crop box with them.
+         "<< /PageSize [200 100] /PageOffset [-300 -50] >> setpagedevice [ /CropBox [310 60 400 90] /PAGE pdfmark "
+         "320 70 7 7 rectfill showpage",
+         "qpdf --qdf $F - | grep ' re$' | tr '\n' ' '; pdfinfo -box $F | grep Crop | tr -s ' '",
+         "20 20 7 7 re CropBox: 10.00 10.00 100.00 40.00"},
         {{{"resolution", "600"}},
          "currentpagedevice /HWResolution get 0 get 600 eq { 0 0 7 7 rectfill } if grestoreall showpage",
          "qpdf --qdf $F -",
@@ -374,8 +387,9 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     const std::string job =
         "/DejaVuSerif findfont setfont (i) stringwidth pop (m) stringwidth pop eq { missing } if showpage";
     EXPECT_NE(convert(job).messages, "");
-    for (const std::string name : {"/Arial-BoldMT", "/Arial", "(Arial,Bold) cvn", "/TimesNewRomanPSMT",
-                                   "/TimesNewRoman-Italic", "/NimbusSanL-Regu"})
+    for (const std::string name :
+         {"/Arial-BoldMT", "/Arial", "(Arial,Bold) cvn", "/TimesNewRomanPSMT", "/TimesNewRoman-Italic",
+          "/NimbusSanL-Regu", "/Times", "/Helvetica-Italic", "(Times:Bold:Italic) cvn"})
         EXPECT_EQ(convert(name + job.substr(job.find(' '))).messages, "") << name;
     distiller->addFont(fontFile);
     std::vector<CEDLString> names;

@@ -191,6 +191,9 @@ public:
     Dictionary getNameTree(const CEDLString& key) const;
     // Returns the value as it stands in its leaf, or null. A leaf is indexed when it is first searched, and not again.
     Object lookupNameTree(const CEDLString& key, const Object& node);
+    // Returns what the destination's name stands for, as it is stored, or null. Strings are for the name tree and names
+    // for the catalogue's own dictionary, but some writers mix them up.
+    Object lookupDestination(const Object& name);
 
 private:
     struct CFreeNumbers {

@@ -14,7 +14,6 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/resources/domimage.h"
 #include "dom/paint/dommaskedbrush.h"
-#include "drun/engineterms.h"
 #include "drun/pdfaccessor.h"
 #include "dom/nodes/contentdetails.h"
 #include "drunvexa/drunvexa.h"
@@ -27,9 +26,6 @@
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/objects.h"
 #include "rip/pdf/resources.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace DrunVexa {
 
@@ -379,26 +375,12 @@ uint64_t CDomDevice::countLentResources() const {
     return rip::pdf_resources_lent(content ? content->resources : nullptr);
 }
 
-// Tells whether single-precision coordinates keep the details of a box that is placed there.
-static bool keepsDetails(const Rect& box, const Matrix& toDevice) {
-    constexpr double leastShare = 1e-4; // that its shorter side has of the coordinates
-    Rect placed = box;
-    transformRectBounds(toDevice, placed);
-    const double longerSide = std::max(placed.width, placed.height);
-    const double shorterSide = std::abs(toDevice.determinant()) * box.width * box.height / longerSide;
-    const double farthest = std::max({std::abs(placed.x), std::abs(placed.y), std::abs(placed.x + placed.width),
-                                      std::abs(placed.y + placed.height)});
-    return shorterSide > leastShare * farthest;
-}
-
 bool CDomDevice::dependsOnPlace(const rip::form_record& form) const {
     const rip::pdf_exec_state* content = rip::pdf_current_exec(m_context);
     if (m_softMask.brush ||
         (content && content->gs && (content->gs->fill.colour.is_pattern() || content->gs->stroke.colour.is_pattern())))
         return true;
-    const float(&box)[4] = form.bbox;
-    return !keepsDetails({box[0], box[1], double(box[2]) - box[0], double(box[3]) - box[1]},
-                         concat(toMatrix(form.matrix), toMatrix(m_context->gs->ctm)));
+    return !form_keeps_details(form, m_context->gs->ctm);
 }
 
 // Pages that say the same in objects of their own share their forms.

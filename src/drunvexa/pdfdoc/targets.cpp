@@ -94,14 +94,14 @@ const CTargetReader::CPageSpace& CTargetReader::getPageSpace(const CPDFReference
 }
 
 shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<IPDFObject>& destination) {
-    if (const auto string = dynamicCast<IPDFString>(destination)) {
-        const auto found = namedTargets.find(string->getValue());
-        return found == namedTargets.end() ? nullptr : found->second;
-    }
-    if (const auto name = dynamicCast<IPDFName>(destination)) {
-        const auto found = catalogTargets.find(name->getValue());
-        return found == catalogTargets.end() ? nullptr : found->second;
-    }
+    const auto findNamed = [](const CEDLString& name, const auto& targets, const auto& others) {
+        const auto found = targets.find(name), other = others.find(name); // Some writers mix the two kinds up.
+        return found != targets.end() ? found->second : other != others.end() ? other->second : nullptr;
+    };
+    if (const auto string = dynamicCast<IPDFString>(destination))
+        return findNamed(string->getValue(), namedTargets, catalogTargets);
+    if (const auto name = dynamicCast<IPDFName>(destination))
+        return findNamed(name->getValue(), catalogTargets, namedTargets);
     const auto array = dynamicCast<IPDFArray>(destination);
     if (!array || array->getLength() == 0)
         return nullptr;

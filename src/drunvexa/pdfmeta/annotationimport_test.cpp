@@ -154,7 +154,9 @@ TEST_F(PageAnnotations, linksLeadWhereTheirActionsDo) {
     const std::pair<const char*, const char*> cases[] = {
         {"/Dest [1 0 R /XYZ null 720 0]", "fit 1 96"},
         {"/Dest /old", "fit 3 96"},
+        {"/Dest (old)", "fit 3 96"},
         {"/A << /S /GoTo /D (new) >>", "fit 2 -1"},
+        {"/A << /S /GoTo /D /new >>", "fit 2 -1"},
         {"/Dest (ring)", ""},
         {"/Dest [7 0 R /Fit]", ""},
         {"/A << /S /URI /URI (host/page) >>", "http://host/page"},

@@ -257,6 +257,18 @@ CPDFDocumentStorage::Object CPDFDocumentStorage::lookupNameTree(const CEDLString
     return nullptr;
 }
 
+CPDFDocumentStorage::Object CPDFDocumentStorage::lookupDestination(const Object& name) {
+    const auto text = dynamicCast<IPDFString>(name);
+    const auto symbol = dynamicCast<IPDFName>(name);
+    if (!text && !symbol)
+        return nullptr;
+    const CEDLString key = text ? text->getValue() : symbol->getValue();
+    const Dictionary all = get<IPDFDictionary>(*m_catalog, "Dests");
+    const Object inCatalog = all ? all->get(key) : nullptr;
+    const Object inTree = symbol && inCatalog ? nullptr : lookupNameTree(key, getNameTree("Dests"));
+    return inTree ? inTree : inCatalog;
+}
+
 // ----- creation
 
 shared_ptr<IEDLObject> CPDFDocumentStorage::createObjectOfClass(CClassParams* params, IEDLClassFactory*) {

@@ -78,13 +78,8 @@ bool CDOMMetadataHelper::createIDOMTargetFromAction(shared_ptr<IDOMTarget>& targ
 
 bool CDOMMetadataHelper::createIDOMTargetFromDestination(shared_ptr<IDOMTarget>& target, const Object& given) {
     Object destination = m_storage->resolve(given);
-    if (const auto string = dynamicCast<IPDFString>(destination)) {
-        destination =
-            m_storage->resolve(m_storage->lookupNameTree(string->getValue(), m_storage->getNameTree("Dests")));
-    } else if (const auto name = dynamicCast<IPDFName>(destination)) {
-        const auto destinations = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "Dests");
-        destination = destinations ? m_storage->get(*destinations, name->getValue()) : nullptr;
-    }
+    if (dynamicCast<IPDFString>(destination) || dynamicCast<IPDFName>(destination))
+        destination = m_storage->resolve(m_storage->lookupDestination(destination));
     // Only the outermost name may stand for actions: chains that name each other would never end.
     if (const auto dictionary = dynamicCast<IPDFDictionary>(destination); dictionary && !m_isInNamedDestination) {
         m_isInNamedDestination = true;

@@ -120,13 +120,7 @@ const CEDLString& CMetadataSerializer::getAnnotationName(const CPDFReference& an
 CMetadataSerializer::Object CMetadataSerializer::resolveDestination(std::string_view key, const Object& value) const {
     if (key != "Dest" && key != "D")
         return value;
-    const Object name = m_storage->resolve(value);
-    Object found;
-    if (const auto text = dynamicCast<IPDFString>(name); text && m_storage->getNameTree("Dests"))
-        found = m_storage->lookupNameTree(text->getValue(), m_storage->getNameTree("Dests"));
-    else if (const auto all = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "Dests");
-             all && dynamicCast<IPDFName>(name))
-        found = all->get(static_cast<IPDFName&>(*name).getValue());
+    Object found = m_storage->lookupDestination(m_storage->resolve(value));
     if (const auto holder = dynamicCast<IPDFDictionary>(m_storage->resolve(found)))
         found = holder->get("D");
     return found ? placeDestination(namePage(found), &CPageMatrices::fromStorage)

@@ -7,6 +7,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace rip {
@@ -214,7 +215,7 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
     ps_ref(form);
     frame->dictionary = form->dictionary;
     ps_ref(frame->dictionary);
-    frame->cacheable = cacheable;
+    frame->cacheable = cacheable && form_keeps_details(*form, ctx->gs->ctm);
     const auto prepare = [&]() -> rip_status {
         gstate* gs = ctx->gs;
         rip_matrix m;
@@ -299,6 +300,19 @@ rip_status op_execform(rip_context* ctx, ps_object*) {
 }
 
 } // namespace
+
+bool form_keeps_details(const form_record& form, const rip_matrix& ctm) {
+    constexpr double least_share = 1e-4; // that the shorter side has of the coordinates
+    rip_matrix m;
+    mtx_concat(m, form.matrix, ctm);
+    float x0 = form.bbox[0], y0 = form.bbox[1], x1 = form.bbox[2], y1 = form.bbox[3];
+    const double area = std::abs((double(m.a) * m.d - double(m.b) * m.c) * (double(x1) - x0) * (double(y1) - y0));
+    if (!mtx_transform_rect(m, x0, y0, x1, y1))
+        return false;
+    const double longer_side = std::max(x1 - x0, y1 - y0);
+    const double farthest = std::max({std::abs(x0), std::abs(y0), std::abs(x1), std::abs(y1)});
+    return area > least_share * farthest * longer_side;
+}
 
 bool form_record_release(rip_context* ctx, ps_object* object) {
     if (!ctx->lists)

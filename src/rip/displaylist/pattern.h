@@ -22,6 +22,10 @@ struct form_record : ps_object {
     float bbox[4];       // The box is x0, y0, x1, y1 in form space.
 };
 
+// Tells whether the form is large enough under this matrix for the numbers of device space. Otherwise what is recorded
+// there lacks the details that other places show.
+bool form_keeps_details(const form_record& form, const rip_matrix& ctm);
+
 struct tiling_data {
     uint8_t paint_type;    // 1 is a coloured pattern, 2 an uncoloured one.
     uint8_t tiling_type;   // This is the TilingType, 1 to 3.

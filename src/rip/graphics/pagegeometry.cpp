@@ -121,7 +121,7 @@ rip_status pd_device_box(rip_context* ctx, page_params* page) {
         return rip_status::rangecheck;
 
     pixel_box& image = page->imageable_box;
-    const bool moved = !(at_least && shifts);
+    const bool moved = has_bbox && !(at_least && shifts); // Without a box, marks may come from anywhere.
     if (rip_status status = in_pixels(bbox, moved ? shift.x : 0, moved ? shift.y : 0, image); status != rip_status::ok)
         return status;
     const pixel_box& limit = medium && medium->clip_box.x0 < medium->clip_box.x1 ? medium->clip_box : box;

@@ -151,7 +151,10 @@ void CMetadataPacker::noteLink(const shared_ptr<IPDFDictionary>& holder, const c
                 targets->second[{destination->isNameText(), destination->getRawName()}] = destination->getTarget();
         });
     }
-    const auto found = targets->second.find({bool(text), text ? text->getValue() : symbol->getValue()});
+    const CEDLString name = text ? text->getValue() : symbol->getValue();
+    auto found = targets->second.find({bool(text), name});
+    if (found == targets->second.end()) // Some writers mix the two kinds up.
+        found = targets->second.find({!text, name});
     if (found != targets->second.end() && found->second)
         m_namedLinks.push_back({holder, key, found->second});
 }

@@ -136,7 +136,7 @@ TEST_F(Unpacker, bookmarksAndDestinations) {
          "21 0 obj << /Names [(bad) [1 0 R /Fit]] /Kids [20 0 R 21 0 R] >> endobj "
          "10 0 obj << /First 11 0 R >> endobj "
          "11 0 obj << /Title (Chapter) /Dest (one) /First 12 0 R /Next 13 0 R /Count -1 /C [1 0.5 0] /F 2 >> endobj "
-         "12 0 obj << /Title (Section) /A << /S /GoTo /D /old >> /Next 11 0 R >> endobj "
+         "12 0 obj << /Title (Section) /A << /S /GoTo /D (old) >> /Next 11 0 R >> endobj "
          "13 0 obj << /Title (Link) /A << /S /URI /URI (example.org) /Next << /S /GoTo /D (two) >> >> >> endobj "
          "trailer << /Root 1 0 R >>");
     const auto top = document->outline->getTree()->getRoot();

@@ -77,7 +77,9 @@ ps_dict* dist_make_params(rip_context* ctx, const medium& sheet) {
     page.sources.push_back(source);
     page.composite_models = page.process_models = model_rgb_as_cmyk;
     page.model_override = model_fixed | model_rgb | model_gray | model_cmyk;
-    page.pd_flags |= PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_ROLL_FED | PD_OUTPUT_PAGE;
+    // PageOffset moves the marks on the page: LaTeX's preview pages are cut out of their sheets in this way.
+    page.pd_flags |=
+        PD_OWN_SOURCES | PD_FIXED_PLANES | PD_MEDIA_AT_LEAST | PD_NO_MARGIN_SHIFT | PD_ROLL_FED | PD_OUTPUT_PAGE;
     page.large_pages_follow_policy_3 = true;
     return dict;
 }
@@ -99,6 +101,8 @@ rip_status dist_params_hook(dist_state& state, const medium& sheet, ps_dict* key
 
     for (float& pixels_per_inch : page.resolution)
         pixels_per_inch = std::clamp(pixels_per_inch, 72.0F, 2400.0F);
+    // Margins make up for a printer's paper path, which a file doesn't have.
+    std::ranges::fill(page.margins, 0.0F);
     // The page device writes the resolution that is in force in place of the one that was asked for.
     ps_dict_remove(ctx, ctx->gs->page_dict, "HWResolution"_n);
     // The page is exactly as large as was asked, not a whole number of pixels, and is not scaled to fit them.

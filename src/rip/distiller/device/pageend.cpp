@@ -51,8 +51,10 @@ rip_status dist_page_group(dist_content& content, dist_dict& page) {
 dist_box crop_on_sheet(dist_state& state) {
     const page_params& device = *state.ctx->gs->page_device;
     dist_box crop = state.crop_box;
-    rip_matrix space;
-    mtx_concat(space, device.default_matrix, {72 / device.resolution[0], 0, 0, 72 / device.resolution[1], 0, 0});
+    rip_matrix space = device.default_matrix;
+    if (!(device.pd_flags & PD_SIGNATURE)) // its cells have boxes of their own
+        mtx_concat(space, space, device.placement_matrix);
+    mtx_concat(space, space, {72 / device.resolution[0], 0, 0, 72 / device.resolution[1], 0, 0});
     if (crop.empty() || dist_is_identity(space))
         return crop;
     return mtx_transform_rect(space, crop.x0, crop.y0, crop.x1, crop.y1) ? crop : dist_box();
