@@ -111,9 +111,6 @@ TEST(DistillerContent, aFormMovesOverPatternsThatItDoesNotMake) {
     } cases[] = {
         {"/choose {} def", "RR...BB./RR...BB.", 2},
         {"/choose { Q setpattern } def", "RR...BB./RR...BB.", 2},
-        {"/I << /FormType 1 /BBox [0 0 1 1] /Matrix matrix /PaintProc { pop } >> def "
-         "/choose { Q setpattern I execform } def",
-         "RR...BB./RR...BB.", 3},
         {"/choose { P matrix makepattern setpattern } def", "RR...RR./RR...RR.", 1},
     };
     for (const auto& c : cases) {
@@ -130,6 +127,16 @@ TEST(DistillerContent, aFormMovesOverAnEarlierPatternWhoseCellIsMadeInIt) {
         /F << /FormType 1 /BBox [0 0 2 2] /Matrix matrix /PaintProc { pop P setpattern 0 0 2 2 rectfill } >> def
         F execform 5 0 translate F execform)");
     EXPECT_EQ(file.picture(), "RR...BB./RR...BB.");
+}
+
+TEST(DistillerContent, aFormWithAnotherFormMovesOverAnEarlierPattern) {
+    const PDFFile file = distil(smallPage + R"(
+        /P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 8 2] /XStep 8 /YStep 2
+              /PaintProc { pop red 0 0 4 2 rectfill blue 4 0 4 2 rectfill } >> matrix makepattern def
+        /I << /FormType 1 /BBox [0 0 1 1] /Matrix matrix /PaintProc { pop blue 0 0 1 1 rectfill } >> def
+        /F << /FormType 1 /BBox [0 0 2 2] /Matrix matrix /PaintProc { pop P setpattern 0 0 2 2 rectfill I execform } >>
+        def F execform 5 0 translate F execform)");
+    EXPECT_EQ(file.picture(), "RR...BB./BR...BB.");
 }
 
 TEST(DistillerPages, theirDictionariesFollowTheJob) {

@@ -1,4 +1,5 @@
 #include "drun/domdv/domdvtest.h"
+#include "drun/domdv/domdvtounicode.h"
 
 #include "common/font/cfffont.h"
 #include "common/font/otfcompleter.h"
@@ -134,6 +135,13 @@ TEST_F(DOMDeviceFontTest, glyphsWithoutTheUsualMatrixHaveTheirSize) {
 }
 
 // The character table of the font still tells where the letter was before others were left out.
+TEST_F(DOMDeviceFontTest, codesOfFourBytesHaveTheirText) {
+    const shared_ptr<CDomDvToUnicode> map = new CRCObjectSingle<CDomDvToUnicode>(
+        "1 beginbfchar <00000041> <0058> endbfchar 1 beginbfrange <000042> <ffffff> <0061> endbfrange", false);
+    EXPECT_EQ(map->lookupUnicode(0x41), U"X");
+    EXPECT_EQ(map->lookupUnicode(0x43), U"b");
+}
+
 TEST_F(DOMDeviceFontTest, postScriptOutlinesAreFoundByName) {
     const shared_ptr<IDOMFontOpenType> whole = IDOMFontOpenType::create(
         m_root.get(), IInputStream::createFromFile(m_root.get(), "/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"));

@@ -116,10 +116,10 @@ std::string_view CDomDvToUnicode::nextToken() {
     return token;
 }
 
-// At most two bytes; no value where the token is no such code.
+// At most four bytes; no value where the token is no such code.
 std::optional<CDomDvToUnicode::CCode> CDomDvToUnicode::parseCode(std::string_view token) {
     std::optional<std::string> digits = readDigits(token);
-    if (!digits || digits->empty() || digits->size() > 4)
+    if (!digits || digits->empty() || digits->size() > 8)
         return std::nullopt;
     if (digits->size() % 2) // As in every string of PDF, the digit that lacks is 0.
         *digits += '\0';
@@ -162,7 +162,8 @@ bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const cha
 
 // The first mapping of a code holds, unless it is U+0000: some writers put that in as a placeholder for ligatures.
 void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
-    if (text.empty())
+    constexpr size_t mostMappings = 1 << 17; // A few ranges over long codes would otherwise fill the memory.
+    if (text.empty() || m_mappings.size() >= mostMappings)
         return;
     CEDLU32String& known = m_mappings[code];
     if (known.empty() || known[0] == 0) {
@@ -223,9 +224,10 @@ void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
             if (text.empty())
                 continue;
             // A range over all codes may lead through the surrogates, or beyond the last character.
-            for (uint32_t code = start->value; code <= end->value; ++code, ++text.back())
+            const uint32_t last = std::min<uint32_t>(end->value - start->value, UINT16_MAX);
+            for (uint32_t i = 0; i <= last; ++i, ++text.back())
                 if (dizIsScalarValue(text.back()))
-                    addMapping(code, text);
+                    addMapping(start->value + i, text);
         }
     }
 }
