@@ -148,6 +148,14 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%EndComments\n%%BeginSetup\n%%PaperSize: A4\n%%EndSetup\n0 800 7 7 rectfill showpage",
          "pdfinfo $F",
          "595 x 842"},
+        {{}, // Others give the whole sheet as the bounding box.
+         "%%BoundingBox: 0 0 595 842\n%%EndComments\n0 800 7 7 rectfill showpage",
+         "pdfinfo $F",
+         "595 x 842"},
+        {{},
+         "%%BoundingBox: 0 0 300 842\n%%DocumentPaperSizes: a4\n%%EndComments\nshowpage",
+         "pdfinfo $F",
+         "595 x 842"},
         {{{"croptobbox", "true"}}, // It may reach beyond the other edges, too.
          "%%BoundingBox: -9 -8 9 900\n-9 -8 1 1 rectfill showpage",
          "pdfinfo -box $F | grep 'Media\\|Crop' | tr -s ' \n' ' '; qpdf --qdf $F - | grep ' re$'",
