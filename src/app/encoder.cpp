@@ -147,8 +147,8 @@ std::shared_ptr<CEncoder> CEncoder::create(const shared_ptr<IDrunVexa>& root, Ou
         encoder = std::make_unique<CNullEncoder>(root, image);
     else
         encoder = std::make_unique<CFileEncoder>(root, type, image);
-    // The thread works on all parts of the object. So it has to end before the first destructor runs, also when an error
-    // ends the run before finish was called.
+    // The thread works on all parts of the object. So it has to end before the first destructor runs, also when an
+    // error ends the run before finish was called.
     const auto destroy = [](CEncoder* last) {
         if (last->m_thread.joinable())
             last->m_thread.join();
