@@ -2647,6 +2647,8 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
     EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));
+    EXPECT_TRUE(show("ArialMT", "/Flags 42") == plain);
+    EXPECT_FALSE(show("Unknown", "/Flags 42") == show("Unknown", "/Flags 34"));
     {
         const platform::scoped_environment setting("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT", "1");
         EXPECT_TRUE(show("Unknown-XB", "/StemV 84") == plain);
