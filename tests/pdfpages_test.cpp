@@ -2300,6 +2300,32 @@ TEST_F(PdfPages, metadataMayBeLeftPlainInAnEncryptedFile) {
     EXPECT_EQ(text, "<?xpacket");
 }
 
+// So the cover pages of secure letters are made. RC4 would turn the form's data into something without a key, too.
+TEST_F(PdfPages, pagesNeedNoPasswordWhereOnlyTheAttachedFilesHaveOne) {
+    const std::string locked = "/Filter [/Crypt] /DecodeParms [<< /Name /StdCF >>]";
+    const std::string text = std::string("(") + std::string(32, 'x') + ")";
+    Objects objects = onePage(cells(0) + "/A Do", {form(cells(1), locked), stream(locked, "secret"),
+                                                   "<< /Type /Filespec /F (a.txt) /EF << /F 7 0 R >> >>"});
+    objects[0] = "<< /Type /Catalog /Pages 2 0 R /Names << /EmbeddedFiles << /Names [(a) 8 0 R] >> >> >>";
+    const auto open = [&](const std::string& usual) {
+        return this->open(PdfText(objects).withTable(
+            "/Encrypt << /Filter /Standard /V 4 /R 4 /Length 128 /P -4 /O " + text + " /U " + text + usual +
+            " /EFF /StdCF /CF << /StdCF << /CFM /V2 /AuthEvent /EFOpen /Length 16 >> >> >>"));
+    };
+    const shared_ptr<IDocument> document = open("");
+    EXPECT_EQ(cellsOf(render(*document->getPage(0))), "K.......");
+    EXPECT_NE(told, "");
+
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(document->getEmbeddedFiles().size(), 0u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"The attached files can't be read and were left out"});
+
+    EXPECT_THROW(open(" /StmF /StdCF"), IEDLError);
+    input->setPassword("wrong");
+    EXPECT_THROW(open(""), IEDLError);
+}
+
 TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     Objects objects = onePage("/P << /MCID", {drawnFont(7), square, stream("", "0 >> BDC BT /A 10 Tf [(a)"),
                                               stream("", "-1000 (a)] TJ ET EMC")});
@@ -2647,6 +2673,8 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
     EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));
+    EXPECT_TRUE(show("ArialMT", "/Flags 42") == plain);
+    EXPECT_FALSE(show("Unknown", "/Flags 42") == show("Unknown", "/Flags 34"));
     {
         const platform::scoped_environment setting("D_EMUFONT_PREFER_FONTDESCRIPTOR_METRICS_OVER_FONTNAME_WEIGHT", "1");
         EXPECT_TRUE(show("Unknown-XB", "/StemV 84") == plain);

@@ -249,6 +249,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"entry of an object", replace(last, "x" + last.substr(1)),
          "%%[ Warning: Could not load xref object 4 ]%%\n%%[ Attempting recovery... ]%%\n"},
         {"Size too small", replace("/Size 5", "/Size 2"), ""},
+        {"a table without blanks at its line ends", std::regex_replace(good, std::regex(" \n"), "\n"), ""},
         {"headers over several lines, and no table", std::regex_replace(spread, std::regex(" 0 obj"), "\r\n0\nobj"),
          repaired},
         {"the catalogue's number", replace("1 0 obj", "3 0 obj").substr(0, good.find("xref\n")), repaired},

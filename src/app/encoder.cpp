@@ -140,19 +140,24 @@ std::shared_ptr<CEncoder> CEncoder::create(const shared_ptr<IDrunVexa>& root, Ou
                                            const CPageImage& image) {
     if (!root || !image.width || !image.height)
         throwError(errBadArguments);
+    std::unique_ptr<CEncoder> encoder;
     if (type == OutputType::pdf)
-        return std::make_shared<CPDFEncoder>(root, image);
-    if (type == OutputType::none)
-        return std::make_shared<CNullEncoder>(root, image);
-    return std::make_shared<CFileEncoder>(root, type, image);
+        encoder = std::make_unique<CPDFEncoder>(root, image);
+    else if (type == OutputType::none)
+        encoder = std::make_unique<CNullEncoder>(root, image);
+    else
+        encoder = std::make_unique<CFileEncoder>(root, type, image);
+    // The thread works on all parts of the object. So it has to end before the first destructor runs, also when an
+    // error ends the run before finish was called.
+    const auto destroy = [](CEncoder* last) {
+        if (last->m_thread.joinable())
+            last->m_thread.join();
+        delete last;
+    };
+    return {encoder.release(), destroy};
 }
 
 CEncoder::CEncoder(const shared_ptr<IDrunVexa>& root, const CPageImage& image) : m_root(root), m_image(image) {}
-
-CEncoder::~CEncoder() {
-    if (m_thread.joinable())
-        m_thread.join();
-}
 
 void CEncoder::pushBuffer(uint32_t firstRow, const CPlanarRows& rows) {
     CPackedRows band = pack(rows);

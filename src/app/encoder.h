@@ -32,7 +32,7 @@ class CEncoder {
 public:
     static std::shared_ptr<CEncoder> create(const DIZ::shared_ptr<DrunVexa::IDrunVexa>& root, OutputType type,
                                             const CPageImage& image);
-    virtual ~CEncoder();
+    virtual ~CEncoder() = default;
 
     // Hands a rendered band over, from any thread. The call waits while too many bands are waiting to be written,
     // unless this band is the next one in row order.

@@ -10,6 +10,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <chrono>
+#include <random>
+#include <thread>
+
 TEST(BandHeight, isLoweredOnlyForEnormouslyWidePages) {
     EXPECT_EQ(limitBandHeight(2048, 30'000), 2048u);
     EXPECT_EQ(limitBandHeight(512, 4'000'000), 16u);
@@ -50,6 +55,21 @@ TEST(RenderThreads, aBandThatFailsTellsItsThreadAndCostsItsPageAlone) {
     EXPECT_EQ(originOfFailure(nullptr, 1), "Exception IError in thread");
     EXPECT_EQ(originOfFailure(blank, UINT32_MAX), "Exception std::exception in thread");
     EXPECT_EQ(originOfFailure(blank, 1), "none");
+}
+
+TEST(Encoder, mayBeLeftWhileItsThreadIsBusy) {
+    const auto root = DrunVexa::IDrunVexa::create();
+    CPageImage image;
+    image.width = image.height = image.bandHeight = 1000;
+    image.xres = image.yres = 72;
+    image.colorSpace = DIZ::IDOMColorSpaceDeviceGray::create(root.get());
+    std::vector<uint8_t> noise(image.width * image.height);
+    std::ranges::generate(noise, std::minstd_rand());
+    for (int milliseconds = 0; milliseconds < 40; milliseconds += 5) {
+        const auto encoder = CEncoder::create(root, OutputType::pdf, image);
+        encoder->pushBuffer(0, {noise.data(), image.width, image.height, 1});
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    }
 }
 
 TEST(PageFailure, isExplained) {

@@ -60,6 +60,7 @@ public:
 
     const CPSValue* begin() const { return m_elements.data(); }
     const CPSValue* end() const { return m_elements.data() + m_elements.size(); }
+    size_t size() const { return m_elements.size(); }
 
 private:
     std::vector<CPSValue> m_elements;

@@ -197,6 +197,25 @@ TEST_F(Colors, functionsCombine) {
     EXPECT_TRUE(IInputStream::readAllToString(program->getProgramStream(), text));
     EXPECT_EQ(text, "{ dup 3.000000 mul } ");
 
+    // A program of this length runs for the points of a grid, which blurs a step, and not for each pixel of a page.
+    calculator.domain = {0, 1, -1, 3};
+    calculator.numInputs = 2;
+    calculator.program =
+        IPDFArray::create({IPDFOperator::create("exch"), IPDFReal::create(0.5), IPDFOperator::create("gt"),
+                           IPDFArray::create({IPDFReal::create(1)}, true),
+                           IPDFArray::create({IPDFReal::create(0)}, true), IPDFOperator::create("ifelse")},
+                          true);
+    for (int i = 0; i < 20000; ++i)
+        calculator.program->append(IPDFOperator::create("exch"));
+    const auto step = IDOMPostScriptCalculatorFunction::create(factory, calculator);
+    expectNear(evaluate(step, {0.25f, 0.75f}), {0.75f, 0});
+    expectNear(evaluate(step, {0.75f, 0.25f}), {0.25f, 1});
+    CEDLVector<float> blurred;
+    step->evaluate({0.5001f, 2}, blurred);
+    EXPECT_LT(blurred[1], 0.9f);
+    calculator.domain = {0, 1};
+    calculator.numInputs = 1;
+
     // A program that adds to a truth value spoils its colour, not the page.
     calculator.program = IPDFArray::create({IPDFOperator::create("true"), IPDFOperator::create("add")}, true);
     calculator.range = {0.25f, 1, 0, 1};

@@ -70,7 +70,8 @@ bool areColorimetricallyEquivalent(IEDLClassFactory* factory, const shared_ptr<I
                                              indexedTo->getUnderlyingSpace(), intent, blackPointCompensation) &&
                functionsSampleEqual(indexedFrom->getMappingFunction(), indexedTo->getMappingFunction());
 
-    constexpr uint32_t steps = 5;
+    // Profiles have up to 15 inks: the more there are, the wider the grid.
+    const uint32_t steps = n <= 6 ? 5 : n <= 8 ? 3 : 2;
     uint32_t points = 1;
     for (uint32_t c = 0; c < n; ++c)
         points *= steps;

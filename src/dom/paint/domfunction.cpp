@@ -542,6 +542,13 @@ public:
     void evaluateSamples(uint32_t count, const float* inputs, float* outputs) override {
         if (!inputs || !outputs)
             throwError(errBadArguments);
+        if (m_isLong)
+            return getTable().evaluateSamples(count, inputs, outputs);
+        runSamples(count, inputs, outputs);
+    }
+
+private:
+    void runSamples(uint32_t count, const float* inputs, float* outputs) {
         const uint32_t m = m_data.numInputs, n = m_data.numOutputs;
         constexpr uint32_t most = CPSCompiledProgram::blockSize;
         std::array<float, 64> few;
@@ -579,7 +586,52 @@ public:
         }
     }
 
-private:
+    // Programs usually have a few hundred elements. With tens of thousands, the pixels of a page would take minutes. So
+    // such a program only runs for the points of a grid, and the colours between them are blended.
+    static constexpr size_t mostPerPixel = 10000; // elements
+    static constexpr uint32_t mostTabulated = 16; // inputs
+    IDOMFunction& getTable() {
+        CEDLLock lock(m_lock);
+        if (!m_table)
+            m_table = makeTable();
+        return *m_table;
+    }
+    shared_ptr<IDOMFunction> makeTable() {
+        constexpr size_t work = size_t(1) << 30, fewestPoints = 1 << 10, mostPoints = 1 << 16;
+        constexpr uint32_t mostOfInput = 1 << 12;
+        const uint32_t m = m_data.numInputs, n = m_data.numOutputs;
+        const size_t points = std::clamp(work / m_program->size(), fewestPoints, mostPoints);
+        const auto size = std::clamp(uint32_t(std::pow(double(points), 1.0 / m) + 1e-9), 2u, mostOfInput);
+        IDOMSampledFunction::Data table;
+        table.numInputs = m;
+        table.numOutputs = n;
+        table.bitsPerSample = 16;
+        table.domain = m_data.domain;
+        table.range = m_data.range;
+        table.size.resize(m);
+        std::fill(table.size.begin(), table.size.end(), size);
+
+        std::vector<uint32_t> at(m, 0);
+        std::vector<float> inputs(size_t(size) * m), outputs(size_t(size) * n);
+        for (uint32_t next = 0; next < m;) { // for each row along the first input
+            for (uint32_t i = 0; i < size; ++i)
+                for (uint32_t k = 0; k < m; ++k)
+                    inputs[size_t(i) * m + k] = std::lerp(m_data.domain[2 * k], m_data.domain[2 * k + 1],
+                                                          float(k ? at[k] : i) / float(size - 1));
+            runSamples(size, inputs.data(), outputs.data());
+            for (size_t i = 0; i < outputs.size(); ++i) {
+                float low, high;
+                getPair(m_data.range, uint32_t(i % n), low, high);
+                const auto sample = uint32_t(std::lround(65535 * interpolate(outputs[i], low, high, 0, 1)));
+                table.samples.push_back(uint8_t(sample >> 8));
+                table.samples.push_back(uint8_t(sample));
+            }
+            for (next = 1; next < m && ++at[next] == size; ++next)
+                at[next] = 0;
+        }
+        return IDOMSampledFunction::create(m_data.factory, table);
+    }
+
     // A program that divides by zero, for instance, spoils its own colour and not the page.
     void run(uint32_t count, const float* inputs, float* outputs) {
         const uint32_t m = m_data.numInputs, n = m_data.numOutputs;
@@ -627,6 +679,8 @@ private:
         if (!build(*d.program, *program, 0))
             return false;
         m_text.reset();
+        m_table.reset();
+        m_isLong = program->size() > mostPerPixel && !d.range.empty() && d.numInputs <= mostTabulated;
         m_compiled = CPSCompiledProgram::compile(*program, d.numInputs, d.numOutputs);
         m_program = std::move(program);
         return true;
@@ -665,6 +719,8 @@ private:
 
     CEDLCriticalSection m_lock;
     shared_ptr<IRAInputStream> m_text; // It holds the program's text once somebody has asked for it.
+    shared_ptr<IDOMFunction> m_table;  // It is made when a long program's first colour is asked for.
+    bool m_isLong = false;
     std::unique_ptr<const CPSProgram> m_program;
     std::unique_ptr<const CPSCompiledProgram> m_compiled; // It is null for programs that must be interpreted.
 };

@@ -126,6 +126,15 @@ public:
     }
 
 private:
+    // Inverted inks make another image of the same bytes.
+    bool computeHash(uint64_t& state) override {
+        bool xps = false;
+        if (!hashStream(state))
+            return false;
+        if (getImageProperties()->getBool(u"XpsJpeg", xps) && xps)
+            hashValue(xps, state);
+        return true;
+    }
     // Returns null for a factory without a temporary store.
     shared_ptr<ISequentialJPEG> getSequentialCopy(IEDLClassFactory* factory) {
         CEDLLock lock(m_lock);

@@ -155,6 +155,13 @@ TEST_F(Resources, aFilteredImageHasNoHashWithoutThatOfItsFilters) {
     }
 }
 
+TEST_F(Resources, aPhotographWithInvertedInksIsAnotherImage) {
+    uint64_t hashes[2] = {};
+    for (const bool xps : {false, true})
+        EXPECT_TRUE(IDOMJPEGImage::create(factory, stream("data"), xps)->hash(hashes[xps]));
+    EXPECT_NE(hashes[0], hashes[1]);
+}
+
 TEST_F(Resources, aFilteredImageHasPropertiesOfItsOwn) {
     const auto filter = IDOMImageBleederFilter::create(factory, 1);
     for (const bool xps : {false, true}) {

@@ -152,7 +152,7 @@ ePjlLanguage sniffLanguage(CJobReader& reader) {
     constexpr std::string_view xlHeader = ") HP-PCL XL;", bigEndianXLHeader = "( HP-PCL XL;";
     if (reader.peek() == escapeByte)
         return ePjlPCL5;
-    if (reader.startsWith("%!PS") || reader.startsWith(quotedJob))
+    if (reader.startsWith("%!") || reader.startsWith(quotedJob))
         return ePjlPostScript;
     if (reader.startsWith("%PDF"))
         return ePjlPDF;

@@ -212,6 +212,7 @@ TEST_F(PrnInput, headersGiveTheirLanguageAndStatements) {
         {"@PJL SET A=\"x = y\" B=\"\"\n%PDF", ePjlPDF, "A=x = y;B=;"},
         {"!R! RES; EXIT;\033%-12345X%!PS", ePjlPostScript},
         {"\033%-12345X\001M%!PS", ePjlPostScript},
+        {"\033%-12345X%!\nshowpage", ePjlPostScript},
         {"\033%-12345X) HP-PCL XL;2;0\n", ePjlPCLXL},
         {"\033%-12345X( HP-PCL XL;2;0\n", ePjlPCLXL},
         {"@PJL EOJ\033%-12345X", ePjlEndOfData},

@@ -4,6 +4,7 @@
 #include "drunvexa/modules/transferfunctions.h"
 
 #include "common/libcmm/complexcolor.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "drun/domadapter/transparencycheck.h"
@@ -125,6 +126,32 @@ private:
     const shared_ptr<IColorConverterTransform> m_converter;
 };
 
+// A group with a single mark has nothing to knock out. Office programs give every translucent shape such a group. A
+// canvas can show that, whereas a group that knocks out becomes a picture, together with the text above it.
+class CSingleMarkGroups : public ICustomTransform::IImplementation {
+public:
+    Node transformTransparencyGroup(IImplementation* generic, Ref<IDOMTransparencyGroup> group, bool& changed,
+                                    bool descend, const State& state) override {
+        if (group->getKnockout() && hasSingleMark(*group)) {
+            group->setKnockout(false);
+            changed = true;
+        }
+        return generic->transformTransparencyGroup(nullptr, group, changed, descend, state);
+    }
+
+private:
+    static bool hasSingleMark(const IDOMGroup& group) {
+        const IDOMNode* mark = group.firstChild();
+        while (mark && !mark->nextSibling() && mark->getNodeType() == eNodeGroup)
+            mark = mark->firstChild();
+        if (!mark || mark->nextSibling())
+            return false;
+        // Without text knockout, each glyph is a mark.
+        return mark->getNodeType() == eNodePath ||
+               (mark->getNodeType() == eNodeGlyphs && isPropertySet(*mark, "TextKnockout", true));
+    }
+};
+
 } // namespace
 
 CXPSOutputOptions::CXPSOutputOptions(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort)
@@ -161,6 +188,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     const shared_ptr<IType3UnpackerTransform> type3Unpacker = IType3UnpackerTransform::create(root);
     type3Unpacker->setKeepsText(true);
     chain->append(type3Unpacker); // Pictures of such text would be coarse.
+    chain->append(ICustomTransform::create(root, std::make_shared<CSingleMarkGroups>()));
     chain->append(renderer);
     chain->append(softMaskConverter);
     chain->append(colorConverter);

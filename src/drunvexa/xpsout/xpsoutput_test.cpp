@@ -495,6 +495,28 @@ TEST_F(XPSOutput, drawnGlyphsKeepTheMeaningOfTheirOpacity) {
     EXPECT_LT(countDifferences(source, read(write(source)), 12), 50u);
 }
 
+// Office programs write translucent shapes so. The text above them must stay sharp.
+TEST_F(XPSOutput, aTranslucentShapeInAKnockoutGroupStaysAShape) {
+    const char group[] = "/Subtype/Form/BBox[0 0 60 60]/Group<</S/Transparency/K true/CS/DeviceRGB>>";
+    const struct {
+        const char* marks;
+        bool becomesPicture;
+    } cases[] = {{"0 0 1 rg q 9 9 40 40 re W n 0 0 60 30 re f Q", false},
+                 {"0 0 1 rg 0 0 60 30 re f 1 0 0 rg 0 0 30 60 re f", true}};
+    for (const auto& c : cases) {
+        const Assembly source = openPDF({
+            {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</G 10 0 R>>/ExtGState<</A<</ca 0.5>>>>"
+                "/Font<</H<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
+            {4, stream("0 1 0 rg 20 0 9 60 re f q /A gs /G Do Q 0 g BT /H 12 Tf 3 15 Td (text) Tj ET")},
+            {10, stream(c.marks, group)},
+        });
+        const CEDLString package = write(source), markup = getPart(package, "Documents/1/Pages/1.fpage");
+        EXPECT_EQ(markup.find("ImageBrush") != CEDLString::npos, c.becomesPicture) << c.marks;
+        if (!c.becomesPicture)
+            EXPECT_LT(countDifferences(source, read(package), 12), 50u) << c.marks;
+    }
+}
+
 // The letters become shapes and pictures. A font may also forbid to be embedded for invisible text.
 TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
     CEDLString restricted = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");

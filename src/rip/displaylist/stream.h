@@ -97,7 +97,8 @@ private:
     };
 
     bool has_room(size_t size) const {
-        return !blocks.empty() && blocks.back().size - blocks.back().used >= ((size + 7) & ~size_t{7});
+        return !blocks.empty() && blocks.back().memory &&
+               blocks.back().size - blocks.back().used >= ((size + 7) & ~size_t{7});
     }
     rip_status spill(rip_context* ctx, part& last);
     rip_status add_block(rip_context* ctx, size_t size);

@@ -244,22 +244,25 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
             plain += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
     const auto says = [&](auto... words) { return ((plain.find(words) != std::string::npos) || ...); };
     const auto is = [&](int32_t flags) { return (wanted.flags & flags) != 0; };
+    const bool courier = says("courier", "mono", "consolas", "typewriter");
+    const bool sans =
+        says("arial", "helvetica", "sans", "gothic", "verdana", "tahoma", "calibri", "univers", "frutiger");
+    const bool roman = says("times", "roman", "serif", "garamond", "georgia", "palatino", "book", "minion");
+    // Drawing programs call every font a script, Arial too, so a known name tells more than that flag.
+    const bool script = is(font_description::script) && !courier && !sans && !roman;
     const bool bold = is(font_description::force_bold) || says("bold", "black", "heavy", "demi");
-    const bool italic = is(font_description::italic | font_description::script) || wanted.italic_angle != 0 ||
-                        says("italic", "oblique");
+    const bool italic =
+        script || is(font_description::italic) || wanted.italic_angle != 0 || says("italic", "oblique");
     if (says("symbol") && !says("segoe"))
         return unchanged(installed_font(ctx, "Symbol"));
     if (says("dingbat"))
         return unchanged(installed_font(ctx, "ZapfDingbats"));
-    if (is(font_description::fixed_pitch) || says("courier", "mono", "consolas", "typewriter")) {
+    if (is(font_description::fixed_pitch) || courier) {
         substitute_faces found = unchanged(standard_font(ctx, "Courier", bold, italic));
         found.other_design = !says("courier");
         return found;
     }
-    const bool sans =
-        says("arial", "helvetica", "sans", "gothic", "verdana", "tahoma", "calibri", "univers", "frutiger");
-    const bool serif = !sans && (is(font_description::serif | font_description::script) ||
-                                 says("times", "roman", "serif", "garamond", "georgia", "palatino", "book", "minion"));
+    const bool serif = !sans && (script || roman || is(font_description::serif));
     const std::string family = serif ? "Times" : says("narrow", "condensed") ? "Helvetica-Narrow" : "Helvetica";
     const bool same_design = says("arial", "helvetica", "times") && !says("black", "light", "thin", "heavy");
     substitute_faces found = emulate && !same_design ? emulate_font(ctx, wanted, family, bold, italic)

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -52,13 +53,14 @@ public:
         if (!text)
             return;
         const auto resolution = static_cast<float>(options.dpi * scale);
-        float limit;
+        float limit = 0;
         if (std::strcmp(text, "UNSCALED") == 0) {
             limit = resolution / static_cast<float>(scale) * 0.5F;
         } else {
-            char* end;
-            limit = std::trunc(std::strtof(text, &end));
-            if (*end || !(limit > 0 && limit < resolution))
+            const char* const end = text + std::strlen(text);
+            const auto [rest, error] = std::from_chars(text, end, limit); // strtof would follow the host's locale
+            limit = std::trunc(limit);
+            if (error != std::errc() || rest != end || !(limit > 0 && limit < resolution))
                 return;
         }
         page.halftone_state[0] = limit;

@@ -254,6 +254,11 @@ private:
         owner = status == rip_status::ok;
         if (status == rip_status::invalidaccess)
             status = modern ? check_modern(false) : check_user(security.password, permissions);
+        if (status == rip_status::invalidaccess && security.password.empty() && only_attachments_are_encrypted()) {
+            state->file_key.clear();
+            effective = permissions;
+            return rip_status::ok;
+        }
         if (status == rip_status::invalidaccess) {
             const rip_status answer = dev_control(ctx, control::access_refused);
             return answer != rip_status::ok ? answer : status;
@@ -265,6 +270,11 @@ private:
                 return status;
         effective = owner ? -1 : permissions;
         return rip_status::ok;
+    }
+
+    // Everybody may read the pages of such a file. Its attachments name their crypt filter, and stay closed.
+    bool only_attachments_are_encrypted() const {
+        return state->version >= 4 && state->stream_filter == -2 && state->string_filter == -2;
     }
 
     // 2: the file's key, from the user's password.
@@ -463,6 +473,10 @@ public:
         if (result->method == crypt_method::none)
             result->method = crypt_method::identity;
         const bytes& base = filter && !filter->key.empty() ? filter->key : state.file_key;
+        if (base.empty() && result->method != crypt_method::identity) {
+            status = rip_status::invalidaccess;
+            return nullptr;
+        }
         result->key = result->method == crypt_method::aes256 ? base
                                                              : object_key(base, request.number, request.generation,
                                                                           result->method == crypt_method::aes128);

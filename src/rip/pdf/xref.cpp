@@ -20,7 +20,10 @@ int64_t object_limit(int64_t file_length) { return (int64_t{1} << 23) + std::max
 
 struct subsection {
     int64_t first, count;
-    int64_t entries; // where their text lies
+    int64_t entries;    // where their text lies
+    int64_t width = 20; // of each
+
+    int64_t position(int64_t i) const { return entries + width * i; }
 };
 
 struct section {
@@ -118,7 +121,7 @@ private:
         for (const subsection& part : table.parts) {
             for (int64_t i = 0; i < part.count; ++i) {
                 xref_entry& e = result.table[static_cast<size_t>(part.first + i)];
-                const int64_t position = part.entries + 20 * i;
+                const int64_t position = part.position(i);
                 char text[20];
                 if (e.offset != position || e.generation != -1 ||
                     ps_file_seek_read(ctx, file, position, text, sizeof text) != rip_status::ok || text[17] != 'f')
@@ -172,10 +175,14 @@ private:
             while ((c = peek(ctx, file)) == '\r' || c == '\n')
                 static_cast<void>(ps_file_getc(ctx, file));
             part.entries = ps_file_tell(file);
-            if (part.count > (length - part.entries) / 20 + 1)
+            // Some writers, and people, end the entries with a line feed only.
+            if (char text[20]; ps_file_seek_read(ctx, file, part.entries, text, sizeof text) == rip_status::ok &&
+                               text[18] == '\n' && !strchr(" \r\n", text[19]))
+                part.width = 19;
+            if (part.count > (length - part.entries) / part.width + 1)
                 return rip_status::ioerror;
             s.parts.push_back(part);
-            if (failed(ps_file_seek(ctx, file, part.entries + part.count * 20)))
+            if (failed(ps_file_seek(ctx, file, part.position(part.count))))
                 return rip_status::ioerror;
         }
         if (!take_word(ctx, file, "trailer"))
@@ -204,8 +211,7 @@ private:
         constexpr int64_t most_tries = 8;
         for (int64_t i = 0; i < std::min(part.count, most_tries); ++i) {
             char text[20];
-            if (ps_file_seek_read(ctx, file, part.entries + 20 * i, text, sizeof text) != rip_status::ok ||
-                text[17] != 'n')
+            if (ps_file_seek_read(ctx, file, part.position(i), text, sizeof text) != rip_status::ok || text[17] != 'n')
                 continue;
             int64_t offset = 0, number;
             std::from_chars(text, text + 10, offset);
@@ -224,7 +230,7 @@ private:
                 return rip_status::rangecheck;
             for (int64_t i = 0; i < part.count; ++i)
                 if (xref_entry* e = entry(part.first + i))
-                    e->offset = part.entries + 20 * i;
+                    e->offset = part.position(i);
         }
         return rip_status::ok;
     }

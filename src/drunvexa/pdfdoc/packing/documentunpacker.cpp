@@ -8,6 +8,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/domoutline.h"
@@ -253,7 +254,7 @@ void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, C
     } else {
         m_catalogCopy->put("Names", copy);
     }
-    attempt([&] {
+    const bool filesAreRead = attempt([&] {
         if (const shared_ptr<IPDFObject> files = names->get("EmbeddedFiles")) {
             // What the form shares with the files is copied, because these are listed and checked by themselves.
             const shared_ptr<IPDFObjectStore> store = createStore();
@@ -261,6 +262,9 @@ void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, C
             metadata.embeddedFiles = IEmbeddedFiles::create(m_root.get(), store);
         }
     });
+    // They may have a password of their own.
+    if (!filesAreRead)
+        reportLoss({"The attached files can't be read and were left out", nullptr});
 
     unpackOtherEntries(*copy, *names, m_catalogStore, {"EmbeddedFiles", "Dests"});
 }
