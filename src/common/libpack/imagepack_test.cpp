@@ -475,6 +475,26 @@ TEST_F(ImagePacks, jpegImagesHaveTheResolutionThatPhotoshopGivesThem) {
     EXPECT_EQ(std::pair(picture.xResolution, picture.yResolution), std::pair(72.5, 200.0));
 }
 
+// Photoshop writes its own marker behind that of EXIF, and stores the inks of a CMYK image as light.
+TEST_F(ImagePacks, inksFromPhotoshopAreInvertedWhateverElseTheFileTells) {
+    const auto file = memory();
+    write(randomPicture(cmyk, 8, eECNone), *createJPEGImageEncoder(file, createJPEGOptions(5))->createFrameWriter());
+    CEDLString jpeg = bytesOf(file);
+    constexpr size_t transformOffset = 11;
+    jpeg[jpeg.find("Adobe") + transformOffset] = 2; // YCCK
+    const size_t tables = jpeg.find("\xff\xdb");
+    ASSERT_LT(jpeg.find("Exif"), tables);
+    const auto rowsOf = [&](const CEDLString& bytes) {
+        return read(*createJPEGImageDecoder(factory, memory(bytes), nullptr)->openFrame(0)).rows;
+    };
+    auto inverted = rowsOf(jpeg);
+    for (auto& row : inverted)
+        for (auto& sample : row)
+            sample = ~sample;
+    EXPECT_EQ(rowsOf(jpeg.substr(0, tables) + CEDLString("\xff\xed\0\x10Photoshop 3.0\0", 18) + jpeg.substr(tables)),
+              inverted);
+}
+
 TEST_F(ImagePacks, profilesTravelWithTheImage) {
     auto bytes = dizGetBuiltInScRgbProfile();
     auto stream = IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false);

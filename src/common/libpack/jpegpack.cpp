@@ -334,16 +334,16 @@ private:
             m_info.xResolution = m_jpeg.X_density * unit;
             m_info.yResolution = m_jpeg.Y_density * unit;
         }
-        bool photoshop = false;
+        bool exif = false, photoshop = false;
         for (jpeg_saved_marker_ptr marker = m_jpeg.marker_list; marker; marker = marker->next) {
             std::span<const uint8_t> data(marker->data, marker->data_length);
-            if (marker->marker == exifMarker) {
-                if (parseExifResolution(data, m_info.xResolution, m_info.yResolution))
-                    break;
-            } else if (marker->marker == photoshopMarker) {
+            photoshop |= marker->marker == photoshopMarker;
+            if (exif)
+                continue;
+            if (marker->marker == exifMarker)
+                exif = parseExifResolution(data, m_info.xResolution, m_info.yResolution);
+            else if (marker->marker == photoshopMarker)
                 parsePhotoshopResolution(data, m_info.xResolution, m_info.yResolution);
-                photoshop = true;
-            }
         }
         if (m_info.xResolution == 0)
             m_info.xResolution = 96;

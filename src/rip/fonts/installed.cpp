@@ -259,12 +259,14 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
         return unchanged(installed_font(ctx, "ZapfDingbats"));
     if (is(font_description::fixed_pitch) || courier) {
         substitute_faces found = unchanged(standard_font(ctx, "Courier", bold, italic));
-        found.other_design = !says("courier");
+        found.other_design = !says("courier", "liberationmono");
         return found;
     }
     const bool serif = !sans && (script || roman || is(font_description::serif));
     const std::string family = serif ? "Times" : says("narrow", "condensed") ? "Helvetica-Narrow" : "Helvetica";
-    const bool same_design = says("arial", "helvetica", "times") && !says("black", "light", "thin", "heavy");
+    // The Liberation fonts are drawn after Arial, Times and Courier. Every form of an office program names one.
+    const bool same_design =
+        says("arial", "helvetica", "times", "liberation") && !says("black", "light", "thin", "heavy");
     substitute_faces found = emulate && !same_design ? emulate_font(ctx, wanted, family, bold, italic)
                                                      : unchanged(standard_font(ctx, family, bold, italic));
     found.other_design = !same_design;

@@ -1,6 +1,7 @@
 // The commands that reset the plotter and set up its coordinate system.
 #include "drunvexa/pcl5in/hpgl2/interpreter.h"
 #include "drunvexa/pcl5in/hpgl2/labelfont.h"
+#include "drunvexa/pcl5in/hpgl2/painting.h"
 #include "drunvexa/pcl5in/hpgl2/plotter.h"
 #include "drunvexa/pcl5in/units.h"
 
@@ -193,7 +194,6 @@ void advancePage(CPlotter& plotter) {
 
 // The job's header chooses the sheet, whatever the plot asks for here. Its length lies along x.
 void plotSize(CPlotter& plotter) {
-    constexpr DIZ::CLossKind cutPlot{"The plot is larger than its sheet, and may be cut off", nullptr};
     constexpr double slack = 0.01; // Drivers round to their own steps.
     const PageFormat& format = plotter.context.page().format;
     const double width = format.getLogicalWidth() + 2 * format.offset, height = format.getLogicalLength();
@@ -202,7 +202,7 @@ void plotSize(CPlotter& plotter) {
     };
     const std::optional<double> x = plotter.scanner.readNumber(), y = plotter.scanner.readNumber();
     if (plotter.context.config.startsInHpgl2 && (isLonger(x, width) || isLonger(y, height)))
-        DIZ::reportLoss(cutPlot);
+        DIZ::reportLoss(lossOfPlot);
 }
 
 // Marks are placed on the pixels of the output, whatever a job says of the printer's.

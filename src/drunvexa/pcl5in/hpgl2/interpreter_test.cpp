@@ -132,12 +132,16 @@ TEST_F(Hpgl2Plots, aPlottersJobHasPagesOfItsOwn) {
 }
 
 TEST_F(Hpgl2Plots, aPlotThatIsLargerThanItsSheetIsTold) {
-    for (const auto& [size, isTold] :
-         {std::pair("PS8400,11880;", false), {"PS8400;", false}, {"PS11880,8400;", true}}) {
-        SCOPED_TRACE(size);
+    for (const auto& [marks, isTold] : {std::pair("PS8400,11880;PD100,100;", false),
+                                        {"PS8400;PD100,100;", false},
+                                        {"PS11880,8400;PD100,100;", true},
+                                        {"PD100,55000;", false},
+                                        {"PA0,55000;PD100,55000;", true},
+                                        {"PA100,-5000;RR100,100;", true}}) {
+        SCOPED_TRACE(marks);
         CLossReport losses;
         const CLossScope scope(&losses);
-        pagesOf(pjlJob("", "HPGL2", std::string("IN;") + size + "SP1;PD100,100;"));
+        pagesOf(pjlJob("", "HPGL2", std::string("IN;SP1;") + marks));
         EXPECT_EQ(!losses.isEmpty(), isTold);
     }
 }

@@ -47,6 +47,19 @@ void selectPaint(CPlotter& plotter, const FillStyle& style) {
     plotter.context.graphics().pattern = pattern;
 }
 
+// Many plots don't say how large they are. A mark that lies beyond the sheet tells that a plotter's sheet was larger.
+void checkOnSheet(const CPlotter& plotter, const CPcl5Path& path) {
+    constexpr double slack = deviceResolution / 4.0; // Frames and pens reach a little over the edge.
+    constexpr double pixelsPerPoint = deviceResolution / 72.0;
+    if (!plotter.context.config.startsInHpgl2 || path.getElements().empty())
+        return;
+    const Pcl5Sheet& sheet = plotter.context.device.getSheet();
+    const Rect bounds = path.getBounds(true);
+    if (bounds.x > sheet.width * pixelsPerPoint + slack || bounds.y > sheet.height * pixelsPerPoint + slack ||
+        bounds.x + bounds.width < -slack || bounds.y + bounds.height < -slack)
+        DIZ::reportLoss(lossOfPlot);
+}
+
 // ----- lines
 
 // The parts of each pattern, a dash first. The adaptive forms have half of that dash at either end.
@@ -119,6 +132,7 @@ void stroke(CPlotter& plotter, const CPcl5Path& path, Pcl5StrokeParams params) {
     device.getGraphicsState().stroke = std::move(params);
     device.strokePath(path);
     code = given;
+    checkOnSheet(plotter, path);
 }
 
 CPcl5Path makeDotsAtVertices(const CPlotter& plotter, const CPcl5Path& path) {
@@ -270,6 +284,7 @@ void strokeWithPen(CPlotter& plotter, const CPcl5Path& path) {
 void fillWithFillType(CPlotter& plotter, const CPcl5Path& path, DIZ::eFillRule rule) {
     if (drawsNothing(plotter, path))
         return;
+    checkOnSheet(plotter, path);
     if (plotter.env.fill.style.isHatched())
         return hatchFill(plotter, path, rule);
     selectFillPaint(plotter);

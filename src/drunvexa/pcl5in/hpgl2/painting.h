@@ -3,7 +3,11 @@
 
 #include "drunvexa/pcl5in/hpgl2/plotter.h"
 
+#include "controller/losses.h"
+
 namespace DrunVexa::pcl5::hpgl2 {
+
+inline constexpr DIZ::CLossKind lossOfPlot{"The plot is larger than its sheet, and may be cut off", nullptr};
 
 // Returns the palette entry for a pen number. Numbers beyond the palette wrap, but never to pen 0.
 size_t wrapPen(const ColorPalette& palette, int32_t pen);
