@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <cmath>
 
 namespace DIZ {
 
@@ -116,7 +117,7 @@ void checkParameters(const char* operation, const shared_ptr<IDOMFixedPage>& pag
 Rect getShownRectangle(const IDOMFixedPage& page, const CRenderParameters& parameters) {
     const Rect shown =
         parameters.rectangle.isEmpty() ? Rect{0, 0, page.getWidth(), page.getHeight()} : parameters.rectangle;
-    if (!(shown.width > 0 && shown.height > 0))
+    if (!(shown.width > 0 && shown.height > 0 && std::isfinite(shown.x + shown.width + shown.y + shown.height)))
         throwError(errBadArguments);
     return shown;
 }

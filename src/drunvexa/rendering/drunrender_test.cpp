@@ -681,5 +681,6 @@ TEST_F(Renderer, aRefusedCallLeavesItUsable) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
     EXPECT_THROW(render(gray, {0, 0, 0, 0}, 4, 1), CEDLError);
     EXPECT_THROW(render(gray, {0, 0, 4, 1}, 0, 1), CEDLError);
+    EXPECT_THROW(render(gray, {NAN, 0, 4, 1}, 4, 1), CEDLError);
     EXPECT_EQ(render(gray, {0, 0, 4, 1}, 4, 1)[0], "5555\n");
 }

@@ -169,9 +169,8 @@ struct page_output {
     std::vector<band_writer*> writers; // they paint the current band
     std::vector<uint8_t> plate_masks;  // one for each writer
     uint8_t plate_mask = 0;            // the plates that the next marks go to, or 0 for all
-    // Only these rows of a recorded page, counted from its top, and these columns are rendered. With `rows` or
-    // `columns` 0 all of them are.
-    int32_t first_row = 0, rows = 0, first_column = 0, columns = 0;
+    // Only these rows of a recorded page, counted from its top, are rendered. With `rows` 0 all of them are.
+    int32_t first_row = 0, rows = 0;
     bool recorded = false;    // the page is kept in a display list
     bool setup_needed = true; // the writers must be built again before the next erase
 

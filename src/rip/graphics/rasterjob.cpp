@@ -192,10 +192,9 @@ rip_status output_page(rip_context* ctx, page_output* output, int32_t copies, bo
     };
     output->first_row = painted(job.options.first_row, job.height);
     output->rows = painted(job.options.rows, job.height);
-    output->first_column = painted(job.options.first_column, job.width);
-    output->columns = painted(job.options.columns, job.width);
     if (output->recorded)
-        return dl_render_prepare(ctx, output, copies, erase, page, next_band);
+        return dl_render_prepare(ctx, output, copies, erase, page, next_band,
+                                 painted(job.options.first_column, job.width), painted(job.options.columns, job.width));
     const pixel_box& area = ctx->gs->page_device->device_box;
     for (; copies > 0; --copies) {
         RETURN_IF_FAILED(begin(ctx, output, area));
