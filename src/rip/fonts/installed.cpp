@@ -251,8 +251,7 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
     // Drawing programs call every font a script, Arial too, so a known name tells more than that flag.
     const bool script = is(font_description::script) && !courier && !sans && !roman;
     const bool bold = is(font_description::force_bold) || says("bold", "black", "heavy", "demi");
-    const bool italic =
-        script || is(font_description::italic) || wanted.italic_angle != 0 || says("italic", "oblique");
+    const bool italic = script || is(font_description::italic) || wanted.italic_angle != 0 || says("italic", "oblique");
     if (says("symbol") && !says("segoe"))
         return unchanged(installed_font(ctx, "Symbol"));
     if (says("dingbat"))
