@@ -224,14 +224,15 @@ void runParameter(PCL5Context& context, char parameterised, char group, const PC
         pcl5_designate_symbol_set(context, parameterised == '(' ? primary : secondary, parameter);
 }
 
-// Drivers of colour inkjets skip blank rows with "ESC * b 9 Y", and send the next rows as if that had ended in lower
-// case. No text can stand there.
+// Behind blank rows ("ESC * b 9 Y") or a first plane ("ESC * b 9 V"), drivers of colour inkjets send the next ones as
+// if that had ended in lower case. No text can stand there.
 bool rowsFollow(CJobReader& input) {
     const int64_t start = input.tell();
     while (input.peek() >= '0' && input.peek() <= '9')
         input.get();
     const bool found = input.peek() == 'v' || input.peek() == 'w';
-    input.seek(start);
+    if (input.tell() != start) // A seek costs the buffer.
+        input.seek(start);
     return found;
 }
 
@@ -240,8 +241,9 @@ void runParameterisedSequence(PCL5Context& context, char parameterised) {
     const char group = pcl5_scan_group(input);
     while (const std::optional<PCL5Parameter> parameter = pcl5_scan_parameter(input)) {
         runParameter(context, parameterised, group, *parameter);
-        const bool skipsRows = parameterised == '*' && group == 'b' && parameter->letter == 'Y';
-        if (context.stop || (parameter->isLast && !(skipsRows && rowsFollow(input))))
+        const bool isWithinImage =
+            parameterised == '*' && group == 'b' && (parameter->letter == 'Y' || parameter->letter == 'V');
+        if (context.stop || (parameter->isLast && !(isWithinImage && rowsFollow(input))))
             break;
         context.commandStart = input.tell();
     }
