@@ -26,9 +26,10 @@ inline constexpr double upright_centre = 0.5005;
 
 // The pixel at which a sample of a row begins.
 inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
-    const double from = std::clamp(origin + step * sample, -2e9, 2e9) - upright_centre;
-    const auto towards_zero = static_cast<int32_t>(from);
-    return towards_zero + (from > towards_zero); // Rounded up. Masks of many runs would feel a call of std::ceil.
+    // Masks of many runs would feel a call of std::ceil. A number that can't be negative is simply cut off.
+    constexpr int64_t range = int64_t{1} << 31;
+    constexpr double shift = static_cast<double>(range) + 1 - upright_centre;
+    return static_cast<int32_t>(static_cast<int64_t>(std::clamp(origin + step * sample, -2e9, 2e9) + shift) - range);
 }
 
 template<class Paint> void walk_hairline(const region& clip, hairline line, Paint&& paint) {
