@@ -250,7 +250,9 @@ TEST(Library, statusdictWorksWithoutBeingCurrent) {
            {"[ /A3 /A4 /A5 /B4 /B5 /Legal /Letter /Note /c5 /com10 /dl /execu /monarch /11x17 /ledger /a4small "
             "/lettersmall ] "
             "{ load exec } forall size",
-            "792 612"}},
+            "792 612"},
+           // Imposition programs redefine setpagedevice to keep their sheet.
+           {"/setpagedevice { pop } def 300 400 0 1 /setpageparams s /a4tray s a4 a4small size", "792 612"}},
           "/s { statusdict exch get exec } def /size { currentpagedevice /PageSize get aload pop = = } def");
 }
 

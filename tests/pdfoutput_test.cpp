@@ -21,7 +21,9 @@
 #include "drunvexa/drunvexa.h"
 #include "transforms/pagecropper.h"
 
+#include <cstdlib>
 #include <filesystem>
+#include <functional>
 #include <unistd.h>
 
 using namespace DIZ;
@@ -627,6 +629,28 @@ TEST_F(PDFOutput, passwordsProtectTheFile) {
     EXPECT_EQ(write(annotated, {{"userpassword", "u"}}).complaints(), "");
     ASSERT_FALSE(losses.isEmpty()) << "The caller must learn that anybody can open the file.";
     EXPECT_HAS(losses.describe().front(), "not encrypted");
+}
+
+// The end of the process mustn't take the ciphers from running jobs. What `atexit` was given first runs last.
+TEST_F(PDFOutput, filesAreEncryptedAndReadWhileTheProcessEnds) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // Each process then begins without ciphers.
+    static std::function<void()> job;
+    const auto workAtExit = [] {
+        std::atexit([] {
+            job();
+            _exit(HasFailure());
+        });
+        job();
+        exit(2);
+    };
+    job = [&] { write(Source{redCorner}, {{"keylength", "256"}, {"ownerpassword", "o"}}); };
+    EXPECT_EXIT(workAtExit(), testing::ExitedWithCode(0), "");
+    job = [&] {
+        const auto input = dynamicCast<IPDFInput>(IInput::create(root, eFormatPDF));
+        input->setPassword("user");
+        EXPECT_TRUE(input->open(TESTS "/pdf/aes-256.pdf")->getDocument(0)->getPage(0));
+    };
+    EXPECT_EXIT(workAtExit(), testing::ExitedWithCode(0), "");
 }
 
 // Some office programs write them without a rectangle.

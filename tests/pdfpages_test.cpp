@@ -2602,8 +2602,10 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     const auto simple = [](const std::string& name) {
         return Objects{"<< /Type /Font /Subtype /TrueType /Encoding /WinAnsiEncoding /BaseFont /" + name + " >>"};
     };
-    show("(ab)", simple("TimesNewRomanPSMT"));
-    EXPECT_EQ(told, "");
+    for (const char* name : {"TimesNewRomanPSMT", "LiberationSans", "LiberationSerif-Bold", "LiberationMono"}) {
+        show("(ab)", simple(name));
+        EXPECT_EQ(told, "") << name;
+    }
     show("(ab)", simple("Unusual"));
     EXPECT_EQ(told, "1 font is not embedded; another one was used (Unusual)\n");
 

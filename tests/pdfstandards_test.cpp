@@ -600,6 +600,13 @@ TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
         .page = "/Annots [<< /Subtype /Sound /F 4 /Rect [0 0 2 2] /AP << /N 6 0 R >> >>]",
         .objects = {stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f")},
     };
+    const Source emptyCheckBox{
+        .page = "/Annots [6 0 R]",
+        .catalog = "/AcroForm << /Fields [6 0 R] >>",
+        .objects =
+            {"<< /Subtype /Widget /FT /Btn /F 4 /Rect [0 0 4 4] /T (a) /AS /Off /AP << /N << /Yes 7 0 R >> >> >>",
+             stream("/Subtype /Form /BBox [0 0 4 4]", "0 0 1 1 re f")},
+    };
     const Source script{
         .page = "/Annots [<< /Subtype /Link /F 4 /Rect [0 0 2 2] /A << /S /JavaScript /JS (a) >> >>]",
     };
@@ -608,6 +615,7 @@ TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
         const char *level, *loss;
     } cases[] = {
         {sound, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
+        {emptyCheckBox, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
         {script, "PDF/A-2b", "Scripts and other actions"},
         {ink, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
         {ink, "PDF/X-4", "1 annotation lies on the printed page"},

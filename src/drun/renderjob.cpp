@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <cmath>
 
 namespace DIZ {
 
@@ -85,7 +86,8 @@ CProcess getProcess(const CRenderParameters& parameters) {
 void checkParameters(const char* operation, const shared_ptr<IDOMFixedPage>& page,
                      const CRenderParameters& parameters) {
     if (!page || !parameters.colorSpace || !parameters.width || !parameters.height ||
-        uint64_t(parameters.firstRow) + parameters.bandRows > parameters.height)
+        uint64_t(parameters.firstRow) + parameters.bandRows > parameters.height ||
+        uint64_t(parameters.firstColumn) + parameters.bandColumns > parameters.width)
         throwError(errBadArguments);
     if (parameters.antiAliasing > 15)
         throwExplained(errBadArguments, operation, "Anti Aliased out of range (max 15)");
@@ -115,10 +117,23 @@ void checkParameters(const char* operation, const shared_ptr<IDOMFixedPage>& pag
 Rect getShownRectangle(const IDOMFixedPage& page, const CRenderParameters& parameters) {
     const Rect shown =
         parameters.rectangle.isEmpty() ? Rect{0, 0, page.getWidth(), page.getHeight()} : parameters.rectangle;
-    if (!(shown.width > 0 && shown.height > 0))
+    if (!(shown.width > 0 && shown.height > 0 && std::isfinite(shown.x + shown.width + shown.y + shown.height)))
         throwError(errBadArguments);
     return shown;
 }
+
+struct CPixelSpan {
+    uint32_t first, count;
+};
+CPixelSpan getRows(const CRenderParameters& parameters) {
+    return parameters.bandRows ? CPixelSpan{parameters.firstRow, parameters.bandRows}
+                               : CPixelSpan{0, parameters.height};
+}
+CPixelSpan getColumns(const CRenderParameters& parameters) {
+    return parameters.bandColumns ? CPixelSpan{parameters.firstColumn, parameters.bandColumns}
+                                  : CPixelSpan{0, parameters.width};
+}
+bool drawsPart(const CRenderParameters& parameters) { return parameters.bandRows || parameters.bandColumns; }
 
 // Scales the rectangle to the pixels that it fills. At 96 dots per inch one unit is one pixel.
 CPageView getView(const IDOMFixedPage& page, const CRenderParameters& parameters, uint32_t resolution) {
@@ -126,24 +141,33 @@ CPageView getView(const IDOMFixedPage& page, const CRenderParameters& parameters
     const double pixel = 96.0 / resolution, width = parameters.width * pixel, height = parameters.height * pixel;
     const double x = width / shown.width, y = height / shown.height;
     CPageView view{Matrix(x, 0, 0, y, -shown.x * x, -shown.y * y), width, height, {}};
-    if (parameters.bandRows) {
-        // The clip only spares work. It stays clear of the band, so that it changes none of its pixels.
+    if (drawsPart(parameters)) {
+        // The clip only spares work. It stays clear of the part, so that it changes none of its pixels.
         const double margin = 2 * pixel;
-        view.window = Rect{-margin, parameters.firstRow * pixel - margin, width + 2 * margin,
-                           parameters.bandRows * pixel + 2 * margin};
+        const CPixelSpan columns = getColumns(parameters), rows = getRows(parameters);
+        view.window = Rect{columns.first * pixel - margin, rows.first * pixel - margin,
+                           columns.count * pixel + 2 * margin, rows.count * pixel + 2 * margin};
     }
     return view;
 }
 
+CEDLString getPartOptions(const CRenderParameters& parameters) {
+    CEDLString options;
+    if (parameters.bandRows)
+        options += ";firstrow=" + std::to_string(parameters.firstRow) + ";rows=" + std::to_string(parameters.bandRows);
+    if (parameters.bandColumns)
+        options += ";firstcolumn=" + std::to_string(parameters.firstColumn) +
+                   ";columns=" + std::to_string(parameters.bandColumns);
+    return options;
+}
+
 CEDLString getSeparationOptions(const CRenderParameters& parameters) {
-    const bool averages = parameters.antiAliasing || parameters.bandRows;
+    const bool averages = parameters.antiAliasing || drawsPart(parameters);
     CEDLString options = averages ? "filebandseparationaa" : "filebandseparation";
     options += ";bits=" + std::to_string(parameters.depth) + ";totalsize=0;bandsize=0;parallel";
     if (averages)
         options += ";aafactor=" + std::to_string(std::max<int>(parameters.antiAliasing, 1));
-    if (parameters.bandRows)
-        options += ";firstrow=" + std::to_string(parameters.firstRow) + ";rows=" + std::to_string(parameters.bandRows);
-    return options;
+    return options + getPartOptions(parameters);
 }
 
 const DrunVexa::CEDSHalftone* asErrorDiffusion(const CRenderJob::CScreening& screening) {
@@ -445,7 +469,7 @@ void CRenderJob::renderPageToBuffer(const Monitor& monitor, const Page& page, co
     requireProcessOnly("DIZ::CDrunInstance::renderPageToBuffer", parameters, "Unsupported number of components!");
     const uint32_t components = parameters.colorSpace->getNumComponents();
     if (parameters.depth != 8 || pixels.pixelStride < int32_t(components + parameters.alpha) ||
-        pixels.rowStride < int64_t(pixels.pixelStride) * parameters.width)
+        pixels.rowStride < int64_t(pixels.pixelStride) * getColumns(parameters).count)
         throwError(errBadArguments);
     std::vector<CFrameBufferInfo> planes(components + parameters.alpha, pixels);
     for (uint32_t i = 0; i < planes.size(); ++i)
@@ -459,19 +483,20 @@ void CRenderJob::renderScreenedPageToBuffers(const Monitor& monitor, const Page&
     constexpr const char* operation = "DIZ::CDrunInstance::renderScreenedPageToBuffers";
     checkParameters(operation, page, parameters);
     requireProcessOnly(operation, parameters, unscreenable);
-    if (parameters.bandRows)
-        throwError(errBadArguments);
     const DrunVexa::CEDSHalftone* const diffusion = asErrorDiffusion(screening);
+    if (diffusion && drawsPart(parameters)) // Each pixel depends on those above it.
+        throwError(errBadArguments);
     const int64_t bits = diffusion && diffusion->dropSizes > 1 ? 4 : 1;
     for (const CFrameBufferInfo& plane : planes)
-        if (plane.rowStride < (parameters.width * bits + 7) / 8)
+        if (plane.rowStride < (getColumns(parameters).count * bits + 7) / 8)
             throwError(errGeneral, "Strides too small for rendered result");
     // Frequencies count lines per inch of the page.
     const double resolution =
         std::clamp(std::round(parameters.width * 96.0 / getShownRectangle(*page, parameters).width), 1.0, 10'000.0);
     const CPlates plates = choosePlates(parameters);
     draw(monitor, page, parameters, plates,
-         {getScreenedOptions(screening) + plates.getMemoryOptions(planes), uint32_t(resolution), true, &screening});
+         {getScreenedOptions(screening) + getPartOptions(parameters) + plates.getMemoryOptions(planes),
+          uint32_t(resolution), true, &screening});
 }
 
 // ----- into images
@@ -485,7 +510,7 @@ CStoredStreams CRenderJob::bindOutput(const CEDLString& name) {
 CRenderJob::Images CRenderJob::drawIntoImages(const Monitor& monitor, const Page& page,
                                               const CRenderParameters& parameters, const CPlates& plates,
                                               CDevice device) {
-    if (parameters.bandRows)
+    if (drawsPart(parameters))
         throwError(errBadArguments);
     std::vector<CStoredStreams> files;
     for (size_t i = 0; i < plates.order.size(); ++i)

@@ -24,6 +24,7 @@ public:
                                       const DIZ::CRenderParameters& parameters,
                                       const std::vector<DIZ::CFrameBufferInfo>& planes) = 0;
 
+    // Operations that return images draw whole pictures only, and refuse bands.
     // The other operations need no colour space in the parameters: it is DeviceRGB, or DeviceGray when they screen.
     // With a resolution, in dots per inch, they ignore width and height.
 
@@ -46,7 +47,8 @@ public:
     // Returns a halftoned image for each process colorant. Without colorConversion, colours aren't managed.
     virtual Images renderScreened(const shared_ptr<DIZ::IDOMNode>& content, const DIZ::CRenderParameters& parameters,
                                   uint32_t resolution, const IHalftone& halftone, bool colorConversion = true) = 0;
-    // Does the same into planes of packed pixels, with the leftmost pixel in the highest bits of its byte.
+    // Does the same into planes of packed pixels, with the leftmost pixel in the highest bits of its byte. Error
+    // diffusion needs the whole picture, and refuses bands.
     virtual void renderScreenedToBuffers(const shared_ptr<DIZ::IDOMNode>& content,
                                          const DIZ::CRenderParameters& parameters,
                                          const std::vector<DIZ::CFrameBufferInfo>& planes, const IHalftone& halftone,

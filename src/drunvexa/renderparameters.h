@@ -39,10 +39,12 @@ struct CRenderParameters {
     // negative size, the whole page is drawn.
     Rect rectangle{0, 0, -1, -1};
     uint32_t width = 0, height = 0;
-    // With bandRows only these rows of the picture are drawn, and the planes hold them alone. Bands give the same
-    // pixels as the whole picture does.
+    // With bandRows only these rows of the picture are drawn, with bandColumns only these columns, and the planes hold
+    // them alone. Bands and tiles give the same pixels as the whole picture does. A smaller rectangle can't promise
+    // that, as its pixels are rounded by themselves.
     uint32_t firstRow = 0, bandRows = 0;
-    std::shared_ptr<CPageFacts> pageFacts; // The bands of one page share these. It may be null.
+    uint32_t firstColumn = 0, bandColumns = 0;
+    std::shared_ptr<CPageFacts> pageFacts; // The bands and tiles of one picture share these. It may be null.
     uint8_t depth = 8;                     // A sample has 8 or 16 bits.
     bool machineByteOrder = true;          // With false, the two bytes of 16-bit samples are exchanged.
     // Every pixel is the mean of this many by this many samples.

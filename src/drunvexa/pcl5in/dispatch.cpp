@@ -224,12 +224,26 @@ void runParameter(PCL5Context& context, char parameterised, char group, const PC
         pcl5_designate_symbol_set(context, parameterised == '(' ? primary : secondary, parameter);
 }
 
+// Behind blank rows ("ESC * b 9 Y") or a first plane ("ESC * b 9 V"), drivers of colour inkjets send the next ones as
+// if that had ended in lower case. No text can stand there.
+bool rowsFollow(CJobReader& input) {
+    const int64_t start = input.tell();
+    while (input.peek() >= '0' && input.peek() <= '9')
+        input.get();
+    const bool found = input.peek() == 'v' || input.peek() == 'w';
+    if (input.tell() != start) // A seek costs the buffer.
+        input.seek(start);
+    return found;
+}
+
 void runParameterisedSequence(PCL5Context& context, char parameterised) {
     CJobReader& input = *context.input;
     const char group = pcl5_scan_group(input);
     while (const std::optional<PCL5Parameter> parameter = pcl5_scan_parameter(input)) {
         runParameter(context, parameterised, group, *parameter);
-        if (parameter->isLast || context.stop)
+        const bool isWithinImage =
+            parameterised == '*' && group == 'b' && (parameter->letter == 'Y' || parameter->letter == 'V');
+        if (context.stop || (parameter->isLast && !(isWithinImage && rowsFollow(input))))
             break;
         context.commandStart = input.tell();
     }

@@ -141,6 +141,12 @@ TEST_F(Pcl5Raster, anImageOfManyStripsComesBackPixelForPixel) {
     EXPECT_TRUE(pictureOf(job, width, height, 600) == expected);
 }
 
+TEST_F(Pcl5Raster, rowsMayFollowAnOffsetOrAPlaneWithoutAnEscape) {
+    const std::string rows = "1w\x80" + std::string("1w\xC0"), planes = "1v\xB0" + std::string("1w\xB0");
+    check({{"\033*r1A\033*b1Y" + rows + "\033*b1Y" + rows, "..../#.../##../..../#.../##.."},
+           {"\033*r3U\033*r1A\033*b1V\xB0" + planes, ".#.."}});
+}
+
 // A file for an inkjet may have four planes, black first, and configure its rows by a command of its own.
 TEST_F(Pcl5Raster, whatOnlyInkjetsKnowIsTold) {
     CLossReport losses;

@@ -75,8 +75,11 @@ bool drawIntoPage(const CPDFAAnnotationContext& context, const shared_ptr<IAnnot
 
 void flattenAnnotationAppearance(const CPDFAAnnotationContext& context, const shared_ptr<IAnnotation>& annotation,
                                  IPage& page) {
-    // The loss of an attached file is told elsewhere.
-    if (drawIntoPage(context, annotation, page) && annotation->getType() != IAnnotation::eFileAttachment)
+    // The loss of an attached file is told elsewhere. An empty check box draws nothing, but nobody can check it any
+    // more.
+    const bool isDrawn = drawIntoPage(context, annotation, page);
+    const IAnnotation::eAnnotationType kind = annotation->getType();
+    if ((isDrawn || kind == IAnnotation::eWidget) && kind != IAnnotation::eFileAttachment)
         reportLoss(lossLiveAnnotation);
 }
 

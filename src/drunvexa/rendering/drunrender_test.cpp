@@ -34,6 +34,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -495,6 +496,54 @@ TEST_F(Renderer, developersAreToldWhatWasRefused) {
     EXPECT_EQ(refuse(parameters, true), "Unsupported space for rendering!");
 }
 
+// A viewer draws what its window shows, and a printer's memory may hold a few rows.
+TEST_F(Renderer, tilesHaveThePixelsOfTheWholePicture) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    for (int i = 0; i < 9; ++i)
+        fill({i * 1.3, i * 0.55, 3.37, 1.7}, gray, {float(i) / 10});
+    fill({0, 0, 2, 2}, gray, {0}, 0.5f); // Only the first tiles have translucent marks.
+    constexpr uint32_t width = 50, height = 25, columns = 11, rows = 6;
+    const CSpotHalftone screen;
+    for (const bool screens : {false, true}) {
+        const auto draw = [&](uint32_t x, uint32_t y, uint32_t wide, uint32_t high) {
+            CRenderParameters parameters;
+            parameters.colorSpace = gray;
+            parameters.rectangle = {0, 0, 12, 6};
+            parameters.width = width;
+            parameters.height = height;
+            parameters.antiAliasing = 2;
+            if (wide < width) {
+                parameters.firstColumn = x;
+                parameters.bandColumns = wide;
+                parameters.firstRow = y;
+                parameters.bandRows = high;
+            }
+            std::vector<uint8_t> pixels(size_t(wide) * high), bits(size_t(wide) * high);
+            renderer = IDrunRenderer::create(root);
+            if (!screens) {
+                renderer->renderToBuffer(page, parameters, pixels.data(), int32_t(wide));
+                return pixels;
+            }
+            const uint32_t stride = (wide + 7) / 8;
+            renderer->renderScreenedToBuffers(page, parameters, {{bits.data(), 0, int32_t(stride), 0}}, screen);
+            for (uint32_t i = 0; i < pixels.size(); ++i)
+                pixels[i] = bits[i / wide * stride + i % wide / 8] >> (7 - i % wide % 8) & 1;
+            return pixels;
+        };
+        const std::vector<uint8_t> whole = draw(0, 0, width, height);
+        std::vector<uint8_t> joined(whole.size());
+        for (uint32_t y = 0; y < height; y += rows)
+            for (uint32_t x = 0; x < width; x += columns) {
+                const uint32_t wide = std::min(columns, width - x), high = std::min(rows, height - y);
+                const std::vector<uint8_t> tile = draw(x, y, wide, high);
+                for (uint32_t i = 0; i < tile.size(); ++i)
+                    joined[(y + i / wide) * width + x + i % wide] = tile[i];
+            }
+        EXPECT_EQ(joined, whole) << screens;
+        EXPECT_GT(std::set<uint8_t>(whole.begin(), whole.end()).size(), screens ? 1u : 9u);
+    }
+}
+
 // A server renders for weeks.
 TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
     const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
@@ -632,5 +681,6 @@ TEST_F(Renderer, aRefusedCallLeavesItUsable) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
     EXPECT_THROW(render(gray, {0, 0, 0, 0}, 4, 1), CEDLError);
     EXPECT_THROW(render(gray, {0, 0, 4, 1}, 0, 1), CEDLError);
+    EXPECT_THROW(render(gray, {NAN, 0, 4, 1}, 4, 1), CEDLError);
     EXPECT_EQ(render(gray, {0, 0, 4, 1}, 4, 1)[0], "5555\n");
 }

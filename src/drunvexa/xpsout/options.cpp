@@ -7,6 +7,8 @@
 #include "dom/domproperties.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/colour/complexcoloursimplifier.h"
@@ -146,9 +148,17 @@ private:
             mark = mark->firstChild();
         if (!mark || mark->nextSibling())
             return false;
+        if (mark->getNodeType() == eNodePath)
+            return !showsImage(static_cast<const IDOMPathNode&>(*mark));
         // Without text knockout, each glyph is a mark.
-        return mark->getNodeType() == eNodePath ||
-               (mark->getNodeType() == eNodeGlyphs && isPropertySet(*mark, "TextKnockout", true));
+        return mark->getNodeType() == eNodeGlyphs && isPropertySet(*mark, "TextKnockout", true);
+    }
+
+    // An image loses nothing in a picture, and some viewers apply a canvas's opacity twice to an image with a mask.
+    static bool showsImage(const IDOMPathNode& path) {
+        const shared_ptr<IDOMBrush> fill = path.getFill();
+        return path.getOpacityMask() ||
+               (fill && (fill->getBrushType() == eImageBrush || fill->getBrushType() == eMaskedBrush));
     }
 };
 

@@ -205,7 +205,7 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
 }
 
 rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copies, bool erase, int32_t page,
-                             dl_band_callback* next_band) {
+                             dl_band_callback* next_band, int32_t first_column, int32_t columns) {
     display_list* list = page_list(ctx);
     if (!list)
         return rip_status::configurationerror;
@@ -227,6 +227,10 @@ rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copi
     if (output->rows > 0) {
         band.area.y1 = std::max(band.area.y1 - output->first_row, band.area.y0);
         band.area.y0 = std::max(band.area.y1 - output->rows, band.area.y0);
+    }
+    if (columns > 0) {
+        band.area.x0 = std::min(band.area.x0 + first_column, band.area.x1);
+        band.area.x1 = std::min(band.area.x0 + columns, band.area.x1);
     }
     band.x0 = band.area.x0;
     const rip_status status = dev_control(ctx, control::band_setup, &band);

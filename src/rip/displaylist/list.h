@@ -79,10 +79,11 @@ struct dl_store_config {
 // is freed through callbacks.close, also after an error: see pd_output_install.
 rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
                                   const dl_store_config& store, const char* const* filters);
-// Pushes the loop over the bands of a page that is to be rendered. The loop calls `next_band` for each step.
+// Pushes the loop over the bands of a page that is to be rendered. The loop calls `next_band` for each step. With
+// `columns` 0 all columns are rendered.
 using dl_band_callback = rip_status(rip_context*, band_frame*);
 rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copies, bool erase, int32_t page,
-                             dl_band_callback* next_band);
+                             dl_band_callback* next_band, int32_t first_column, int32_t columns);
 rip_status dl_replay_begin(rip_context* ctx);              // Replays the page into the current band.
 rip_status dl_band_next(rip_context* ctx, int32_t height); // Moves on after a band was written.
 rip_status dl_band_end(rip_context* ctx);                  // Ends a copy after its last band.

@@ -251,20 +251,21 @@ substitute_faces substitute_font(rip_context* ctx, const font_description& wante
     // Drawing programs call every font a script, Arial too, so a known name tells more than that flag.
     const bool script = is(font_description::script) && !courier && !sans && !roman;
     const bool bold = is(font_description::force_bold) || says("bold", "black", "heavy", "demi");
-    const bool italic =
-        script || is(font_description::italic) || wanted.italic_angle != 0 || says("italic", "oblique");
+    const bool italic = script || is(font_description::italic) || wanted.italic_angle != 0 || says("italic", "oblique");
     if (says("symbol") && !says("segoe"))
         return unchanged(installed_font(ctx, "Symbol"));
     if (says("dingbat"))
         return unchanged(installed_font(ctx, "ZapfDingbats"));
     if (is(font_description::fixed_pitch) || courier) {
         substitute_faces found = unchanged(standard_font(ctx, "Courier", bold, italic));
-        found.other_design = !says("courier");
+        found.other_design = !says("courier", "liberationmono");
         return found;
     }
     const bool serif = !sans && (script || roman || is(font_description::serif));
     const std::string family = serif ? "Times" : says("narrow", "condensed") ? "Helvetica-Narrow" : "Helvetica";
-    const bool same_design = says("arial", "helvetica", "times") && !says("black", "light", "thin", "heavy");
+    // The Liberation fonts are drawn after Arial, Times and Courier. Every form of an office program names one.
+    const bool same_design =
+        says("arial", "helvetica", "times", "liberation") && !says("black", "light", "thin", "heavy");
     substitute_faces found = emulate && !same_design ? emulate_font(ctx, wanted, family, bold, italic)
                                                      : unchanged(standard_font(ctx, family, bold, italic));
     found.other_design = !same_design;

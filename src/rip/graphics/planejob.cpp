@@ -162,7 +162,8 @@ rip_status open_band_separation(rip_context* ctx, const char* text) {
     job_options o;
     if (!job_options_parse(ctx, text,
                            "roll ignorebbox autobbox width= height= dpi= bits= granularity= palette bandsize= "
-                           "bufsize= totalsize= filename= format= interleaved parallel temp= cc eds dn ",
+                           "bufsize= totalsize= filename= format= interleaved parallel temp= cc eds dn firstrow= rows= "
+                           "firstcolumn= columns= ",
                            false, o))
         return rip_status::configurationerror;
     if (o.error_diffusion) {

@@ -48,6 +48,8 @@ const option_row option_rows[] = {
     {"bits=", &job_options::bits},
     {"granularity=", &job_options::granularity},
     {"firstrow=", &job_options::first_row},
+    {"firstcolumn=", &job_options::first_column},
+    {"columns=", &job_options::columns},
     {"rows=", &job_options::rows},
     {"aafactor=", &job_options::aa_factor},
     {"supersample=", &job_options::supersample},
@@ -185,11 +187,14 @@ rip_status next_band(rip_context* ctx, band_frame* frame) {
 
 rip_status output_page(rip_context* ctx, page_output* output, int32_t copies, bool erase, int32_t page) {
     const raster_job& job = job_of(output);
-    const auto painted = [&job](int32_t rows) { return std::clamp(rows, 0, std::max(job.height, 0)) * job.scale; };
-    output->first_row = painted(job.options.first_row);
-    output->rows = painted(job.options.rows);
+    const auto painted = [&job](int32_t pixels, int32_t most) {
+        return std::clamp(pixels, 0, std::max(most, 0)) * job.scale;
+    };
+    output->first_row = painted(job.options.first_row, job.height);
+    output->rows = painted(job.options.rows, job.height);
     if (output->recorded)
-        return dl_render_prepare(ctx, output, copies, erase, page, next_band);
+        return dl_render_prepare(ctx, output, copies, erase, page, next_band,
+                                 painted(job.options.first_column, job.width), painted(job.options.columns, job.width));
     const pixel_box& area = ctx->gs->page_device->device_box;
     for (; copies > 0; --copies) {
         RETURN_IF_FAILED(begin(ctx, output, area));

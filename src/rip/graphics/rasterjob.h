@@ -20,8 +20,8 @@ struct job_options {
     bool manages_colour = false, error_diffusion = false, devicen = false, mask = false;
     double width = 0, height = 0, dpi = 300;
     int32_t bits = 1, granularity = 0, aa_factor = 0, supersample = 4;
-    // Only these output rows, counted from the top, are made. With `rows` 0 all of them are.
-    int32_t first_row = 0, rows = 0;
+    // Only these output rows, counted from the top, and these columns are made. With `rows` or `columns` 0 all are.
+    int32_t first_row = 0, rows = 0, first_column = 0, columns = 0;
     int64_t band_size = 0, buffer_size = 0, total_size = 0;
     std::string file_name, format, temp, filter;
     double write_white = 0, threshold_low = 16384, threshold_high = 49150;

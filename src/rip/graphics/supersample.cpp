@@ -216,7 +216,7 @@ rip_status open_averaged(rip_context* ctx, const char* text) {
     job_options o;
     if (!job_options_parse(ctx, text,
                            "roll ignorebbox autobbox width= height= dpi= bits= bandsize= bufsize= totalsize= "
-                           "filename= format= parallel temp= cc dn aafactor= firstrow= rows= ",
+                           "filename= format= parallel temp= cc dn aafactor= firstrow= rows= firstcolumn= columns= ",
                            false, o) ||
         o.aa_factor < 1 || o.aa_factor > 64 || (o.bits != 8 && o.bits != 16))
         return rip_status::configurationerror;

@@ -1,10 +1,13 @@
 #include "rip/pdf/cipher.h"
 
+#include <openssl/crypto.h>
 #include <string>
 #include <unicode/usprep.h>
 #include <unicode/ustring.h>
 
 namespace rip::cipher_parts {
+
+void keep_ciphers_until_exit() { OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); }
 
 bytes digest(const EVP_MD* method, std::initializer_list<byte_view> parts) {
     bytes result(EVP_MAX_MD_SIZE);

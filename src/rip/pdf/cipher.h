@@ -23,6 +23,10 @@ template<auto free_it> struct freed_by {
 };
 template<class T, auto free_it> using owned = std::unique_ptr<T, freed_by<free_it>>;
 
+// Whoever reads or writes an encrypted file calls this first. OpenSSL would otherwise free its tables when the process
+// ends, while the threads of running jobs still use them.
+void keep_ciphers_until_exit();
+
 // ----- primitives
 
 bytes digest(const EVP_MD* method, std::initializer_list<byte_view> parts);

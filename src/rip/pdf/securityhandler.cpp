@@ -440,6 +440,7 @@ private:
 };
 
 rip_status security_open(rip_context* ctx, void* record) {
+    keep_ciphers_until_exit();
     return opening(ctx, *static_cast<pdf_security*>(record)).run();
 }
 

@@ -159,6 +159,7 @@ security::security(dist_state& state) {
         return;
     rip_status status = dist_sec_settings(*state.params.security, dist_compat_level(state), chosen);
     if (!failed(status) && chosen.cipher != method::none) {
+        keep_ciphers_until_exit();
         status = chosen.recipients ? by_certificates(state) : by_passwords(state);
         if (!failed(status) && key.size() != chosen.key_length)
             status = rip_status::invalidaccess;
