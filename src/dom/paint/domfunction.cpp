@@ -231,7 +231,8 @@ public:
         std::fill_n(outputs, n, 0.0f);
         if (between > mostBlended)
             addAlongEdges(first, fractions, steps, between, outputs);
-        for (uint32_t corner = 0; between <= mostBlended && corner >> between == 0; ++corner) {
+        const uint32_t corners = between > mostBlended ? 0 : 1u << between;
+        for (uint32_t corner = 0; corner < corners; ++corner) {
             float weight = 1;
             size_t at = first;
             for (uint32_t i = 0; i < between; ++i) {

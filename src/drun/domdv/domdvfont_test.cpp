@@ -134,7 +134,6 @@ TEST_F(DOMDeviceFontTest, glyphsWithoutTheUsualMatrixHaveTheirSize) {
     }
 }
 
-// The character table of the font still tells where the letter was before others were left out.
 TEST_F(DOMDeviceFontTest, codesOfFourBytesHaveTheirText) {
     const shared_ptr<CDomDvToUnicode> map = new CRCObjectSingle<CDomDvToUnicode>(
         "1 beginbfchar <00000041> <0058> endbfchar 1 beginbfrange <000042> <ffffff> <0061> endbfrange", false);
@@ -142,6 +141,7 @@ TEST_F(DOMDeviceFontTest, codesOfFourBytesHaveTheirText) {
     EXPECT_EQ(map->lookupUnicode(0x43), U"b");
 }
 
+// The character table of the font still tells where the letter was before others were left out.
 TEST_F(DOMDeviceFontTest, postScriptOutlinesAreFoundByName) {
     const shared_ptr<IDOMFontOpenType> whole = IDOMFontOpenType::create(
         m_root.get(), IInputStream::createFromFile(m_root.get(), "/usr/share/fonts/opentype/urw-base35/C059-Bold.otf"));

@@ -217,6 +217,13 @@ TEST_F(MarkedContent, aFormThatFirstHasNoSizeKeepsItsContentForOtherPlaces) {
     }
 }
 
+// Large plans have thousands of them.
+TEST_F(MarkedContent, thinFormsShareTheirContent) {
+    const auto forms = formsOf(*drawTagged("q 1 0 0 .002 3000 9 cm /X Do Q 1 0 0 .002 2000 9 cm /X Do", "", "@1"));
+    ASSERT_EQ(forms.size(), 2u);
+    EXPECT_EQ(forms[0], forms[1]);
+}
+
 TEST_F(MarkedContent, inlineImagesKeepTheirDepthAndPalette) {
     const struct {
         const char* entries;

@@ -302,7 +302,9 @@ rip_status op_execform(rip_context* ctx, ps_object*) {
 } // namespace
 
 bool form_keeps_details(const form_record& form, const rip_matrix& ctm) {
-    constexpr double least_share = 1e-4; // that the shorter side has of the coordinates
+    // The least share that the shorter side has of the coordinates. Their numbers then distort it by less than a
+    // hundredth, and a hairline on a large sheet still counts as a form that repeats.
+    constexpr double least_share = 2e-5;
     rip_matrix m;
     mtx_concat(m, form.matrix, ctm);
     float x0 = form.bbox[0], y0 = form.bbox[1], x1 = form.bbox[2], y1 = form.bbox[3];

@@ -176,6 +176,9 @@ TEST_F(WriterTest, maskRowsPaintTheirRuns) {
         {{1, 0, 0, 1, 0, 1}, image_orientation::rows, 10, "..........\n..........\n0.00...000\n..........\n"},
         {{-1, 0, 0, 2, 10, 1}, image_orientation::rows, 10, "..........\n000...00.0\n000...00.0\n..........\n"},
         {{0, 1, 3, 0, 2, 0}, image_orientation::columns, 4, "..000.....\n..000.....\n..........\n..000.....\n"},
+        // The pixels' centres lie between two samples, but for rounding errors. Images show the same ones.
+        {{0.5F, 0, 0, 1, 1.9999F, 1}, image_orientation::rows, 10, "..........\n..........\n...0.00...\n..........\n"},
+        {{0.5F, 0, 0, 1, 2.0001F, 1}, image_orientation::rows, 10, "..........\n..........\n...0.00...\n..........\n"},
     };
     for (const auto& c : cases) {
         open(format8, 0, 0, 10, 4);

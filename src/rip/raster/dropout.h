@@ -28,7 +28,7 @@ public:
     region* finish();
 
     // True if the outline goes to and fro so often that its crossings would fill the memory. The result is then of no
-    // use. The rows don't count, so that all bands agree.
+    // use. The whole outline counts, not only its part in the rows, so that all bands agree.
     bool is_tangled() const { return way > longest_way; }
 
     // No bar is too thin that is longer than a pixel. The tips of bows are shorter, and would show as dents.

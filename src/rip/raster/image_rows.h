@@ -124,16 +124,7 @@ struct sample_walk {
     }
 };
 
-// In an image that lies along the axes, a sample often ends just at the centre of a pixel, and rounding errors would
-// decide whose pixel it is. So the pixel is looked at a little beside its centre, as image_row_edge does it.
-inline constexpr double upright_centre = 0.5005;
-
-// In such an image: the pixel at which a sample of a row begins.
-inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
-    return static_cast<int32_t>(std::ceil(std::clamp(origin + step * sample, -2e9, 2e9) - upright_centre));
-}
-
-// In such an image: the samples that the pixels of a row show.
+// In an image that lies along the axes: the samples that the pixels of a row show.
 inline sample_walk walk_upright_samples(double step, double origin, int32_t first, int32_t count) {
     return {(upright_centre - origin) / step, 1 / step, first, count};
 }

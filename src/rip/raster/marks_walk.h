@@ -20,6 +20,18 @@ inline int32_t image_row_edge(int32_t row, float step, float origin) {
     return float_to_int_sat(static_cast<float>(row) * step + origin + 0.4995F);
 }
 
+// There, a sample often ends just at the centre of a pixel, and rounding errors would decide whose pixel it is. So the
+// pixel is looked at a little beside its centre, as image_row_edge does it.
+inline constexpr double upright_centre = 0.5005;
+
+// The pixel at which a sample of a row begins.
+inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
+    // Masks of many runs would feel a call of std::ceil. A number that can't be negative is simply cut off.
+    constexpr int64_t range = int64_t{1} << 31;
+    constexpr double shift = static_cast<double>(range) + 1 - upright_centre;
+    return static_cast<int32_t>(static_cast<int64_t>(std::clamp(origin + step * sample, -2e9, 2e9) + shift) - range);
+}
+
 template<class Paint> void walk_hairline(const region& clip, hairline line, Paint&& paint) {
     if (clip.empty())
         return;
@@ -116,10 +128,7 @@ template<class Paint> void walk_mask_row(const region& clip, const mask_row& mas
     const bool rows = mask.place.orientation == image_orientation::rows;
     const float step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
     const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
-    const auto edge = [&](int32_t sample) {
-        const double v = double{origin} + double{step} * sample;
-        return static_cast<int32_t>(round_half_away(std::clamp(v, -2e9, 2e9)));
-    };
+    const auto edge = [&](int32_t sample) { return image_sample_edge(sample, step, origin); };
     int32_t low = image_row_edge(mask.place.first.row, across, across_origin);
     int32_t high = image_row_edge(mask.place.first.row + 1, across, across_origin);
     if (low > high)

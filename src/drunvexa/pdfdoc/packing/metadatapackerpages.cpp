@@ -392,7 +392,10 @@ void CMetadataPacker::joinCopiedFields() {
             ofField->put(key, actions->get(key));
             ofWidget->remove(key);
         }
-        widget.put("AA", ofWidget);
+        if (ofWidget->getLength())
+            widget.put("AA", ofWidget);
+        else
+            widget.remove("AA");
         return ofField;
     };
 
