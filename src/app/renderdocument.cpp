@@ -378,10 +378,14 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     CBandJob job = planBands(content, box, image);
     job.losses = losses;
     m_pending.push_back({number, job.encoder, losses});
-    for (uint32_t row = 0; row < image.height; row += image.bandHeight) {
-        job.parameters.firstRow = row;
-        job.parameters.bandRows = std::min(image.bandHeight, image.height - row);
-        m_threads->push(job);
+    try {
+        for (uint32_t row = 0; row < image.height; row += image.bandHeight) {
+            job.parameters.firstRow = row;
+            job.parameters.bandRows = std::min(image.bandHeight, image.height - row);
+            m_threads->push(job);
+        }
+    } catch (...) { // The encoder would wait for the missing bands.
+        job.encoder->fail({{}, describePageFailure(*m_root->getTempStore())});
     }
 }
 

@@ -8,13 +8,17 @@
 #include "dom/domcollection.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/paint/domfunction.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/dommeshshading.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/domtilingbrush.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/renderparameters.h"
+
+#include <algorithm>
 
 using namespace DIZ;
 
@@ -77,6 +81,26 @@ bool makePlain(IDOMNode& node) {
     }
 }
 
+// Returns a function with the same inputs and one output, which is always 0.
+shared_ptr<IDOMFunction> createZeroFunction(IEDLClassFactory* factory, const IDOMFunction& function) {
+    IDOMSampledFunction::Data data;
+    data.numInputs = function.getNumInputs();
+    if (data.numInputs > 2)
+        throwError(errBadBrush, "A shading's function has too many inputs");
+    data.numOutputs = 1;
+    data.bitsPerSample = 8;
+    data.range = {0, 1};
+    for (uint32_t i = 0; i < data.numInputs; ++i) {
+        float min, max;
+        function.getDomain(i, min, max);
+        data.domain.push_back(min);
+        data.domain.push_back(max);
+        data.size.push_back(2);
+    }
+    data.samples.resize(1U << data.numInputs);
+    return IDOMSampledFunction::create(factory, data);
+}
+
 class CMaskMaker : public CTransform<ITransform> {
 public:
     explicit CMaskMaker(Ref<IDrunVexa> root)
@@ -104,6 +128,8 @@ public:
         if (type == eMaskedBrush &&
             !attempt([&] { return static_cast<IDOMMaskedBrush&>(*brush).isSoftMask(getFactory()); }))
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state);
+        if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
+            return attempt([&] { return blacken(*shading); });
         if (type != eTilingPatternBrush && type != eVisualBrush)
             return m_black;
         const Brush result = CTransform::transformBrush(brush, use, state);
@@ -118,6 +144,27 @@ public:
     void hashState(uint64_t& key, const State& state) override { hashValue(getRole(state), key); }
 
 private:
+    // A shading may end within what it fills, so only its colours change.
+    Brush blacken(IDOMShadingPatternBrush& brush) {
+        const shared_ptr<IDOMShadingPatternBrush> copy = cloneObject(brush, getFactory());
+        if (copy->getColorSpace()->getColorSpaceType() == eColorSpaceIndexed)
+            copy->removeIndexedColorSpace(getFactory());
+        const shared_ptr<IDOMColorSpace> gray = m_black->getColor()->getColorSpace();
+        if (const shared_ptr<IDOMFunction> function = copy->getFunction()) {
+            copy->setFunction(createZeroFunction(getFactory(), *function));
+            copy->setColorSpace(gray);
+        } else {
+            const ConvertColorValues toBlack = [](uint32_t count, const float*, float* converted) {
+                std::fill_n(converted, count, 0.0F);
+            };
+            dynamic_cast<IDOMShadingPatternType4567Brush&>(*copy).convertVertices(gray, toBlack);
+        }
+        if (copy->getBackground())
+            copy->setBackground(m_black->getColor());
+        copy->setOpacity(1);
+        return copy;
+    }
+
     static eRole getRole(const State& state) { return state.extra ? *static_cast<eRole*>(state.extra) : eRole::hides; }
 
     static bool isOpaqueColor(const IDOMBrush& brush) {

@@ -106,6 +106,24 @@ TEST_F(RenderOperations, theMaskShowsWhereFlaggedNodesPaintedLast) {
     EXPECT_EQ(getMask(), ".#.#.");
 }
 
+TEST_F(RenderOperations, theMaskEndsWhereShadingsDo) {
+    const std::string shadings[] = {
+        "<</ShadingType 2/ColorSpace/DeviceGray/Coords[24 0 48 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
+        stream("/ShadingType 5/ColorSpace/DeviceGray/VerticesPerRow 2/BitsPerCoordinate 8/BitsPerComponent 8"
+               "/Decode[0 255 0 255 0 1]/Filter/ASCIIHexDecode",
+               "180080 300080 184880 304880"),
+    };
+    for (const std::string& shading : shadings) {
+        CRenderParameters parameters;
+        parameters.alpha = true;
+        const shared_ptr<IDOMFixedPage> page =
+            openPDF({"/S sh"}, "/Shading<</S 10 0 R>>", {shading})->getPage(0)->getContent();
+        const CPicture picture = read({renderer->render(page, parameters, 3)});
+        for (uint32_t x = 0; x < 3; ++x)
+            EXPECT_EQ(picture.at(x, 1).at(3), x == 1 ? 255 : 0) << shading;
+    }
+}
+
 TEST_F(RenderOperations, retainedSpotsMakeADeviceNImage) {
     const shared_ptr<IDOMFixedPage> page =
         openPDF({"/S cs 1 scn 0 0 36 72 re f"}, "/ColorSpace<</S[/Separation/Gold#2fleaf/DeviceCMYK<</FunctionType "

@@ -557,6 +557,7 @@ struct TIFFKind {
     const char* row;        // of a contiguous file, or of its planes one after the other
     const char* delivered;  // two pixels
     uint16_t extraKind = 0; // of the last sample; 0xFFFF: none
+    uint16_t mapUnit = 0;   // Old writers fill colour maps with values of 8 bits, whose unit is 1.
 };
 
 TEST_F(ImagePacks, foreignTIFFSamplesAreBroughtIntoOrder) {
@@ -568,6 +569,8 @@ TEST_F(ImagePacks, foreignTIFFSamplesAreBroughtIntoOrder) {
         {PHOTOMETRIC_MINISBLACK, 16, 1, 1, "\x02\x01\x04\x03", "\x01\x02\x03\x04", 0xFFFF},
         {PHOTOMETRIC_RGB, 8, 3, 2, "\x01\x02\x03\x04\x05\x06", "\x01\x03\x05\x02\x04\x06", 0xFFFF},
         {PHOTOMETRIC_CIELAB, 8, 3, 1, "\x32\x81\x7F\x32\x82\x01", "\x32\x00\xFE\x32\x01\x80", 0xFFFF},
+        {PHOTOMETRIC_PALETTE, 4, 1, 1, "\x1F", "\x01\x11\xFE\x0F\x1F\xF0", 0xFFFF, 257},
+        {PHOTOMETRIC_PALETTE, 4, 1, 1, "\x1F", "\x01\x11\xFE\x0F\x1F\xF0", 0xFFFF, 1},
     };
     for (const TIFFKind& c : cases) {
         SCOPED_TRACE(testing::Message() << c.photometric << ' ' << c.bits << ' ' << c.samples);
@@ -582,6 +585,15 @@ TEST_F(ImagePacks, foreignTIFFSamplesAreBroughtIntoOrder) {
         TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, c.photometric);
         if (c.extraKind != 0xFFFF)
             TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &c.extraKind);
+        if (c.mapUnit) {
+            uint16_t maps[3][16];
+            for (uint16_t i = 0; i < 16; ++i) {
+                maps[0][i] = uint16_t(i * c.mapUnit);
+                maps[1][i] = uint16_t((i + 16) * c.mapUnit);
+                maps[2][i] = uint16_t((255 - i) * c.mapUnit);
+            }
+            TIFFSetField(tiff, TIFFTAG_COLORMAP, maps[0], maps[1], maps[2]);
+        }
         CEDLString row(c.row, size_t((c.bits * c.samples * 2 + 7) / 8));
         for (uint16_t plane = 0; plane < (c.planar == 2 ? c.samples : 1); ++plane)
             TIFFWriteScanline(tiff, row.data() + 2 * plane, 0, plane);

@@ -5,6 +5,7 @@
 #include "controller/values/edlbuffer.h"
 #include "dom/paint/domdevicen.h"
 
+#include <algorithm>
 #include <cstring>
 #include <cstdio>
 
@@ -154,8 +155,15 @@ private:
         if (!known)
             throwError(errImageDecode, "Invalid bits per component for a TIFF image");
         m_info.bits = uint8_t(m_fileBits == 4 || m_palette ? 8 : m_fileBits);
-        if (m_palette && !TIFFGetField(tiff, TIFFTAG_COLORMAP, &m_maps[0], &m_maps[1], &m_maps[2]))
-            throwError(errImageDecode, "Could not get the TIFF color map!");
+        if (m_palette) {
+            if (!TIFFGetField(tiff, TIFFTAG_COLORMAP, &m_maps[0], &m_maps[1], &m_maps[2]))
+                throwError(errImageDecode, "Could not get the TIFF color map!");
+            // Some old writers fill the map with values of 8 bits.
+            const auto is8Bit = [this](const uint16_t* map) {
+                return std::all_of(map, map + (size_t(1) << m_fileBits), [](uint16_t value) { return value < 256; });
+            };
+            m_mapUnit = std::ranges::all_of(m_maps, is8Bit) ? 1 : 257;
+        }
     }
 
     void setUpSpace(TIFF* tiff, uint16_t photometric) {
@@ -216,7 +224,7 @@ private:
                 uint32_t bit = i * m_fileBits;
                 uint32_t index = in[bit / 8] >> (8 - m_fileBits - bit % 8) & mask;
                 for (const uint16_t* map : m_maps)
-                    *out++ = uint8_t(map[index] / 257);
+                    *out++ = uint8_t(map[index] / m_mapUnit);
             }
         } else if (m_info.bits == 1) {
             if (m_planar)
@@ -263,6 +271,7 @@ private:
     bool m_palette = false;
     bool m_direct = false; // the file's rows are what is delivered
     const uint16_t* m_maps[3] = {};
+    uint16_t m_mapUnit = 257; // in m_maps, for a step of 8-bit colour
     CEDLBuffer m_fileRow;
 };
 

@@ -153,7 +153,7 @@ public:
     // Single bytes come from a piece that was decoded ahead.
     uint8_t getByte() override {
         if (m_next == m_last) {
-            m_next = 0;
+            m_next = m_last = 0; // Decoding may throw, and then nothing is left.
             m_last = std::max(inflateTo(m_ahead, sizeof m_ahead), 0);
             if (!m_last)
                 return 0;

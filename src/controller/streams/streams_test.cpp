@@ -163,6 +163,28 @@ TEST_F(Streams, damagedFlateDataIsTold) {
     }
 }
 
+TEST_F(Streams, damagedFlateDataStaysAtItsError) {
+    const CEDLString text = randomBytes(600); // more than is decoded ahead
+    auto packed = growingMemory();
+    IInputStream::copyTo(memory(text), IOutputStream::createZipEncoder(factory, packed, 6, false));
+    packed->seek(0);
+    const CEDLString whole = readOn(*packed);
+    for (const bool raw : {false, true}) {
+        const CEDLString cut = whole.substr(raw ? 2 : 0, 560);
+        const auto stream = IInputStream::createFlateDecoder(factory, memory(cut), raw);
+        stream->open();
+        CEDLString read;
+        EXPECT_EQ(errorOf([&] {
+                      while (read.size() < text.size())
+                          read += char(stream->getByte());
+                  }),
+                  errDeflate);
+        EXPECT_TRUE(text.starts_with(read));
+        for (int again = 0; again < 2; ++again)
+            EXPECT_EQ(errorOf([&] { stream->getByte(); }), errDeflate) << raw;
+    }
+}
+
 // The plain twin: each sample, most significant bit first, less its neighbour of the same colour.
 CEDLString predictTIFF(CEDLString row, size_t colors, size_t bits, size_t columns) {
     auto sample = [&](const CEDLString& from, size_t index) {

@@ -965,6 +965,23 @@ TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
     EXPECT_FALSE(glyphs.findNumber(*fontOf(5, 0xC4, 0), 6));
 }
 
+// The same text may come in other runs, which are rounded otherwise.
+TEST_F(DOMAdapterTest, lettersHalfwayBetweenPixelsAllGoTheSameWay) {
+    const auto font = makeBitmapFont(1, 8, {0xA5}, Rect{0, 0, 8, 1});
+    for (const double error : {-1e-4, 0.0, 1e-4}) {
+        const auto page = IDOMFixedPage::create(factory, 12, 4);
+        const auto run = IDOMGlyphs::create(factory, u"A", 1, {}, rgb(0, 0, 0), font, 0, IDOMGlyphs::eStyleNone,
+                                            Matrix{1, 0, 0, 1, 1.5 + error, 2.5 + error});
+        run->setIndices("1");
+        page->appendChild(run);
+        EXPECT_EQ(draw(page), "............\n"
+                              "..#.#..#.#..\n"
+                              "............\n"
+                              "............\n")
+            << error;
+    }
+}
+
 // Printer drivers fill areas with such glyphs.
 TEST_F(DOMAdapterTest, bitmapGlyphsThatMeetLeaveNoGaps) {
     const auto repeat = [&](double step, const CEDLVector<uint8_t>& rows) {

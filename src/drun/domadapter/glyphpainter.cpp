@@ -24,7 +24,6 @@
 #include "rip/fonts/program.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numbers>
 #include <utility>
 
@@ -290,8 +289,9 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     });
     for (auto& [glyph, toDevice] : glyphs)
         if (!glyph->isColored()) { // At whole pixels, equal letters look alike.
-            toDevice.tx = std::round(toDevice.tx);
-            toDevice.ty = std::round(toDevice.ty);
+            const device_point pixel = text_pixel({toDevice.tx, toDevice.ty});
+            toDevice.tx = pixel.x;
+            toDevice.ty = pixel.y;
         }
     co_await engine(text_fill(m_ctx, cached));
     if (glyphs.empty())

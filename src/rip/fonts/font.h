@@ -205,6 +205,10 @@ struct shown_glyph {
     device_point at; // The glyph's origin lies here.
 };
 
+// Returns the whole pixel at which a glyph with this origin is painted. Text of printers often lies halfway between two
+// pixels. Rounding errors move it a little to either side, and still each such glyph has to go the same way.
+device_point text_pixel(device_point origin);
+
 // Paints glyphs in the current colour, without touching the current path. Where translucent glyphs overlap, they count
 // as one mark, or with `apart` are composited with each other.
 rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs, bool apart = false);

@@ -472,9 +472,13 @@ rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) 
     return dev_stroke_current(ctx, path, fill_rule::stroke);
 }
 
-int32_t pixel(float v) { return static_cast<int32_t>(std::lround(std::clamp(v, -1e9F, 1e9F))); }
-
 } // namespace
+
+device_point text_pixel(device_point origin) {
+    constexpr double more_than_half = 0.5 + 1.0 / 512;
+    const auto whole = [](float v) { return static_cast<float>(std::floor(double{v} + more_than_half)); };
+    return {whole(origin.x), whole(origin.y)};
+}
 
 rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph) {
     rip_path* path = path_new(ctx, 64);
@@ -510,7 +514,9 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs, bool
             if (status == rip_status::again)
                 result = status;
         } else if (entry->width && entry->height) {
-            run.push_back({pixel(g.at.x) + entry->x0, pixel(g.at.y) + entry->y0 + entry->height, entry});
+            const device_point at = text_pixel(g.at);
+            const auto whole = [](float v) { return static_cast<int32_t>(std::clamp(v, -1e9F, 1e9F)); };
+            run.push_back({whole(at.x) + entry->x0, whole(at.y) + entry->y0 + entry->height, entry});
         }
     }
     // Patterns show through all glyphs of a run at once.

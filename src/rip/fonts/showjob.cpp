@@ -476,7 +476,7 @@ ps_value show_job::begin_procedure() {
     }
     device_point origin = pen_of_glyph() + device_point{c.matrix.tx, c.matrix.ty};
     if (keeps_masks) // Masks are placed at whole pixels.
-        origin = {std::round(origin.x), std::round(origin.y)};
+        origin = text_pixel(origin);
     gs_set_ctm(ctx, {c.matrix.a, c.matrix.b, c.matrix.c, c.matrix.d, origin.x, origin.y});
     drawn.bracket.start = ctx->gs->ctm;
     drawn.origin = origin;
@@ -556,9 +556,9 @@ rip_status show_job::begin_mask(const glyph_box& box) {
     constexpr float farthest = 1 << 22; // beyond it a float no longer holds a fraction of a pixel
     if (std::max({-pixels.x0, -pixels.y0, pixels.x1, pixels.y1}) > farthest)
         return rip_status::ok;
-    const device_point origin = pen_of_glyph() + device_point{c.matrix.tx, c.matrix.ty};
+    const device_point origin = text_pixel(pen_of_glyph() + device_point{c.matrix.tx, c.matrix.ty});
     const auto whole = [](float v) { return static_cast<int32_t>(std::clamp(v, -2 * farthest, 2 * farthest)); };
-    const int32_t x = whole(std::round(origin.x)), y = whole(std::round(origin.y));
+    const int32_t x = whole(origin.x), y = whole(origin.y);
     if (!c.record()->program)
         if (glyph_entry* entry =
                 glyph_entry_new(ctx, whole(std::floor(pixels.x0)) - x, whole(std::floor(pixels.y0)) - y,

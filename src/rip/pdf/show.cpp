@@ -17,7 +17,6 @@
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <memory>
 #include <optional>
@@ -950,10 +949,9 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
     state->gs->transparency.stroke_alpha = state->gs->transparency.fill_alpha;
     if (!dev_text_possible(ctx) && !(ctx->gs->device_flags & dev_glyph_cache) &&
         !(state->parent->flags & exec_bitmap_letter)) { // Bitmaps keep their place.
-        rip_matrix m = ctx->gs->ctm;                    // At whole pixels, equal letters look alike.
-        m.tx = std::round(m.tx);
-        m.ty = std::round(m.ty);
-        gs_set_ctm(ctx, m);
+        const rip_matrix& m = ctx->gs->ctm;
+        const device_point pixel = text_pixel({m.tx, m.ty}); // At whole pixels, equal letters look alike.
+        gs_set_ctm(ctx, {m.a, m.b, m.c, m.d, pixel.x, pixel.y});
         ctx->gs->flatness = glyph_flatness;
         RETURN_IF_FAILED(begin_letter(ctx));
     }

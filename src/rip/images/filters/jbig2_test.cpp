@@ -359,16 +359,23 @@ void expect_page(const bytes& file, const jbig2_bitmap& expected) {
     EXPECT_TRUE(reference(file).bits == expected.bits) << "jbig2dec sees something else";
 }
 
-TEST(JBIG2, huffmanText) {
-    const std::vector<jbig2_bitmap> symbols{picture(9, 12, 3), picture(17, 12, 4), picture(5, 20, 5)};
+// Two symbols of height 12, then one of height 20.
+bytes huffman_dictionary(const std::vector<jbig2_bitmap>& symbols, bool has_empty_class) {
     bytes data;
     put(data, 1, 2); // Huffman codes, the first standard tables
     put(data, 3, 4);
     put(data, 3, 4);
     bit_writer dictionary;
-    for (size_t first : {size_t{0}, size_t{2}}) { // two of one height, then one
+    const int rise = has_empty_class ? 5 : 8;
+    for (size_t first : {size_t{0}, size_t{2}}) {
         const size_t last = first ? 3 : 2;
-        dictionary.encode(4, first ? 8 : 12);
+        if (first && has_empty_class) {
+            dictionary.encode(4, 3);
+            dictionary.encode(2, number_encoder::out_of_band);
+            dictionary.encode(1, 0);
+            dictionary.align();
+        }
+        dictionary.encode(4, first ? rise : 12);
         jbig2_bitmap all(first ? 5 : 26, symbols[first].height);
         int32_t x = 0, before = 0;
         for (size_t i = first; i < last; ++i) {
@@ -385,10 +392,15 @@ TEST(JBIG2, huffmanText) {
     dictionary.encode(1, 0);
     dictionary.encode(1, 3);
     append(data, dictionary.out);
-    bytes file = segment(0, 0, {}, data);
+    return segment(0, 0, {}, data);
+}
 
+TEST(JBIG2, huffmanText) {
+    const std::vector<jbig2_bitmap> symbols{picture(9, 12, 3), picture(17, 12, 4), picture(5, 20, 5)};
+    bytes file = huffman_dictionary(symbols, false);
+    const ptrdiff_t dictionary_size = std::ssize(file);
     append(file, page_segment(150, 90));
-    data = region_start(150, 90);
+    bytes data = region_start(150, 90);
     put(data, 1 | 1 << 4, 2); // top left corners
     put(data, 0, 2);
     put(data, 6, 4);
@@ -421,6 +433,9 @@ TEST(JBIG2, huffmanText) {
     bytes with_own_tables = file;
     append(file, segment(3, 6, {0}, data));
     expect_page(file, expected);
+    bytes with_empty_class = huffman_dictionary(symbols, true); // jbig2dec refuses such a class
+    append(with_empty_class, bytes(file.begin() + dictionary_size, file.end()));
+    EXPECT_TRUE(decoded(with_empty_class).bits == expected.bits);
 
     constexpr size_t huffman_flags = 17 + 2;
     data[huffman_flags + 1] = 3 | 3 << 2; // own tables for the starts of lines, and for the distances

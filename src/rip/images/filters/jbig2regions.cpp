@@ -811,7 +811,7 @@ private:
             else
                 symbols.push_back(std::make_shared<jbig2_bitmap>(read_symbol(width, height)));
         }
-        if (!widths.empty())
+        if (text.huffman && !aggregates)
             read_collective_bitmap(widths, height);
     }
 
@@ -853,6 +853,10 @@ private:
     void read_collective_bitmap(const std::vector<int32_t>& widths, int64_t height) {
         const int32_t size = text.read_value(bitmap_size);
         text.bits.align();
+        if (widths.empty()) { // Even such a class has a size and the bytes that it counts.
+            text.bits.take(static_cast<size_t>(std::max(size, 0)));
+            return;
+        }
         jbig2_bitmap all = new_bitmap(std::accumulate(widths.begin(), widths.end(), int64_t{0}), height);
         if (size == 0)
             std::ranges::copy(text.bits.take(all.bits.size()), all.bits.begin());
