@@ -418,7 +418,8 @@ TEST_F(PdfReader, emptyStreamsOfEncryptedFilesStayEmpty) {
     password = "/user ";
     std::string text = platform::read_bytes("tests/pdf/rc4-128.pdf");
     text.replace(text.rfind("startxref\n"), 10, "startxref\n9");
-    text += "84 0 obj\n" + stream("", "") + "\nendobj\n3 0 obj\n<< /Type /Page /Parent 2 0 R /Contents [84 0 R 4 0 R]"
+    text += "84 0 obj\n" + stream("", "") +
+            "\nendobj\n3 0 obj\n<< /Type /Page /Parent 2 0 R /Contents [84 0 R 4 0 R]"
             " >>\nendobj\n";
     EXPECT_EQ(draw(text), repaired + squarePicture);
 }
