@@ -24,6 +24,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <thread>
 #include <unistd.h>
 
 using namespace DIZ;
@@ -637,7 +638,7 @@ TEST_F(PDFOutput, filesAreEncryptedAndReadWhileTheProcessEnds) {
     static std::function<void()> job;
     const auto workAtExit = [] {
         std::atexit([] {
-            job();
+            std::thread(job).join(); // The variables of this thread itself are gone by now.
             _exit(HasFailure());
         });
         job();
