@@ -3,6 +3,7 @@
 #include "drun/domdv/domdvfont.h"
 
 #include <algorithm>
+#include <unicode/uchar.h>
 
 namespace DrunVexa {
 
@@ -32,15 +33,7 @@ CEDLU32String withoutBlanks(CEDLU32String text) {
     return text;
 }
 
-// In these alphabets a capital stands 32 codes before its small letter.
-bool areSmallAndCapital(char32_t a, char32_t b) {
-    const auto [capital, small] = std::minmax(a, b);
-    static constexpr std::pair<char32_t, char32_t> capitals[] = {
-        {U'A', U'Z'}, {0xc0, 0xde}, {0x391, 0x3a9}, {0x410, 0x42f}};
-    return small - capital == 32 && std::ranges::any_of(capitals, [&](const auto& row) {
-               return capital >= row.first && capital <= row.second;
-           });
-}
+bool areSmallAndCapital(char32_t a, char32_t b) { return a != b && u_tolower(UChar32(a)) == u_tolower(UChar32(b)); }
 
 bool isInvisible(char32_t c) { return c == 0xad || (c >= 0x200b && c <= 0x200f) || c == 0x2060; }
 
