@@ -619,10 +619,16 @@ TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
     const Source script{
         .page = "/Annots [<< /Subtype /Link /F 4 /Rect [0 0 2 2] /A << /S /JavaScript /JS (a) >> >>]",
     };
+    const Source reply{
+        .page = "/Annots [6 0 R << /Subtype /Text /F 30 /Rect [0 0 2 2] /Contents (no) /IRT 6 0 R >> "
+                "<< /Subtype /Text /F 2 /Rect [0 0 2 2] >>]",
+        .objects = {"<< /Subtype /Text /F 4 /Rect [0 0 2 2] /Contents (yes?) >>"},
+    };
     const struct {
         const Source& source;
         const char *level, *loss;
     } cases[] = {
+        {reply, "PDF/A-2b", "1 comment is hidden"},
         {sound, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
         {emptyCheckBox, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
         {script, "PDF/A-2b", "Scripts and other actions"},
