@@ -383,6 +383,19 @@ TEST(DistillerText, wholeTrueTypeFonts) {
     EXPECT_GT(file.bytes.size(), 100000U);
 }
 
+// Glyph 36, the A, is a square of 1,000 units that comes with its own width and bearing.
+TEST(DistillerText, trueTypeFontsWithMetricsInTheirGlyphsNeedNoOthers) {
+    const PDFFile file = distil(trueTypeFont() + R"(
+        /T /Serif findfont dup length 3 add dict copy dup /MetricsCount 2 put
+            dup /GlyphDirectory << 0 <00000000> 36 <
+                05dc0000 0001 0000 0000 03e8 03e8 0003 0000 01010101 0000 03e8 0000 fc18 0000 0000 03e8 0000 > >> put
+            dup /sfnts [ 2 index /sfnts get aload pop ] put
+            dup /sfnts get 0 get (hhea) search pop pop 0 (none) putinterval pop
+        definefont 20.48 scalefont setfont 10 10 moveto (A) show)");
+    EXPECT_EQ(file.messages + fontsOf(file) + wordsOf(file), "Serif TrueType yes yes;A ");
+    EXPECT_EQ(countOf(file.picture(), "#"), 100);
+}
+
 // The driver's font has pictures of glyphs, by codes of its own.
 TEST(DistillerText, fontsMayStandForTheTrueTypeFontBehindThem) {
     const std::string job = trueTypeFont() + squares + R"(

@@ -211,13 +211,42 @@ TEST_F(PDFStructure, elementsLetGoOfContentThatIsNotWritten) {
     const shared_ptr<IDocumentAssembly> assembly = open();
     assembly->getDocument(0)->removePage(assembly->getDocument(0)->getPage(0));
     const PDFFile shorter = write(assembly);
-    EXPECT_EQ(shorter.run(listElements), R"(Document H1 Span Note Figure Link P "Second")");
+    EXPECT_EQ(shorter.run(listElements), R"(Document P "Second")");
     EXPECT_EQ(shorter.run(checkParentTree), "1");
 
     // Flattening turns the transparent form into an image.
     const PDFFile flat = write(open(), "preset", "PDF/A-1b");
     EXPECT_EQ(flat.run(listElements), R"(Document H1 "Head" Span "" Note Figure Object Link Object P "Second")");
     EXPECT_EQ(flat.run(checkParentTree), "11111");
+}
+
+TEST_F(PDFStructure, textsOfRemovedPagesGoWithTheirElements) {
+    const std::string page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Contents 5 0 R /StructParents ";
+    const std::string file =
+        PdfText({
+                    "<< /Type /Catalog /Pages 2 0 R /MarkInfo << /Marked true >> /StructTreeRoot 6 0 R >>",
+                    "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>",
+                    page + "0 >>",
+                    page + "1 >>",
+                    stream("", "/P << /MCID 0 >> BDC 0 0 9 9 re f EMC /P << /MCID 1 >> BDC 0 0 9 9 re f EMC"),
+                    "<< /Type /StructTreeRoot /K 13 0 R "
+                    "/ParentTree << /Nums [0 [8 0 R 10 0 R] 1 [11 0 R 11 0 R]] >> >>",
+                    "<< /S /Sect /T (GoneChapter) /P 13 0 R /K [8 0 R 12 0 R] >>",
+                    "<< /S /Figure /Alt (GoneFigure) /P 7 0 R /Pg 3 0 R /K 0 >>",
+                    "<< /S /TR /P 13 0 R /K [10 0 R 11 0 R] >>",
+                    "<< /S /TD /ActualText (GoneCell) /P 9 0 R /Pg 3 0 R /K 1 >>",
+                    "<< /S /TD /ActualText (Kept) /P 9 0 R /Pg 4 0 R /K [0 1] >>",
+                    "<< /S /P /Alt (GoneBlank) /P 7 0 R >>",
+                    "<< /S /Document /P 6 0 R /K [7 0 R 9 0 R] >>",
+                })
+            .withTable();
+    const shared_ptr<IDocumentAssembly> assembly = open(file);
+    assembly->getDocument(0)->removePageAt(0);
+    const PDFFile written = write(assembly);
+    EXPECT_EQ(written.complaints(), "");
+    EXPECT_EQ(written.run(listElements), R"(Document TR TD TD "" "")");
+    EXPECT_EQ(written.run(checkParentTree), "11");
+    EXPECT_EQ(countOf(written.text(), "Gone"), 0);
 }
 
 // The form takes its colour from around it, so that it is written once for each.

@@ -125,6 +125,32 @@ TEST_F(PSOutput, standardFontsKeepTheWidthsOfTheDocument) {
     }
 }
 
+TEST_F(PSOutput, wordsOfWideSetFontsStayWhole) {
+    CEDLBuffer font;
+    dizReadWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", font);
+    const struct {
+        const char *entries, *text;
+    } cases[] = {
+        {"/Subtype /TrueType /Encoding /WinAnsiEncoding /FirstChar 97 /LastChar 99 /Widths [900 900 900] "
+         "/FontDescriptor 22 0 R",
+         "(cab)"},
+        {"/Subtype /Type0 /Encoding /Identity-H /DescendantFonts [21 0 R] /ToUnicode 24 0 R", "<004600440045>"},
+    };
+    for (const auto& [entries, text] : cases) {
+        Objects objects =
+            document("BT /F 1 Tf " + CEDLString(text) + " Tj ET", 1, "/Resources << /Font << /F 20 0 R >> >>");
+        objects[20] = "<< /Type /Font /BaseFont /Sans " + CEDLString(entries) + " >>";
+        objects[21] = "<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Sans /FontDescriptor 22 0 R /DW 900 "
+                      "/CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> >>";
+        objects[22] = "<< /Type /FontDescriptor /FontName /Sans /Flags 32 /FontFile2 23 0 R >>";
+        objects[23] = stream(CEDLString(font.begin(), font.end()));
+        objects[24] = stream("1 begincodespacerange <0000> <FFFF> endcodespacerange "
+                             "1 beginbfrange <0044> <0046> <0061> endbfrange");
+        write(objects);
+        EXPECT_EQ(PDFFile(written).run("ps2pdf $F - | pdftotext - - | head -1"), "cab\n") << entries;
+    }
+}
+
 TEST_F(PSOutput, transparencyIsFlattened) {
     output->setParameter("targetcolorspace", "DeviceRGB");
     output->setParameter("resolution", "72");

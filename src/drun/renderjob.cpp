@@ -199,6 +199,11 @@ shared_ptr<IDOMImage> inverted(IEDLClassFactory* factory, const shared_ptr<IDOMI
     return IDOMFilteredImage::create(factory, image, IDOMImageInverterFilter::create(factory));
 }
 
+// Turns the samples of a gray image that aren't 0 into the highest.
+shared_ptr<IDOMImage> hardened(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image) {
+    return IDOMFilteredImage::create(factory, image, IDOMImageDecodeFilter::create(factory, {0, 65535}));
+}
+
 // The next to use the engine may be somebody else, whom an abort of this render must not stop.
 class CMonitoredRender {
 public:
@@ -561,16 +566,19 @@ shared_ptr<IDOMImage> CRenderJob::renderPageToImage(const Monitor& monitor, cons
             spots.push_back(spot);
         data.space = createProcessAndSpotColorSpace(m_factory, parameters.colorSpace, spots, page);
     }
-    Images planes = renderSeparatedPage(monitor, page, parameters, resolution);
-    if (parameters.alpha) {
-        data.alphaImage = planes.back();
-        planes.pop_back();
-    } else if (mask) {
-        CRenderParameters ofMask = parameters;
+    // The colours are those on white paper, so the alpha is drawn by itself.
+    CRenderParameters ofColors = parameters;
+    ofColors.alpha = false;
+    const Images planes = renderSeparatedPage(monitor, page, ofColors, resolution);
+    if (mask || parameters.alpha) {
+        CRenderParameters ofMask = ofColors;
         ofMask.colorSpace = IDOMColorSpaceDeviceGray::create(m_factory);
         ofMask.retainedSpots.clear();
         ofMask.antiAliasing = 0;
-        data.alphaImage = inverted(m_factory, renderSeparatedPage(monitor, mask, ofMask, resolution).front());
+        ofMask.alpha = !mask;
+        const shared_ptr<IDOMImage> shape =
+            renderSeparatedPage(monitor, mask ? mask : page, ofMask, resolution).back();
+        data.alphaImage = mask ? inverted(m_factory, shape) : hardened(m_factory, shape);
         data.alphaIsMask = true;
     }
     // Beside spot inks, light is described by the ink that would take it away.

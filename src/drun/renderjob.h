@@ -35,7 +35,8 @@ public:
     Images renderSeparatedPage(const Monitor& monitor, const Page& page, const CRenderParameters& parameters,
                                uint32_t resolution = 96);
     // Returns one image of the type eImageRendered. With retained spots its colour space is a DeviceN space. The mask
-    // is null, or a page of the same size that is black where the image is to show.
+    // is null, or a page of the same size that is black where the image is to show. Without one, the parameters may ask
+    // for alpha: the image then shows where the page has any paint.
     shared_ptr<IDOMImage> renderPageToImage(const Monitor& monitor, const Page& page,
                                             const CRenderParameters& parameters, uint32_t resolution,
                                             const Page& mask = nullptr);

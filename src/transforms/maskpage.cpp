@@ -6,6 +6,7 @@
 #include "controller/values/edlhash.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/domcollection.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/paint/domfunction.h"
@@ -15,6 +16,7 @@
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/domtilingbrush.h"
+#include "dom/paint/domvisualbrush.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/renderparameters.h"
 
@@ -33,7 +35,26 @@ enum class eRole {
     masks,
 };
 
+struct CMark {
+    eRole role;
+    IDOMNode& node;
+};
+
 bool isFlagged(const IDOMNode& node) { return node.getFlags()->getFlag(nodeFlagMasked); }
+
+// Returns true if an image that is painted once leaves none of the mark's area blank.
+bool coversMark(const IDOMImageBrush& brush, IDOMNode& mark) {
+    Matrix fromMark;
+    if (brush.getTileMode() != eTileNone || !invertMatrix(brush.getTransform(), fromMark))
+        return true;
+    Rect area = mark.getBounds(false, false);
+    transformRectBounds(fromMark, area);
+    const Rect port = brush.getViewport();
+    constexpr double close = 0.001; // This share of the image's size is left to rounding errors.
+    const double marginX = close * port.width, marginY = close * port.height;
+    return area.x >= port.x - marginX && area.x + area.width <= port.x + port.width + marginX &&
+           area.y >= port.y - marginY && area.y + area.height <= port.y + port.height + marginY;
+}
 
 // Returns true if the mark was composited.
 template<class Node> bool makeOpaque(Node& node) {
@@ -113,7 +134,8 @@ public:
         if (makePlain(*node) && role == eRole::hides)
             role = eRole::seesThrough;
         State inside = state;
-        inside.extra = &role;
+        CMark mark{role, *node};
+        inside.extra = &mark;
         Node result = CTransform::transform(node, changed, descend, inside);
         changed = true;
         return result;
@@ -130,6 +152,9 @@ public:
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state);
         if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
             return attempt([&] { return blacken(*shading); });
+        if (const auto image = dynamicCast<IDOMImageBrush>(brush);
+            image && !coversMark(*image, static_cast<CMark*>(state.extra)->node))
+            return createBlackPatch(image->getViewport(), image->getTransform());
         if (type != eTilingPatternBrush && type != eVisualBrush)
             return m_black;
         const Brush result = CTransform::transformBrush(brush, use, state);
@@ -165,7 +190,16 @@ private:
         return copy;
     }
 
-    static eRole getRole(const State& state) { return state.extra ? *static_cast<eRole*>(state.extra) : eRole::hides; }
+    // Returns a brush that is black in the rectangle and paints nothing around it.
+    Brush createBlackPatch(const Rect& rect, const Matrix& transform) const {
+        const Node patch =
+            IDOMPathNode::create(getFactory(), IDOMPathGeometry::createFromRect(getFactory(), rect), m_black);
+        return IDOMVisualBrush::create(getFactory(), patch, rect, rect, transform);
+    }
+
+    static eRole getRole(const State& state) {
+        return state.extra ? static_cast<CMark*>(state.extra)->role : eRole::hides;
+    }
 
     static bool isOpaqueColor(const IDOMBrush& brush) {
         if (brush.getBrushType() != eSolidColorBrush || brush.getOpacity() != 1)
@@ -180,10 +214,12 @@ private:
 
 } // namespace
 
+bool hasMaskedNode(IDOMFixedPage& page) { return containsNode(page, isFlagged); }
+
 shared_ptr<IDOMFixedPage> makeMaskPage(const shared_ptr<IDrunVexa>& root, IDOMFixedPage& page) {
     const auto mask = staticCast<IDOMFixedPage>(page.cloneTree(root.get()));
     mask->setPageGroup(nullptr);
-    if (!containsNode(*mask, isFlagged))
+    if (!hasMaskedNode(*mask))
         mask->getFlags()->setFlag(nodeFlagMasked, true);
     const shared_ptr<ITransform> maker = new CRCObjectSingle<CMaskMaker>(root);
     bool changed = false;

@@ -5,6 +5,8 @@
 #include "common/libpack/imagecodec.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/domclassid.h"
 #include "dom/domhooks.h"
 #include "dom/resources/domimage.h"
 #include "drunvexa/optionalcontent.h"
@@ -122,6 +124,42 @@ TEST_F(RenderOperations, theMaskEndsWhereShadingsDo) {
         for (uint32_t x = 0; x < 3; ++x)
             EXPECT_EQ(picture.at(x, 1).at(3), x == 1 ? 255 : 0) << shading;
     }
+}
+
+TEST_F(RenderOperations, theMaskEndsWhereImagesDo) {
+    const auto getMask = [&](const shared_ptr<IDOMBrush>& brush, bool flagged) {
+        const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 8, 1);
+        page->appendChild(rectangle({1, 0, 6, 1}, brush));
+        page->firstChild()->getFlags()->setFlag(nodeFlagMasked, flagged);
+        CRenderParameters parameters;
+        parameters.alpha = true;
+        const CPicture picture = read({renderer->render(page, parameters, 96)});
+        std::string text;
+        for (uint32_t x = 0; x < 8; ++x)
+            text += picture.at(x, 0).at(3) == 255 ? '#' : picture.at(x, 0).at(3) ? '?' : '.';
+        return text;
+    };
+    IDOMTrivialImage::Data data;
+    data.space = IDOMColorSpaceDeviceGray::create(factory);
+    data.width = 2;
+    data.height = 1;
+    data.bitsPerComponent = 8;
+    data.rowBytes = 2;
+    data.samples = {0, 200};
+    const auto opaque = createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
+    data.extraChannelType = eECAlpha;
+    data.rowBytes = 4;
+    data.samples = {0, 0, 200, 60};
+    const auto translucent = createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
+
+    const Rect twoPixels{2, 0, 2, 1}, fourPixels{2, 0, 4, 1};
+    const auto once = IDOMImageBrush::create(factory, opaque, emptyRect, twoPixels);
+    EXPECT_EQ(getMask(once, false), "..##....");
+    EXPECT_EQ(getMask(once, true), "..##....");
+    const auto withGaps =
+        IDOMImageBrush::create(factory, opaque, {0, 0, 4, 1}, fourPixels, Matrix(), 1, eTileTile);
+    EXPECT_EQ(getMask(withGaps, false), "..##..#.");
+    EXPECT_EQ(getMask(IDOMImageBrush::create(factory, translucent, emptyRect, twoPixels), false), "...#....");
 }
 
 TEST_F(RenderOperations, retainedSpotsMakeADeviceNImage) {

@@ -27,6 +27,9 @@ constexpr CLossKind lossUnseenAnnotation{"annotation has no appearance and can't
 constexpr CLossKind lossLiveAnnotation{"annotation breaks the rules of PDF/A and became a part of its page",
                                        "annotations break the rules of PDF/A and became parts of their pages"};
 
+constexpr CLossKind lossHiddenComment{"comment is hidden, which PDF/A forbids, and was left out",
+                                      "comments are hidden, which PDF/A forbids, and were left out"};
+
 bool isKindAllowed(IAnnotation::eAnnotationType kind, ePDFVersion version) {
     switch (kind) {
     case IAnnotation::e3D:
@@ -223,6 +226,9 @@ void applyPDFAAnnotationRules(const CPDFAAnnotationContext& context, IPage& page
         reportFileOf(*annotation);
         if (isSeen)
             flattenAnnotationAppearance(context, annotation, page);
+        // Replies to a comment are hidden on the page, while viewers list them beside it.
+        else if (dynamicCast<IMarkupAnnotation>(annotation) && !annotation->getContents().empty())
+            reportLoss(lossHiddenComment);
     }
 }
 

@@ -46,7 +46,7 @@ public:
             setSizeForResolution(own, *page, resolution);
             own.antiAliasing = 0;
             own.droppedSpots.clear();
-            const Page mask = std::exchange(own.alpha, false) ? makeMaskPage(m_root, *page) : nullptr;
+            const Page mask = own.alpha && hasMaskedNode(*page) ? makeMaskPage(m_root, *page) : nullptr;
             image = m_instance->renderPageToImage(m_monitor, page, own, resolution, mask);
         });
         return image;

@@ -184,6 +184,7 @@ private:
     bool fits_miter_limit(vec before, vec after) const;
     bool miter_allowed(const piece& a, const piece& b) const;
     pen pen_in_corner(const corner& c, const piece& a, const piece& b) const;
+    vec crossing(const piece& a, const piece& b, vec end, vec next, float reach) const;
     struct tangent_corner {
         bool on_left;
         std::vector<vec> points; // There are none where the straight pieces make the corner well enough.
@@ -502,6 +503,16 @@ pen stroker::pen_in_corner(const corner& c, const piece& a, const piece& b) cons
     return pen_along(u * (1 / length(u)));
 }
 
+// Where the edge of `a` that ends at `end` crosses that of `b` which begins at `next`. A pen's shape tells how far ahead
+// that is, in pens, but snapped lines lose the same width in all directions, and an oval pen with it its shape.
+vec stroker::crossing(const piece& a, const piece& b, vec end, vec next, float reach) const {
+    const vec u = a.to - a.from, v = b.to - b.from;
+    const float sine = cross(u, v); // times both lengths
+    if (snaps && std::fabs(sine) > 0.01F * length(u) * length(v))
+        return end + u * (cross(next - end, v) / sine);
+    return end + a.pen.along * reach;
+}
+
 // Ends the edges of `a` and tells where those of `b` begin. The sides end at the start of a's edges.
 void stroker::join(side& left_side, side& right_side, const piece& a, const piece& b, vec& next_left, vec& next_right) {
     const corner c = corner_between(a, b);
@@ -533,7 +544,7 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
     // The inner edges cross, unless they are too short: then the outline goes by way of the corner itself.
     bool crosses = false;
     if (!c.reverses && !tip_is_inside) {
-        const vec meet = inner_end - along_a * reach;
+        const vec meet = crossing(a, b, inner_end, inner_next, -reach);
         const auto on = [meet](vec from, vec to) {
             const vec d = to - from;
             const bool wide = std::fabs(d.x) > std::fabs(d.y);
@@ -554,7 +565,7 @@ void stroker::join(side& left_side, side& right_side, const piece& a, const piec
     if (c.cos_interior < -0.99985F || (kind == line_join::round && length(perp_b - perp_a) < 0.8F))
         kind = line_join::bevel;
     if (kind == line_join::miter)
-        outer_end = outer_next = outer_end + along_a * reach;
+        outer_end = outer_next = crossing(a, b, outer_end, outer_next, reach);
 
     if (c.left_is_outer)
         edge(left_side, right_side, outer_end, inner_end);

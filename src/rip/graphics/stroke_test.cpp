@@ -139,6 +139,21 @@ TEST_F(Stroke, aWidePenIsNotTurnedWhereShortLinesSnap) {
     }
 }
 
+TEST_F(Stroke, linesOfAnOvalPenStayAsWideUpToTheirCorners) {
+    gs_set_ctm(ctx, {2, 0, 0, 0.5F, 0, 0});
+    style(3, line_cap::butt, line_join::miter);
+    ctx->gs->paint_flags |= paint_stroke_adjust;
+    const std::string painted = paint("m 15 120 l 24 8 l 1 76", 60, 60);
+    const auto height = [&painted](size_t x) {
+        int count = 0;
+        for (size_t row = 0; row < 60; ++row)
+            count += painted[row * 61 + x] == '#';
+        return count;
+    };
+    for (size_t x = 6; x < 26; ++x)
+        EXPECT_NEAR(height(x), 4, 1) << "column " << x << "\n" << painted;
+}
+
 // With its own direction, so short a line would stand out beside the dashes like a cross.
 TEST_F(Stroke, aDashedLineDoesNotShowAShortStartThatSnapsAway) {
     style(20, line_cap::butt, line_join::miter);

@@ -80,6 +80,19 @@ std::string unicode_of(rip_context* ctx, const xlat_glyph_source& source) {
                                                : "";
 }
 
+// ----- widths
+
+// Readers take a gap between two letters for the end of a word. So a glyph keeps the document's width where that of the
+// font program would leave a gap.
+std::optional<float> width_to_keep(rip_context* ctx, const xlat_glyph_source& source) {
+    constexpr float unnoticed = 0.05F; // in ems
+    glyph_program& program = *source.record->program;
+    const glyph_metrics own = program.metrics(ctx, source.number);
+    const bool is_misfit =
+        source.width && !own.box.empty() && *source.width - own.advance.x / program.units_per_em() > unnoticed;
+    return is_misfit ? source.width : std::nullopt;
+}
+
 // ----- which font a glyph goes into
 
 xlat_collection collection_of(rip_context* ctx, const xlat_glyph_source& source) {
@@ -200,8 +213,10 @@ void describe(rip_context* ctx, glyph_program& program, xlat_font& font) {
             dict.font_matrix = usual_font_matrix;
 }
 
-// `dict`: a font that is not CID-keyed has only this one of the program's dictionaries.
-xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool resident, bool by_cid, uint8_t dict) {
+// `dict`: a font that is not CID-keyed has only this one of the program's dictionaries. `own_widths`: the glyphs get
+// other widths than in the program's tables.
+xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool resident, bool by_cid, uint8_t dict,
+                    bool own_widths) {
     xlat_fonts& fonts = job.fonts;
     glyph_program& program = *source.record->program;
     xlat_font& font = fonts.all.emplace_back();
@@ -219,7 +234,8 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
         return font;
     }
 
-    if (copy_tables(job, program, font)) {
+    // Only charstrings can bring their widths along when they are added to a font that has been written.
+    if (!own_widths && copy_tables(job, program, font)) {
         font.kind = xlat_font_kind::type42;
         if (!export_with_components(job.ctx, program, 0, font.outlines.glyphs))
             font.outlines.glyphs[0] = {};
@@ -321,7 +337,8 @@ bool trace_outline(rip_context* ctx, glyph_program& program, uint32_t number, t1
     return true;
 }
 
-bool convert_to_type1(rip_context* ctx, glyph_program& program, const exported_glyph& exported, xlat_glyph& glyph) {
+bool convert_to_type1(rip_context* ctx, glyph_program& program, const exported_glyph& exported,
+                      std::optional<float> kept_width, xlat_glyph& glyph) {
     const std::vector<cff_record>& dicts = glyph.font->description.dicts;
     glyph.dict = glyph.font->collection && exported.dict < dicts.size() ? exported.dict : 0;
     t1_writer writer;
@@ -329,17 +346,20 @@ bool convert_to_type1(rip_context* ctx, glyph_program& program, const exported_g
     if (program.kind() == program_kind::charstrings ? !t2_walk(exported.data, cff_private{}, writer)
                                                     : !trace_outline(ctx, program, glyph.number, writer, width))
         return false;
-    glyph.charstring = t1_encrypt(writer.finish(width));
     const rip_matrix& m = dicts[glyph.dict].font_matrix;
+    if (kept_width && m.a > 0)
+        width = std::round(*kept_width / m.a * 100) / 100;
+    glyph.charstring = t1_encrypt(writer.finish(width));
     glyph.advance = {width * m.a, width * m.b};
     return glyph.charstring.size() < longest_table;
 }
 
 // The font keeps a blank glyph in the place of one that turns out to be damaged.
-bool copy_outline(rip_context* ctx, glyph_program& program, const exported_glyph& exported, xlat_glyph& glyph) {
+bool copy_outline(rip_context* ctx, glyph_program& program, const exported_glyph& exported,
+                  std::optional<float> kept_width, xlat_glyph& glyph) {
     xlat_font& font = *glyph.font;
     if (font.kind == xlat_font_kind::type1) {
-        if (convert_to_type1(ctx, program, exported, glyph))
+        if (convert_to_type1(ctx, program, exported, kept_width, glyph))
             return true;
         glyph.charstring = t1_encrypt(t1_writer().finish(0));
         return false;
@@ -361,18 +381,21 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
     const bool by_cid = is_written_by_cid(job, source);
     const int64_t own_code = by_cid ? source.selector.integer() : source.code;
 
+    const std::optional<float> kept_width = resident ? std::nullopt : width_to_keep(job.ctx, source);
+    const bool own_widths = kept_width && program.kind() == program_kind::truetype;
+
     constexpr uint64_t all_dicts = 256;
-    xlat_font*& font =
-        job.fonts.open[{source.record->serial, by_cid ? all_dicts : exported.dict, resident, source.variant()}];
+    xlat_font*& font = job.fonts.open[{source.record->serial, by_cid ? all_dicts : exported.dict, resident,
+                                       source.variant() + (own_widths ? 4 : 0)}];
     if (!font || !free_code(*font, own_code))
-        font = &add_font(job, source, resident, by_cid, exported.dict);
+        font = &add_font(job, source, resident, by_cid, exported.dict, own_widths);
     const std::optional<uint16_t> code = free_code(*font, own_code);
     if (!code)
         return nullptr;
     xlat_glyph& glyph = add_glyph(job, *font, source, *code);
     if (resident)
         glyph.advance = {resident_width(job, source), 0};
-    else if (!copy_outline(job.ctx, program, exported, glyph))
+    else if (!copy_outline(job.ctx, program, exported, kept_width, glyph))
         return nullptr;
     if (font->vertical)
         glyph.advance = in_thousandths(*source.vertical_advance);

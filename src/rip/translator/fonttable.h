@@ -106,6 +106,7 @@ struct xlat_glyph_source {
     std::span<const uint8_t> pdf_code;            // and has read this code.
     bool keeps_cid = false;                       // A CMap of the job leads to the glyph.
     std::optional<device_point> vertical_advance; // It is set in writing mode 1, and is in ems.
+    std::optional<float> width;                   // The document gives the glyph this width, in ems.
 
     // Tells apart the ways of showing one glyph that need different fonts in the output.
     uint64_t variant() const { return (keeps_cid ? 1 : 0) + (vertical_advance ? 2 : 0); }

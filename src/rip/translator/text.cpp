@@ -407,8 +407,11 @@ xlat_glyph_source pdf_source_of(rip_context* ctx, const pdf_font_data& font, con
         source.selector = ps_value::of_int(character.cid);
         if (font.codes->vertical)
             source.vertical_advance = character.advance;
+        else
+            source.width = character.advance.x;
         return source;
     }
+    source.width = character.advance.x;
     source.code = static_cast<int32_t>(character.code);
     auto* face = dynamic_cast<face_program*>(source.record->program);
     if (face && !face->glyph_name(shown.glyph).empty())
@@ -448,6 +451,14 @@ std::optional<device_point> vertical_advance_of(const text_glyph& glyph) {
     return device_point{glyph.vertical_advance.x / em, glyph.vertical_advance.y / em};
 }
 
+// PostScript's Metrics differ from size to size. Those of the page model are the source document's widths.
+std::optional<float> document_width_of(rip_context* ctx, const text_glyph& glyph) {
+    const font_record& record = *glyph.record();
+    if (!ctx->dom || glyph.vertical || !record.program)
+        return std::nullopt;
+    return glyph.width.x / (record.program->units_per_em() * record.unit);
+}
+
 rip_status show_postscript_run(xlat_canvas& canvas, const text_run& run) {
     const xlat_job_cmap cmap = xlat_own_cmap(canvas.job, run.font);
     std::vector<offered_glyph> glyphs;
@@ -461,6 +472,7 @@ rip_status show_postscript_run(xlat_canvas& canvas, const text_run& run) {
         source.code = glyph.code;
         source.keeps_cid = cmap && glyph.record()->by_cid();
         source.vertical_advance = vertical_advance_of(glyph);
+        source.width = document_width_of(canvas.ctx, glyph);
         glyphs.push_back({source, glyph.em_to_device(), static_cast<uint32_t>(glyph.code), glyph.nbytes});
     }
     return show_program_glyphs(canvas, glyphs, cmap, false);

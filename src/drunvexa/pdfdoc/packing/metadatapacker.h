@@ -134,7 +134,8 @@ private:
 
     // metadatapackerstructure.cpp
     void packStructure();
-    void removeMissingContent(IPDFObjectStore& elementStore) const;
+    bool removeMissingContent(IPDFObjectStore& elementStore) const;
+    void removeElementsOfMissingPages(IPDFObjectStore& root, std::vector<shared_ptr<IPDFObjectStore>>& elements);
     void nameRedrawnForms(const std::vector<shared_ptr<IPDFReference>>& elements) const;
     void moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference>>& elements) const;
 

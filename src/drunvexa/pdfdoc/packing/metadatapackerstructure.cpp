@@ -8,9 +8,27 @@
 
 #include "controller/edlerror.h"
 
+#include <algorithm>
+#include <ranges>
+
 using namespace DIZ;
 
 namespace DrunVexa {
+
+namespace {
+
+// The root of the store is an element, or the root of the structure.
+template<class Condition> void removeKids(IPDFObjectStore& store, const Condition& condition) {
+    std::vector<shared_ptr<IPDFObject>> kids = getStructureKids(store);
+    if (std::erase_if(kids, condition) == 0)
+        return;
+    const shared_ptr<IPDFArray> remaining = IPDFArray::create(0);
+    for (const shared_ptr<IPDFObject>& kid : kids)
+        remaining->append(kid);
+    asDictionary(store.getRoot())->put("K", remaining);
+}
+
+} // namespace
 
 void CMetadataPacker::setStructParents(uint32_t pageIndex, int32_t value) {
     requireDocument();
@@ -47,11 +65,17 @@ void CMetadataPacker::packPageStructureObjects(const shared_ptr<IPDFObjectStore>
 }
 
 // An element must not claim what the output lacks: pages that were left out, annotations that were removed, forms that
-// were flattened. Without its /Stm or /Pg, a reference would even name other content of the same MCID.
-void CMetadataPacker::removeMissingContent(IPDFObjectStore& elementStore) const {
+// were flattened. Without its /Stm or /Pg, a reference would even name other content of the same MCID. Returns whether
+// the element had content on a page that was left out.
+bool CMetadataPacker::removeMissingContent(IPDFObjectStore& elementStore) const {
     const shared_ptr<IPDFDictionary> element = asDictionary(elementStore.getRoot());
     const auto getLink = [](const shared_ptr<IPDFDictionary>& dictionary, const char* key) {
         return dynamicCast<IPDFFarReference>(dictionary ? dictionary->get(key) : nullptr);
+    };
+    const auto isPageMissing = [&](const shared_ptr<IPDFObject>& kid) {
+        const shared_ptr<IPDFDictionary> content = asDictionary(kid);
+        const shared_ptr<IPDFFarReference> page = getLink(getLink(content, "Pg") ? content : element, "Pg");
+        return page && !m_placed.contains(page->getValue());
     };
     const auto isMissing = [&](const shared_ptr<IPDFObject>& kid) {
         if (kid->getType() == ePDFFarReference) // an element
@@ -62,18 +86,68 @@ void CMetadataPacker::removeMissingContent(IPDFObjectStore& elementStore) const 
             (m_placed.contains(object->getValue()) || m_storage->structureReferences.contains(object->getValue())))
             return false;
         // The forms of pages that an update leaves as they are were never seen.
-        if (object && m_writtenPages.size() == getPageCount())
-            return true;
-        const shared_ptr<IPDFFarReference> page = getLink(getLink(content, "Pg") ? content : element, "Pg");
-        return page && !m_placed.contains(page->getValue());
+        return (object && m_writtenPages.size() == getPageCount()) || isPageMissing(kid);
     };
-    std::vector<shared_ptr<IPDFObject>> kids = getStructureKids(elementStore);
-    if (std::erase_if(kids, isMissing) == 0)
+    bool hadMissingPage = false;
+    removeKids(elementStore, [&](const shared_ptr<IPDFObject>& kid) {
+        const bool isGone = isMissing(kid);
+        hadMissingPage |= isGone && isPageMissing(kid);
+        return isGone;
+    });
+    return hadMissingPage;
+}
+
+// An element goes with its page. Its title and its replacement texts would still tell what stood there, and screen
+// readers would read them out.
+void CMetadataPacker::removeElementsOfMissingPages(IPDFObjectStore& root,
+                                                   std::vector<shared_ptr<IPDFObjectStore>>& elements) {
+    const auto identityOf = [](IPDFObjectStore& store) { return store.getRootReference()->getValue(); };
+    const auto parentOf = [](IPDFObjectStore& store) {
+        return dynamicCast<IPDFFarReference>(asDictionary(store.getRoot())->get("P"))->getValue();
+    };
+    struct CExtent {
+        bool hasContent = false, hadMissingPage = false; // These are true if they are so for any element below.
+    };
+    std::map<CPDFFarReference, CExtent> extents;
+    for (const shared_ptr<IPDFObjectStore>& element : elements) { // Children stand before their parents.
+        CExtent& own = extents[identityOf(*element)];
+        own.hadMissingPage |= removeMissingContent(*element);
+        own.hasContent |= std::ranges::any_of(getStructureKids(*element),
+                                              [](const auto& kid) { return kid->getType() != ePDFFarReference; });
+        CExtent& parent = extents[parentOf(*element)];
+        parent.hadMissingPage |= own.hadMissingPage;
+        parent.hasContent |= own.hasContent;
+    }
+
+    std::set<CPDFFarReference> emptied, removed;
+    for (const shared_ptr<IPDFObjectStore>& element : std::views::reverse(elements)) {
+        const CPDFFarReference identity = identityOf(*element), parent = parentOf(*element);
+        const CExtent& extent = extents[identity];
+        const bool isParentEmptied = emptied.contains(parent);
+        if (!isParentEmptied && (extent.hasContent || !extent.hadMissingPage))
+            continue;
+        emptied.insert(identity);
+        const shared_ptr<IPDFDictionary> dictionary = asDictionary(element->getRoot());
+        const auto type = dynamicCast<IPDFName>(dictionary->get("S"));
+        // The other cells of a row must stay in their columns.
+        if (!isParentEmptied && type && (type->getValue() == "TD" || type->getValue() == "TH")) {
+            for (const char* key : {"T", "Alt", "ActualText", "E"})
+                dictionary->remove(key);
+            continue;
+        }
+        removed.insert(identity);
+        m_objects->removeObject(identity);
+    }
+    if (removed.empty())
         return;
-    const shared_ptr<IPDFArray> remaining = IPDFArray::create(0);
-    for (const shared_ptr<IPDFObject>& kid : kids)
-        remaining->append(kid);
-    element->put("K", remaining);
+    std::erase_if(elements, [&](const auto& element) { return removed.contains(identityOf(*element)); });
+    const auto isRemoved = [&removed](const shared_ptr<IPDFObject>& kid) {
+        const auto element = dynamicCast<IPDFFarReference>(kid);
+        return element && removed.contains(element->getValue());
+    };
+    removeKids(root, isRemoved);
+    for (const shared_ptr<IPDFObjectStore>& element : elements)
+        removeKids(*element, isRemoved);
 }
 
 // On pages that are drawn anew, an element's content lies in the new forms.
@@ -163,8 +237,7 @@ void CMetadataPacker::packStructure() {
     IStructure::Stores elementStores;
     CEDLVector<shared_ptr<IPDFFarReference>> referencedObjects;
     structure->writeToObjectStores(store, elementStores, referencedObjects);
-    for (const shared_ptr<IPDFObjectStore>& element : elementStores)
-        removeMissingContent(*element);
+    removeElementsOfMissingPages(*store, elementStores);
     std::vector<CPDFFarReference> references;
     for (const shared_ptr<IPDFFarReference>& reference : referencedObjects) {
         if (m_objects->keepsNumber(reference->getValue()))

@@ -299,7 +299,16 @@ bool tt_copy_tables(const sfnt_file& source, tt_build& font) {
         return !table.empty();
     };
     copy_start(sfnt_tag("post"), 32); // This is the header, without the names of glyphs.
-    return copy_start(sfnt_tag("head"), 54) && copy_start(sfnt_tag("hhea"), 36) && copy_start(sfnt_tag("maxp"), 32);
+    const bool is_complete = copy_start(sfnt_tag("head"), 54) && copy_start(sfnt_tag("maxp"), 32);
+    // Drivers leave it out where each glyph comes with its metrics.
+    if (is_complete && !copy_start(sfnt_tag("hhea"), 36)) {
+        byte_buffer &hhea = font.tables[sfnt_tag("hhea")], &head = font.tables[sfnt_tag("head")];
+        constexpr size_t lowest = 38, highest = 42, ascent = 4, descent = 6;
+        set_field(hhea, 0, 4, 0x10000);
+        set_field(hhea, ascent, 2, be16_at(head, highest));
+        set_field(hhea, descent, 2, be16_at(head, lowest));
+    }
+    return is_complete;
 }
 
 std::map<uint32_t, uint16_t> tt_new_numbers(const tt_build& font) {
