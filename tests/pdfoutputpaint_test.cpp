@@ -324,6 +324,8 @@ TEST_F(PDFOutputPaint, otherReadersCanShowWhatIsCopied) {
         const PDFFile written = write(open(sourceWith("/DCTDecode", std::string(front) + "\xff\xdb tables")));
         EXPECT_PRED_FORMAT2(IsSubstring, "stream\n\xff\xd8\xff\xdb tables", written.bytes) << front;
     }
+    const PDFFile segments = write(open(sourceWith("/JBIG2Decode", "\x97JB2\r\n\x1a\n\3segments")));
+    EXPECT_PRED_FORMAT2(IsSubstring, "stream\nsegments", segments.bytes);
 
     const std::string red =
         "FF4FFF51002F00000000000800000001000000000000000000000008000000010000000000000000000307010107"

@@ -1,11 +1,16 @@
 #include "rip/distiller/images/strictdata.h"
 
+#include "rip/images/filters/jbig2.h"
 #include "rip/images/filters/jpxreader.h"
 
 namespace rip {
 namespace {
 
 using namespace std::string_view_literals;
+
+std::span<const uint8_t> bytes_of(std::string_view data) {
+    return {reinterpret_cast<const uint8_t*>(data.data()), data.size()};
+}
 
 // Readers want the marker that starts an image once, as the first bytes.
 dist_strict_data strict_jpeg(std::string_view data) {
@@ -47,7 +52,7 @@ void pass_to_its_end(jpx_reader in) {
 dist_strict_data strict_jpx(std::string_view data) {
     constexpr std::string_view signature = "\0\0\0\x0cjP  \r\n\x87\n"sv;
     constexpr size_t depth_at = 42;
-    const std::span bytes(reinterpret_cast<const uint8_t*>(data.data()), data.size());
+    const std::span<const uint8_t> bytes = bytes_of(data);
     std::span<const uint8_t> codestream;
     try {
         codestream = jpx_file(bytes).codestream;
@@ -67,12 +72,29 @@ dist_strict_data strict_jpx(std::string_view data) {
     }
 }
 
+// A PDF file has the segments alone, but some writers put the header of a file in front. Readers leave out what a
+// segment claims to have beyond the end of the data.
+dist_strict_data strict_jbig2(std::string_view data) {
+    constexpr std::string_view start = "\x97JB2\r\n\x1a\n"sv;
+    constexpr size_t short_header = 9, full_header = 13; // The full one has the number of pages.
+    std::string_view segments = data;
+    if (data.starts_with(start) && data.size() > full_header) {
+        const int flags = data[start.size()];
+        if (!(flags & 1))
+            return {"", data}; // All headers stand in front, and nobody can show it.
+        segments.remove_prefix(flags & 2 ? short_header : full_header);
+    }
+    return {"", segments, 0, jbig2_keeps_its_lengths(bytes_of(segments))};
+}
+
 } // namespace
 
 dist_strict_data dist_make_strict(std::string_view filter, std::string_view data) {
     if (filter == "DCTDecode")
         return strict_jpeg(data);
-    return filter == "JPXDecode" ? strict_jpx(data) : dist_strict_data{"", data};
+    if (filter == "JPXDecode")
+        return strict_jpx(data);
+    return filter == "JBIG2Decode" ? strict_jbig2(data) : dist_strict_data{"", data};
 }
 
 } // namespace rip
