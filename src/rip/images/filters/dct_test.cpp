@@ -193,6 +193,21 @@ TEST_F(DCTFilters, hugeFramesWithoutDataAreRefused) {
     EXPECT_TRUE(decoded(packed, rip_status::ok).empty());
 }
 
+// A small file may have any number of scans. The first one tells the mean colours of the blocks.
+TEST_F(DCTFilters, anImageOfEndlessScansShowsTheFirstOnes) {
+    bytes packed, expected;
+    make_jpeg({16, 16, 3, 75, true, 0, 2, 2, false}, picture(16, 16, 3), packed, expected);
+    const uint8_t scan_begins[] = {0xff, 0xda}, next_tables[] = {0xff, 0xc4};
+    const auto begin = std::ranges::search(packed, scan_begins).begin();
+    const auto end = std::search(begin, packed.end(), std::begin(next_tables), std::end(next_tables));
+    bytes first(packed.begin(), end), all = first;
+    for (int i = 0; i < 1000; ++i)
+        all.insert(all.end(), begin, end);
+    all.insert(all.end(), end, packed.end());
+    first.insert(first.end(), {0xff, 0xd9});
+    EXPECT_EQ(decoded(all, rip_status::ok), decoded(first, rip_status::ok));
+}
+
 TEST_F(DCTFilters, colourTransform) {
     ps_dict* params = dict({{"Columns"_n, 8}, {"Rows"_n, 8}, {"Colors"_n, 3}, {"QFactor"_n, 0}});
     ASSERT_EQ(ps_dict_put(ctx, params, "NoMarker"_n, ps_true), rip_status::ok);

@@ -41,6 +41,8 @@ public:
 
 private:
     enum class at { markers, scan, image, end };
+    // Encoders write some ten. Each scan goes over the whole image, however few bytes it has.
+    static constexpr int most_scans = 1000;
 
     progress next_row() override {
         try {
@@ -93,7 +95,8 @@ private:
         }
         filler.reset();
         const uint8_t code = data[1];
-        if (code == 0xd9 && started) {
+        if ((code == 0xd9 && started) || (code == 0xda && scans == most_scans)) {
+            spoiled |= code == 0xda;
             data = data.subspan(2);
             state = collects && next_line == 0 ? at::image : at::end;
             return true;
