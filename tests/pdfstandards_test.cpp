@@ -71,7 +71,7 @@ const Source unruly{
     .resources = "/ExtGState << /G << /ca .5 /BM /Multiply >> /T << /TR << /FunctionType 2 /Domain [0 1] /N 2 >> >> >> "
                  "/Properties << /L 6 0 R >> /XObject << /I 7 0 R >> /ColorSpace << /S " +
                  separation("Gold", "0 .2 1 0") + " /N [/DeviceN [/Gold /Moss] /DeviceCMYK 8 0 R] >>",
-    .page = "/MediaBox [0 0 100 100] /ArtBox [5 5 200 90] /AA << /O 9 0 R >> /Annots [10 0 R 11 0 R 12 0 R 13 0 R]",
+    .page = "/MediaBox [0 0 100 100] /ArtBox [5 5 200 90] /AA << /O 9 0 R >> /Annots [10 0 R 11 0 R 12 0 R 13 0 R 16 0 R]",
     .catalog = "/OCProperties << /OCGs [6 0 R] /D << >> >> /OpenAction 9 0 R /AA << /WC 9 0 R >> "
                "/AcroForm << /Fields [13 0 R] /NeedAppearances true >> /Names << /JavaScript << /Names [(a) 9 0 R] >> "
                "/EmbeddedFiles << /Names [(a) << /Type /Filespec /F (a) /EF << /F 15 0 R >> >>] >> >>",
@@ -84,7 +84,9 @@ const Source unruly{
                 "<< /Subtype /Widget /FT /Tx /T (a) /Rect [0 90 9 99] /A 9 0 R /AP << /N 14 0 R /D 14 0 R >> >>",
                 stream("/Subtype /Form /BBox [0 0 9 9] /Resources << /Font << /F 5 0 R >> >>",
                        "0 1 0 0 k BT /F 9 Tf (x) Tj ET"),
-                stream("", "attached")},
+                stream("", "attached"),
+                "<< /Subtype /Highlight /Rect [0 0 9 9] /QuadPoints [0 9999999999 9 9999999999 0 0 9 0] /AP << /N 14 0 "
+                "R >> >>"},
 };
 
 TEST_F(PDFStandards, everyLevelIsMet) {
@@ -95,6 +97,13 @@ TEST_F(PDFStandards, everyLevelIsMet) {
         EXPECT_EQ(faultsOf(file, level) + file.complaints(), "") << level;
         EXPECT_HAS(file.run("pdftotext $F -"), "Hello");
     }
+}
+
+TEST_F(PDFStandards, realNumbersMayBeLarge) {
+    const PDFFile file =
+        write({.page = "/Annots [<< /Subtype /Square /C [0] /Rect [0 0 9999999999 9] >>]"}, {{"preset", "PDF/A-2b"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+    EXPECT_HAS(file.text(), "Square");
 }
 
 // Many producers write the ends of lines and tabs as text, for which the usual encodings have no glyph.

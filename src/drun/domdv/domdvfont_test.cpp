@@ -326,6 +326,24 @@ TEST_F(DOMDeviceFontTest, textInTurnedDrawnGlyphsStaysOnItsBaseline) {
         EXPECT_EQ(glyph.yAdvance, 0);
 }
 
+TEST_F(DOMDeviceFontTest, drawnGlyphsKeepTheirShapeWhateverSizeComesFirst) {
+    for (const std::string size : {"10", "0.001", "0.000001"}) {
+        const shared_ptr<IDOMFixedPage> page =
+            drawPdf("BT /F " + size + " Tf 50 50 Td (A) Tj /F 10 Tf (A) Tj ET",
+                    {"<</Font<</F 6 0 R>>>>",
+                     "<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[0.1 0 0 0.1 0 0]/Encoding<</Differences"
+                     "[65/foo]>>/CharProcs<</foo 7 0 R>>/FirstChar 65/Widths[10]/Resources<<>>>>",
+                     "stream \n10 0 0 0 8 8 d1 1 2 3 4 re f"});
+        ASSERT_TRUE(page) << m_messages;
+        const auto font = dynamicCast<IDOMType3Font>(runsOf(*page).at(0)->getFont());
+        const Rect bounds = font->getGlyphForID('A')->getBounds(true, true);
+        EXPECT_NEAR(bounds.x, 0.1, 1e-6) << size;
+        EXPECT_NEAR(bounds.y, 0.2, 1e-6) << size;
+        EXPECT_NEAR(bounds.width, 0.3, 1e-6) << size;
+        EXPECT_NEAR(bounds.height, 0.4, 1e-6) << size;
+    }
+}
+
 TEST_F(DOMDeviceFontTest, missingFontsKeepTheirNames) {
     const shared_ptr<IDOMFixedPage> page =
         drawPdf("BT /A 10 Tf (a) Tj /B 10 Tf (a) Tj /C 10 Tf (a) Tj ET",

@@ -384,12 +384,14 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IForm>& currentForm) {
     const bool hasAppearances = !original->getAppearances().empty();
     shared_ptr<IAnnotation> annotation = original;
-    if (!hasAppearances && dynamicCast<ITextMarkupAnnotation>(original)) {
+    bool hasPlace = true;
+    if (const auto markup = dynamicCast<ITextMarkupAnnotation>(original); markup && !hasAppearances) {
         annotation = original->clone();
         completeMarkupRect(*annotation);
+        hasPlace = !markup->getQuadPoints().empty();
     }
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
-    if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0) {
+    if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0 || !hasPlace) {
         if (!hasAppearances && dynamicCast<IMarkupAnnotation>(annotation))
             reportLoss(lossUndrawnAnnotation);
         return nullptr;

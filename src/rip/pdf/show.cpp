@@ -41,6 +41,10 @@ constexpr rip_loss loss_replaced{"font is not embedded; another one was used",
 constexpr rip_loss loss_nested_glyphs{"Characters that draw other characters do so too often; some were left out",
                                       nullptr};
 
+// A glyph that a device keeps is captured at this size, in pixels to the em. Most fonts have 1000 units to the em,
+// whose coordinates then stay whole numbers.
+constexpr float device_capture_size = 1000;
+
 // Counts the glyphs whose procedures have led to this content.
 int32_t glyphs_around(const pdf_exec_state* state) {
     int32_t count = 0;
@@ -765,6 +769,8 @@ private:
         rip_matrix m = glyph_to_device(glyph);
         if (job->dots)
             mtx_concat(m, font.matrix, {pdf_bitmap_glyphs::capture_size, 0, 0, pdf_bitmap_glyphs::capture_size, 0, 0});
+        else if (captured) // The numbers of a glyph that is minute here would have no room for its shape.
+            mtx_concat(m, font.matrix, {device_capture_size, 0, 0, device_capture_size, 0, 0});
         if (m.a * m.d == m.b * m.c)
             return rip_status::ok;
         auto* stream = found.as<pdf_stream>();

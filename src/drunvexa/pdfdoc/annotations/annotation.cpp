@@ -116,7 +116,7 @@ private:
     }
 };
 
-class CLinkAnnotation : public CWithQuads<CAnnotationCommon<COverDictionary<ILinkAnnotation>, CQuadGeometry>> {
+class CLinkAnnotation : public CWithQuads<CAnnotationCommon<COverDictionary<ILinkAnnotation>, CTextQuadGeometry>> {
 public:
     shared_ptr<IPDFObject> getAction() override {
         CEDLLock lock(m_lock);
@@ -212,7 +212,7 @@ private:
     shared_ptr<IDOMAudioFile> m_audioFile;
 };
 
-class CTextMarkupAnnotation : public CWithQuads<CMarkupCommon<ITextMarkupAnnotation, CQuadGeometry>> {
+class CTextMarkupAnnotation : public CWithQuads<CMarkupCommon<ITextMarkupAnnotation, CTextQuadGeometry>> {
 public:
     shared_ptr<IAnnotationAppearance> generateAppearance() override {
         return generateTextMarkupAppearance(getFactory(), *this);

@@ -158,6 +158,8 @@ TEST_F(Annotations, valuesAreReadLeniently) {
         {"/Subtype /Ink /BS << /S /D /D [3 (x)] >>",
          "/BS <</S /S /W 0>> /InkList [] /Rect [0 0 100 100] /Subtype /Ink"},
         {"/Subtype /Link /Border [0 0 1] /QuadPoints [1 2 3]", "/BS <</S /S /W 1>> /Rect [0 0 100 100] /Subtype /Link"},
+        {"/Subtype /Underline /QuadPoints [1 2 3 4 5 6 7 8 0 0 9 0 0 2147483647 9 9]",
+         "/QuadPoints [1 2 3 4 5 6 7 8] /Rect [0 0 100 100] /Subtype /Underline"},
         {"/Subtype /Popup /Parent 1 0 R", "/Rect [0 0 100 100] /Subtype /Popup"},
     };
     for (const auto& [entries, expected] : cases)

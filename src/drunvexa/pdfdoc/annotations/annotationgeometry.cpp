@@ -2,6 +2,8 @@
 
 #include "controller/edlerror.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numeric>
 
 using namespace DIZ;
@@ -93,6 +95,15 @@ void CQuadGeometry::write(const CPlacedDictionary& to) const {
 void CQuadGeometry::turn(const Matrix& matrix) {
     for (CQuadPoint& quad : quads)
         turnPoints(quad, matrix);
+}
+
+void CTextQuadGeometry::read(const CPlacedDictionary& from) {
+    CQuadGeometry::read(from);
+    constexpr double farthest = INT32_MAX / 100; // Larger pages are refused.
+    std::erase_if(quads, [](const CQuadPoint& quad) {
+        return !std::ranges::all_of(
+            quad, [](const Point& corner) { return std::abs(corner.x) < farthest && std::abs(corner.y) < farthest; });
+    });
 }
 
 void CLineGeometry::read(const CPlacedDictionary& from) {

@@ -29,6 +29,11 @@ struct CQuadGeometry {
     void turn(const DIZ::Matrix& matrix);
 };
 
+// These quadrilaterals lie around text. One that no page could hold is damaged, and left out.
+struct CTextQuadGeometry : CQuadGeometry {
+    void read(const CPlacedDictionary& from);
+};
+
 struct CLineGeometry {
     DIZ::Point start, end;
     float leaderLength = 0, leaderExtension = 0, leaderOffset = 0;

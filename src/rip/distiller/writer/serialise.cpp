@@ -154,7 +154,8 @@ void dist_format_number(dist_state& state, std::string& text, double value, int 
     if (!(size < 1e9)) {
         if (!(size < 1e39))
             return state.fail(rip_status::rangecheck);
-        check_integer_limit(state, value);
+        if (dist_pdfa_part(state) == 1) // It allows no real number that large, but integers.
+            check_integer_limit(state, value);
         char buffer[48];
         text.append(buffer, std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed, 0).ptr);
         if (size > INT32_MAX) // Readers would take it for an integer, which can't be that large.
