@@ -71,7 +71,8 @@ const Source unruly{
     .resources = "/ExtGState << /G << /ca .5 /BM /Multiply >> /T << /TR << /FunctionType 2 /Domain [0 1] /N 2 >> >> >> "
                  "/Properties << /L 6 0 R >> /XObject << /I 7 0 R >> /ColorSpace << /S " +
                  separation("Gold", "0 .2 1 0") + " /N [/DeviceN [/Gold /Moss] /DeviceCMYK 8 0 R] >>",
-    .page = "/MediaBox [0 0 100 100] /ArtBox [5 5 200 90] /AA << /O 9 0 R >> /Annots [10 0 R 11 0 R 12 0 R 13 0 R 16 0 R]",
+    .page =
+        "/MediaBox [0 0 100 100] /ArtBox [5 5 200 90] /AA << /O 9 0 R >> /Annots [10 0 R 11 0 R 12 0 R 13 0 R 16 0 R]",
     .catalog = "/OCProperties << /OCGs [6 0 R] /D << >> >> /OpenAction 9 0 R /AA << /WC 9 0 R >> "
                "/AcroForm << /Fields [13 0 R] /NeedAppearances true >> /Names << /JavaScript << /Names [(a) 9 0 R] >> "
                "/EmbeddedFiles << /Names [(a) << /Type /Filespec /F (a) /EF << /F 15 0 R >> >>] >> >>",
