@@ -287,6 +287,12 @@ TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     }
 }
 
+TEST_F(DistillerSDK, aJobThatEncryptsItsFileGetsThumbnails) {
+    const PDFFile file = convert("<< /DoThumbnails true /Security << /UserPassword (x) >> >> setdistillerparams "
+                                 "<< /PageSize [16 8] >> setpagedevice showpage");
+    EXPECT_EQ(file.run("mutool show -p x -g $F pages/1/Thumb/BitsPerComponent"), "8\n");
+}
+
 TEST_F(DistillerSDK, aMonitorSeesTheWorkEndAsForetold) {
     struct CWatcher : IProgressTick {
         void tick() override { ++ticks; }

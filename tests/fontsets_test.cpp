@@ -102,6 +102,10 @@ TEST(Type42, glyphsArriveAfterDefinefont) {
               small + "2 0 moveto f /sfnts get 1 get dup 0" + literal(square(200)) + "putinterval " +
               std::to_string(loca - glyf - 6) + literal(words({4, 21})) + "putinterval (A) show picture",
           rows},
+         {"<< /sfnts [" + shell + "] /GlyphDirectory 5 dict >> type42 /Test 10 selectfont 0 0 moveto " +
+              "save f /GlyphDirectory get 1" + literal(square(200)) + "put (A) show restore 8 0 moveto " +
+              "f /GlyphDirectory get 1" + literal(square(400)) + "put (A) show picture",
+          "........####.... ........####.... ##......####.... ##......####...."},
          {"<< /CIDFontType 2 /sfnts" + shell + "/GlyphDirectory << 3" + literal(words({77, 5}) + square(200)) +
               ">> /MetricsCount 2 /CIDMap << 9 3 >> /FontMatrix matrix >> /F exch definefont cids <0009> dup width box",
           "77 5 0 205 200"},

@@ -312,6 +312,32 @@ TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
     EXPECT_EQ(countOf(write(open(deep), {{"pdfversion", "1.4"}}).text(), "/BitsPerComponent 16"), 0);
 }
 
+TEST_F(PDFOutputPaint, otherReadersCanShowWhatIsCopied) {
+    const auto sourceWith = [](const std::string& filter, const std::string& data) {
+        return CSource{
+            "8 0 0 2 0 0 cm /I Do",
+            "/XObject << /I 5 0 R >>",
+            {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter " + filter,
+                    data)}};
+    };
+    for (const char* front : {"", "\r\n", "\xff\xd8", "\xff\xd8\xff\xd8", "rest of a table\xff\xff"}) {
+        const PDFFile written = write(open(sourceWith("/DCTDecode", std::string(front) + "\xff\xdb tables")));
+        EXPECT_PRED_FORMAT2(IsSubstring, "stream\n\xff\xd8\xff\xdb tables", written.bytes) << front;
+    }
+    const PDFFile segments = write(open(sourceWith("/JBIG2Decode", "\x97JB2\r\n\x1a\n\3segments")));
+    EXPECT_PRED_FORMAT2(IsSubstring, "stream\nsegments", segments.bytes);
+
+    const std::string red =
+        "FF4FFF51002F00000000000800000001000000000000000000000008000000010000000000000000000307010107"
+        "0101070101FF52000C00000001000004040001FF5C00044040FF90000A0000000000200001FF93CFB40C02923FDF"
+        "801809667FDF801809667FFFD9";
+    const PDFFile bare = write(open(sourceWith("[/ASCIIHexDecode /JPXDecode]", red)));
+    EXPECT_PRED_FORMAT2(IsSubstring, "/JPXDecode", bare.text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "/BitsPerComponent 8", bare.text());
+    const std::string cutOff = red.substr(0, red.size() - 4);
+    EXPECT_EQ(write(open(sourceWith("[/ASCIIHexDecode /JPXDecode]", cutOff))).picture(), "RRRRRRRR/RRRRRRRR");
+}
+
 // Other outputs can only take a JPEG file as it is when it is the image's own data.
 TEST_F(PDFOutputPaint, aJPEGFileStaysWithoutTheCompressionAroundIt) {
     const CSource source{"8 0 0 2 0 0 cm /I Do",

@@ -28,8 +28,9 @@ public:
     // The other operations need no colour space in the parameters: it is DeviceRGB, or DeviceGray when they screen.
     // With a resolution, in dots per inch, they ignore width and height.
 
-    // Returns one image with all colorants. Its alpha is a mask that shows where the nodes with nodeFlagMasked have
-    // painted last, or where any node has painted if none has that flag.
+    // Returns one image with all colorants. Its alpha is a mask that shows where any node has painted. If nodes have
+    // nodeFlagMasked, it shows where these have painted last, with all of their transparent parts: the image holds what
+    // lies beneath.
     virtual shared_ptr<DIZ::IDOMImage> render(const shared_ptr<DIZ::IDOMNode>& content,
                                               const DIZ::CRenderParameters& parameters, uint32_t resolution) = 0;
     // Returns a gray image for each plane. A width or height of 0 gives one pixel for each 1/96 inch.

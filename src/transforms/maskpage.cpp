@@ -219,8 +219,6 @@ bool hasMaskedNode(IDOMFixedPage& page) { return containsNode(page, isFlagged); 
 shared_ptr<IDOMFixedPage> makeMaskPage(const shared_ptr<IDrunVexa>& root, IDOMFixedPage& page) {
     const auto mask = staticCast<IDOMFixedPage>(page.cloneTree(root.get()));
     mask->setPageGroup(nullptr);
-    if (!hasMaskedNode(*mask))
-        mask->getFlags()->setFlag(nodeFlagMasked, true);
     const shared_ptr<ITransform> maker = new CRCObjectSingle<CMaskMaker>(root);
     bool changed = false;
     maker->transform(mask, changed);

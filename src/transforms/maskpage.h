@@ -8,9 +8,8 @@ namespace DrunVexa {
 // Returns true if a node of the page, or of what it paints with, has nodeFlagMasked.
 bool hasMaskedNode(DIZ::IDOMFixedPage& page);
 
-// Returns a copy of the page that is black where the nodes with nodeFlagMasked show, or where any node shows if none
-// has that flag. Where that depends on transparency the copy is black, too, because the rendered image holds what lies
-// beneath.
+// Returns a copy of the page that is black where the nodes with nodeFlagMasked show. Where that depends on transparency
+// the copy is black, too, because the rendered image holds what lies beneath.
 shared_ptr<DIZ::IDOMFixedPage> makeMaskPage(const shared_ptr<IDrunVexa>& root, DIZ::IDOMFixedPage& page);
 
 } // namespace DrunVexa

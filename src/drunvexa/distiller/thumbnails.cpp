@@ -33,9 +33,7 @@ shared_ptr<IDocument> distillDraft(const shared_ptr<CDrunVexa>& root, const shar
     if (!output->isOpen())
         return nullptr;
     output->close();
-    const shared_ptr<IPDFInput> input = IPDFInput::create(root, nullptr);
-    input->setPassword(settings.userPassword);
-    return input->open(shared_ptr<IInputStream>(file->createReader(false)))->getDocument(0);
+    return IPDFInput::create(root, nullptr)->open(shared_ptr<IInputStream>(file->createReader(false)))->getDocument(0);
 }
 
 std::vector<uint8_t> drawPage(IEDLClassFactory* factory, IDrunRenderer& renderer, IPage& page, int32_t width,
@@ -83,6 +81,10 @@ private:
 ThumbnailSource makeThumbnailSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IInputStream>& job,
                                     DistillerSettings settings) {
     settings.thumbnails = eThumbnailsNone;
+    // Neither the caller nor the job encrypts a draft that is only drawn.
+    settings.forReading = true;
+    settings.userPassword.clear();
+    settings.ownerPassword.clear();
     settings.commentHandler = nullptr;
     if (settings.progressMonitor)
         settings.progressMonitor = IProgressMonitor::create(settings.progressMonitor->getAbort());

@@ -35,6 +35,7 @@ rip_folder(distiller
     images/palette.cpp
     images/rowconverter.cpp
     images/samples.cpp
+    images/strictdata.cpp
     images/xobjects.cpp
     job/dsc.cpp
     job/endjob.cpp

@@ -172,6 +172,8 @@ font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matr
 void font_make_room(rip_context* ctx);
 // At a job's end, forgets the glyphs of the fonts that a job can change and that may outlive it.
 void font_forget_job_glyphs(rip_context* ctx);
+// Forgets those of the fonts from which a restore has taken glyphs away. The job may add others under their names.
+void font_forget_restored_glyphs(rip_context* ctx);
 void font_page_end(rip_context* ctx); // Unpins the page's glyphs, and drops those of fonts that have gone.
 
 // Returns a blank mask over the pixels from (x0, y0) to before (x1, y1), counted from the glyph's origin, or null if

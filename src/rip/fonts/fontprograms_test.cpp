@@ -279,7 +279,8 @@ static byte_buffer charstring(const std::string& program) {
         {"exch", "\x0c\x1c"},   {"index", "\x0c\x1d"}, {"roll", "\x0c\x1e"},   {"point", "\x0c\x21"},
         {"hflex", "\x0c\x22"},  {"flex", "\x0c\x23"},  {"hflex1", "\x0c\x24"}, {"flex1", "\x0c\x25"},
         {"rlineto", "\x05"},    {"hlineto", "\x06"},   {"closepath", "\x09"},  {"hsbw", "\x0d"},
-        {"endchar", "\x0e"},    {"rmoveto", "\x15"}};
+        {"endchar", "\x0e"},    {"rmoveto", "\x15"},   {"vvcurveto", "\x1a"},  {"hhcurveto", "\x1b"},
+        {"hvcurveto", "\x1f"}};
     std::istringstream words(program);
     byte_buffer code;
     for (std::string word; words >> word;) {
@@ -292,20 +293,18 @@ static byte_buffer charstring(const std::string& program) {
 }
 
 TEST_F(FontPrograms, type2OperatorsDrawAsInFreeType) {
-    const char* const programs[] = {"7 3 and 10 mul 5 0 and 20 mul 0 0 or 30 mul 0 9 or 40 mul hlineto",
-                                    "0 not 50 mul 7 not 1 add 60 mul -70 abs 30 abs hlineto",
-                                    "100 3 sub 90 4 div 45 neg 4 4 eq 5 6 eq add 17 mul hlineto",
-                                    "1 2 3 4 drop drop 40 mul 30 7 put exch 7 get hlineto",
-                                    "10 20 1 2 ifelse 30 40 2 1 ifelse 50 60 3 3 ifelse 81 sqrt hlineto",
-                                    "50 dup add 10 20 30 2 index hlineto",
-                                    "10 20 30 40 4 1 roll hlineto",
-                                    "10 20 30 40 50 5 -2 roll drop hlineto",
-                                    "10 20 30 40 -1 index drop 3 0 roll hlineto",
-                                    "20 30 15 40 40 30 20 hflex",
-                                    "20 5 30 15 40 40 30 -12 20 hflex1",
-                                    "20 5 30 15 40 3 40 -3 30 -12 20 -6 50 flex",
-                                    "20 5 30 15 40 3 40 -3 30 -12 20 flex1",
-                                    "5 20 15 30 3 40 -3 40 -12 30 20 flex1"};
+    const char* const programs[] = {
+        "7 3 and 10 mul 5 0 and 20 mul 0 0 or 30 mul 0 9 or 40 mul hlineto",
+        "0 not 50 mul 7 not 1 add 60 mul -70 abs 30 abs hlineto",
+        "100 3 sub 90 4 div 45 neg 4 4 eq 5 6 eq add 17 mul hlineto",
+        "1 2 3 4 drop drop 40 mul 30 7 put exch 7 get hlineto",
+        "10 20 1 2 ifelse 30 40 2 1 ifelse 50 60 3 3 ifelse 81 sqrt hlineto", "50 dup add 10 20 30 2 index hlineto",
+        "10 20 30 40 4 1 roll hlineto", "10 20 30 40 50 5 -2 roll drop hlineto",
+        "10 20 30 40 -1 index drop 3 0 roll hlineto", "20 30 15 40 40 30 20 hflex", "20 5 30 15 40 40 30 -12 20 hflex1",
+        "20 5 30 15 40 3 40 -3 30 -12 20 -6 50 flex", "20 5 30 15 40 3 40 -3 30 -12 20 flex1",
+        "5 20 15 30 3 40 -3 40 -12 30 20 flex1",
+        // These have too many operands.
+        "70 60 5 20 30 15 40 hhcurveto", "70 60 20 30 15 40 vvcurveto", "70 60 20 30 15 40 5 hvcurveto"};
     cff_build build;
     build.name = "Operators";
     build.glyphs = {{".notdef", 0, 0, {14}}};

@@ -173,6 +173,24 @@ void font_make_room(rip_context* ctx) {
     }
 }
 
+namespace {
+
+// The sizes of these fonts get a key that no font asks for. Their glyphs stay as long as somebody shows them.
+template<class Chosen> void retire_sizes(rip_context* ctx, const Chosen& chosen) {
+    font_globals& fonts = *ctx->fonts;
+    std::vector<font_size_key> retired;
+    for (const auto& [key, font] : fonts.sizes)
+        if (chosen(font->record) && !font->glyphs->empty())
+            retired.push_back(key);
+    for (const font_size_key& key : retired) {
+        auto size = fonts.sizes.extract(key);
+        size.key().serial = ++fonts.last_serial;
+        fonts.sizes.insert(std::move(size));
+    }
+}
+
+} // namespace
+
 // The end of a job takes back the glyphs that it has added to an older font, and frees their names. The next job may
 // add other glyphs under the same numbers.
 void font_forget_job_glyphs(rip_context* ctx) {
@@ -189,16 +207,32 @@ void font_forget_job_glyphs(rip_context* ctx) {
         return record->by_procedure() || in_dictionaries.contains(record->program);
     };
     drop_glyphs(ctx, changeable);
-    // Glyphs that a display list has pinned must stay. Their sizes get a key that no font asks for.
-    std::vector<font_size_key> pinned;
-    for (const auto& [key, font] : fonts.sizes)
-        if (changeable(font->record) && !font->glyphs->empty())
-            pinned.push_back(key);
-    for (const font_size_key& key : pinned) {
-        auto size = fonts.sizes.extract(key);
-        size.key().serial = ++fonts.last_serial;
-        fonts.sizes.insert(std::move(size));
+    retire_sizes(ctx, changeable); // A display list has pinned those that are left.
+}
+
+void font_forget_restored_glyphs(rip_context* ctx) {
+    font_globals& fonts = *ctx->fonts;
+    std::unordered_map<glyph_program*, std::pair<uint64_t, uint64_t>> changed;
+    const auto is_restored = [](uint64_t bits) {
+        const ps_value holder = ps_value::from_bits(bits);
+        return holder.is_object() && holder.object()->attributes & attr_restored;
+    };
+    for (const auto& [holders, program] : fonts.programs)
+        if (is_restored(holders.first) || is_restored(holders.second))
+            changed.emplace(program, holders);
+    if (changed.empty())
+        return;
+    for (const auto& [program, holders] : changed) {
+        program->forget_glyphs();
+        for (const uint64_t bits : {holders.first, holders.second})
+            if (const ps_value holder = ps_value::from_bits(bits); holder.is_object())
+                holder.object()->attributes &= ~attr_restored;
     }
+    const auto is_changed = [&](const font_record* record) { return changed.contains(record->program); };
+    for (font_record* record : fonts.with_layouts)
+        if (is_changed(record))
+            record->layouts->clear();
+    retire_sizes(ctx, is_changed);
 }
 
 void font_page_end(rip_context* ctx) {

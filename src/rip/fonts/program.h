@@ -101,7 +101,10 @@ public:
     // Returns a glyph's unhinted advance and box, which are worked out once.
     glyph_metrics metrics(rip_context* ctx, uint32_t glyph);
     // Forgets what was worked out about single glyphs: `restore` may have changed them.
-    virtual void forget_glyphs() { measured.clear(); }
+    virtual void forget_glyphs() {
+        measured.clear();
+        ++edition;
+    }
     // Returns the glyph for a CID or glyph index, or 0 if the program doesn't have it, or not yet.
     virtual uint32_t glyph_present(uint32_t wanted) { return wanted; }
     // A program that `calls_postscript` returns the next call that the interpreter has to make before the glyph can be
@@ -128,6 +131,7 @@ public:
     bool from_job = true; // False when the bytes came from the engine's own fonts and resources.
     bool grows = false;   // True when a blank glyph may get its outline later.
     bool calls_postscript = false;
+    uint32_t edition = 0; // While it stays the same, so do the glyphs that there were.
     uint64_t serial = 0; // The fonts that share cached glyphs have this serial number; it is 0 until there is one.
 
 private:

@@ -93,8 +93,10 @@ void font_restore_notice(rip_context* ctx, bool global) {
     });
     // The outermost restore also takes names away.
     const auto survives = [ctx](ps_value name) { return vm_object_survives_restore(ctx, name); };
-    if (!global)
+    if (!global) {
+        font_forget_restored_glyphs(ctx);
         return;
+    }
     std::erase_if(ctx->fonts->encodings, [&](const auto& item) {
         return !survives(ps_value::from_bits(item.first)) ||
                (item.second && !std::ranges::all_of(*item.second, survives));

@@ -62,6 +62,8 @@ void release_entries(rip_context* ctx, dict_entry* entries, uint32_t slots) {
 // Puts the old content back, or throws it away.
 void end_entry(rip_context* ctx, save_entry* entry, bool put_back) {
     ps_object* o = entry->object;
+    if (put_back)
+        o->attributes |= attr_restored;
     if (o->type == type_array) {
         auto* array = static_cast<ps_array*>(o);
         if (put_back) {

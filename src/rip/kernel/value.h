@@ -153,7 +153,7 @@ enum ps_attribute : uint32_t {
     attr_read = 0x4,
     attr_access = 0x7,
     attr_global = 0x8,     // The object lives in global VM.
-    attr_restored = 0x20,  // The save object has been restored.
+    attr_restored = 0x20,  // The save object has been restored, or a restore has changed the array or dictionary.
     attr_procedure = 0x40, // The object is an executable array.
     attr_operator = 0x100, // Executing the object calls its function.
     attr_packed = 0x200,   // The array is packed.

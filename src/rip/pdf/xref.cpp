@@ -22,8 +22,9 @@ struct subsection {
     int64_t first, count;
     int64_t entries;    // where their text lies
     int64_t width = 20; // of each
+    std::vector<int64_t> lines{}; // where each entry and the text behind the last one lie, if their lines differ
 
-    int64_t position(int64_t i) const { return entries + width * i; }
+    int64_t position(int64_t i) const { return lines.empty() ? entries + width * i : lines[static_cast<size_t>(i)]; }
 };
 
 struct section {
@@ -181,15 +182,48 @@ private:
                 part.width = 19;
             if (part.count > (length - part.entries) / part.width + 1)
                 return rip_status::ioerror;
-            s.parts.push_back(part);
+            if (part.count > 0 && !has_even_lines(part))
+                find_lines(part);
             if (failed(ps_file_seek(ctx, file, part.position(part.count))))
                 return rip_status::ioerror;
+            s.parts.push_back(std::move(part));
         }
         if (!take_word(ctx, file, "trailer"))
             return rip_status::ioerror;
         s.body = ps_file_tell(file);
         s.dict = pdf_scan_dict_until(ctx, file, "startxref");
         return s.dict.is_error() ? std::exchange(s.dict, rip_status::ok).status() : rip_status::ok;
+    }
+
+    bool has_entry(int64_t position) {
+        char text[18];
+        return ps_file_seek_read(ctx, file, position, text, sizeof text) == rip_status::ok && text[10] == ' ' &&
+               text[16] == ' ' && (text[17] == 'n' || text[17] == 'f');
+    }
+
+    bool has_even_lines(const subsection& part) {
+        char end = 0;
+        return has_entry(part.position(part.count - 1)) &&
+               ps_file_seek_read(ctx, file, part.position(part.count) - 1, &end, 1) == rip_status::ok &&
+               (end == '\r' || end == '\n');
+    }
+
+    // Tables that were edited, or sent as text, have lines of other lengths. The part stays as it is when something
+    // else than entries stands there.
+    void find_lines(subsection& part) {
+        constexpr int64_t entry_length = 18;
+        std::vector<int64_t> lines;
+        int64_t position = part.entries;
+        for (int64_t i = 0; i <= part.count; ++i) {
+            if (failed(ps_file_seek(ctx, file, position)) || !skip_blanks(ctx, file))
+                return;
+            position = ps_file_tell(file);
+            lines.push_back(position);
+            if (i < part.count && !has_entry(position))
+                return;
+            position += entry_length;
+        }
+        part.lines = std::move(lines);
     }
 
     // The entry, when no newer section had one.

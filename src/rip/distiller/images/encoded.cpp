@@ -1,5 +1,6 @@
 // Images whose data is compressed already: it is copied as it is, which loses neither quality nor time.
 #include "rip/distiller/colour/spaces.h"
+#include "rip/distiller/images/strictdata.h"
 #include "rip/distiller/images/xobjects.h"
 #include "rip/distiller/writer/encoder.h"
 
@@ -15,8 +16,15 @@ void put_list(dist_dict& entries, std::string_view key, const dist_array& list) 
         entries[key] = list.size() == 1 ? list[0] : list;
 }
 
+// Returns `handled` if the image is needed as rows after all.
 rip_status copy_source(dist_state& state, const dist_encoded_source& source, dist_image_stream& stream) {
     const dist_array filters = dist_filter_list(source.filter);
+    const auto* only = filters.size() == 1 ? filters[0].as<dist_name>() : nullptr;
+    const dist_strict_data strict = dist_make_strict(only ? only->text : "", source.data);
+    if (!strict.is_sound)
+        return rip_status::handled;
+    if (strict.depth)
+        stream.entries["BitsPerComponent"] = strict.depth;
     dist_array parameters = dist_filter_list(source.decode_parms);
     parameters.resize(filters.size());
     for (size_t i = 0; i < filters.size(); ++i) {
@@ -35,7 +43,8 @@ rip_status copy_source(dist_state& state, const dist_encoded_source& source, dis
     put_list(stream.entries, "Filter", filters);
     put_list(stream.entries, "DecodeParms", parameters);
     stream.data = std::make_unique<dist_spool>(state);
-    stream.data->write(source.data);
+    stream.data->write(strict.front);
+    stream.data->write(strict.data);
     return stream.data->status();
 }
 
@@ -83,13 +92,15 @@ rip_status dist_image_write_encoded(dist_content& content, const dist_encoded_im
     if (!encoded.mask.data.empty() || image.kind == image_kind::stencil) {
         mask.entries = dist_image_entries(image.mask_width, image.mask_height, image.mask_interpolate);
         dist_mask_entries(mask.entries, encoded.mask_paints_ones);
-        RETURN_IF_FAILED(copy_source(content.state, encoded.mask, mask));
+        if (const rip_status status = copy_source(content.state, encoded.mask, mask); status != rip_status::ok)
+            return status;
     }
     if (image.kind == image_kind::stencil)
         return dist_image_write(content, image, std::move(mask), {});
     if (const rip_status status = describe_samples(content, encoded, samples.entries); status != rip_status::ok)
         return status;
-    RETURN_IF_FAILED(copy_source(content.state, encoded.samples, samples));
+    if (const rip_status status = copy_source(content.state, encoded.samples, samples); status != rip_status::ok)
+        return status;
     if (content.part<dist_image_requests>().is_soft_mask)
         samples.entries["ColorSpace"] = dist_name{"DeviceGray"};
     return dist_image_write(content, image, std::move(samples), std::move(mask));

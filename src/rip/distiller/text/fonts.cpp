@@ -140,6 +140,7 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     ++program->uses;
     face.program.reset(program);
     face.description = *program->describe(ctx);
+    face.edition = program->edition;
     face.units_per_em = program->units_per_em();
     face.kind = program->kind() == program_kind::truetype ? dist_face_kind::truetype : dist_face_kind::charstrings;
     // An instance of a multiple-master font has its own outlines under a name that others may have, too.
@@ -184,6 +185,24 @@ bool has_room_for_cid(const dist_face& face, uint32_t cid, uint32_t number) {
     return found == face.glyphs.end() || found->second.number == number;
 }
 
+// A restore may have taken a glyph away that the face has a copy of, and the job may have put another one in its place.
+bool is_up_to_date(rip_context* ctx, dist_face& face, uint32_t number) {
+    if (face.edition != face.program->edition) {
+        face.edition = face.program->edition;
+        for (const auto& [copied, outline] : face.outlines.glyphs)
+            face.outdated.insert(copied);
+    }
+    if (!face.outdated.contains(number))
+        return true;
+    const exported_glyph& copy = face.outlines.glyphs[number];
+    exported_glyph now;
+    const bool is_same = copy.data.empty() || (face.program->export_glyph(ctx, number, now) && now.data == copy.data &&
+                                               now.dict == copy.dict && now.advance == copy.advance);
+    if (is_same)
+        face.outdated.erase(number);
+    return is_same;
+}
+
 dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, bool by_cid, uint32_t cid) {
     const bool embedded = (by_cid && !shown.record()->by_cid()) || dist_glyph_is_embedded(state, shown);
     const dist_collection collection = collection_of(state.ctx, shown);
@@ -193,7 +212,8 @@ dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, b
     for (auto known = first; known != end; ++known)
         if (dist_face& face = *known->second; face.embedded == embedded && face.by_cid == by_cid &&
                                               face.collection == collection && face.wanted == wanted &&
-                                              (!by_cid || has_room_for_cid(face, cid, shown.glyph)))
+                                              (!by_cid || has_room_for_cid(face, cid, shown.glyph)) &&
+                                              is_up_to_date(state.ctx, face, shown.glyph))
             return &face;
     dist_face face;
     face.embedded = embedded;

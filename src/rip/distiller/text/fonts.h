@@ -134,6 +134,8 @@ struct dist_face {
     std::unique_ptr<glyph_program, void (*)(glyph_program*)> program{nullptr, program_release};
     program_description description;
     float units_per_em = 1;
+    uint32_t edition = 0;          // The program's glyphs were last looked at in this edition,
+    std::set<uint32_t> outdated{}; // and these have been copied from an older one.
     tt_build outlines;        // For a face of charstrings only `glyphs` is filled.
     dist_dict descriptor;     // These are the descriptor's entries that the font's dictionary has given.
     std::optional<int> flags; // These are the Flags that it has given.

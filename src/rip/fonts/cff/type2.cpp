@@ -486,6 +486,10 @@ bool t2_machine::hint_operator(charstring_op op, font_bytes& code) {
     return true;
 }
 
+// The curves that start or end along an axis have four operands each, and one of them may have a fifth. In a damaged
+// charstring with more, other readers leave out the lowest, too, and a fifth at the end.
+constexpr int surplus_operands(int count) { return count & 2; }
+
 bool t2_machine::path_operator(charstring_op op) {
     using enum charstring_op;
     int i = 0;
@@ -529,7 +533,8 @@ bool t2_machine::path_operator(charstring_op op) {
         break;
     case vvcurveto:
     case hhcurveto: {
-        int32_t extra = count & 1 ? s[i++] : 0;
+        i = surplus_operands(count);
+        int32_t extra = count % 2 ? s[i++] : 0;
         for (; i + 3 < count; i += 4, extra = 0)
             if (op == vvcurveto)
                 curve(extra, s[i], s[i + 1], s[i + 2], 0, s[i + 3]);
@@ -539,8 +544,9 @@ bool t2_machine::path_operator(charstring_op op) {
     }
     case vhcurveto:
     case hvcurveto:
+        i = surplus_operands(count);
         for (bool flat = op == hvcurveto; i + 3 < count; i += 4, flat = !flat) {
-            const int32_t last = count - i == 5 ? s[i + 4] : 0;
+            const int32_t last = count - i == 5 && !surplus_operands(count) ? s[i + 4] : 0;
             if (flat)
                 curve(s[i], 0, s[i + 1], s[i + 2], last, s[i + 3]);
             else

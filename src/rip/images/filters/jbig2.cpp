@@ -209,7 +209,42 @@ std::vector<uint32_t> read_references(jbig2_reader& in, uint32_t own_number) {
     return numbers;
 }
 
+struct segment_header {
+    uint32_t number;
+    int type;
+    std::vector<uint32_t> references;
+    uint32_t length;
+};
+constexpr size_t smallest_header = 11;
+constexpr uint32_t unknown_length = 0xffffffff;
+
+segment_header read_header(jbig2_reader& in) {
+    segment_header header{};
+    header.number = in.number(4);
+    const uint32_t flags = in.number(1);
+    header.type = flags & 63;
+    header.references = read_references(in, header.number);
+    in.number(flags & 0x40 ? 4 : 1); // page
+    header.length = in.number(4);
+    return header;
+}
+
 } // namespace
+
+bool jbig2_keeps_its_lengths(std::span<const uint8_t> segments) {
+    jbig2_reader in{segments};
+    try {
+        while (in.data.size() >= smallest_header) {
+            const segment_header header = read_header(in);
+            if (header.type == end_of_page_segment)
+                break;
+            in.take(header.length == unknown_length ? find_segment_length(header.type, in.data) : header.length);
+        }
+        return true;
+    } catch (const jbig2_trouble&) {
+        return false;
+    }
+}
 
 jbig2_referred jbig2_decoder::find_referred(std::span<const uint32_t> numbers) const {
     jbig2_referred referred;
@@ -233,16 +268,13 @@ jbig2_referred jbig2_decoder::find_referred(std::span<const uint32_t> numbers) c
 
 // Returns false when only a piece of a segment's header is left.
 bool jbig2_decoder::read_segment(jbig2_reader& in) {
-    if (in.data.size() < 11)
+    if (in.data.size() < smallest_header)
         return false;
-    const uint32_t number = in.number(4), flags = in.number(1);
-    const std::vector<uint32_t> references = read_references(in, number);
-    in.number(flags & 0x40 ? 4 : 1); // page
-    size_t length = in.number(4);
-    const int type = flags & 63;
+    const segment_header header = read_header(in);
+    size_t length = header.length;
     uint32_t rows = UINT32_MAX;
-    if (length == 0xffffffff) {
-        length = find_segment_length(type, in.data);
+    if (length == unknown_length) {
+        length = find_segment_length(header.type, in.data);
         if (length <= in.data.size())
             rows = static_cast<uint32_t>(jbig2_reader{in.data.subspan(length - 4)}.number(4));
     }
@@ -253,9 +285,9 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     const jbig2_reader data{.data = in.take(std::min(length, in.data.size())),
                             .is_cut_short = is_cut_short,
                             .has_wrong_bits = &has_wrong_bits};
-    segments.erase(number);
+    segments.erase(header.number);
     try {
-        segments[number] = decode_segment(type, data, find_referred(references), rows);
+        segments[header.number] = decode_segment(header.type, data, find_referred(header.references), rows);
         if (is_cut_short)
             throw jbig2_trouble{"Data end too early"};
     } catch (const jbig2_trouble& trouble) {

@@ -176,4 +176,7 @@ private:
     int damaged_segments = 0;
 };
 
+// True if a reader finds all data by the lengths in the segments' headers. There is no file header in front of them.
+bool jbig2_keeps_its_lengths(std::span<const uint8_t> segments);
+
 } // namespace rip

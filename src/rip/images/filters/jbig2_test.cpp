@@ -569,6 +569,16 @@ TEST(JBIG2, aRegionOfUnknownLength) {
 }
 
 // Their pixels aren't black and white.
+TEST(JBIG2, segmentsThatAreCutOffAreFound) {
+    bytes file = page_segment(8, 8);
+    append(file, segment(2, 38, {}, bytes(30)));
+    EXPECT_TRUE(jbig2_keeps_its_lengths(file));
+    file.push_back('\n');
+    EXPECT_TRUE(jbig2_keeps_its_lengths(file));
+    file.resize(file.size() - 2);
+    EXPECT_FALSE(jbig2_keeps_its_lengths(file));
+}
+
 TEST(JBIG2, aRegionInColourIsLeftOut) {
     const jbig2_bitmap source = picture(30, 10, 5);
     constexpr size_t operator_at = 11 + 16;
