@@ -97,6 +97,15 @@ TEST(DistillerText, namesOfGlyphsAreASCII) {
     EXPECT_PRED_FORMAT2(IsSubstring, "##########", file.picture());
 }
 
+// The name is the fullwidth "MS" in Shift-JIS.
+TEST(DistillerText, archivalFilesNameTheirFontsInUTF8) {
+    const std::string job = R"(/F << /FontType 2 /FontName <826c8272> cvn /FontMatrix [.001 0 0 .001 0 0] /Private << >>
+        /Encoding StandardEncoding /CharStrings << /.notdef <0e> /a <8b8b16f888f888fc8806 0e> >>
+        >> definefont 20 scalefont setfont 2 2 moveto (a) show)";
+    EXPECT_PRED_FORMAT2(IsSubstring, "+#82l#82r", distil(job).text());
+    EXPECT_PRED_FORMAT2(IsSubstring, "+-l-r", distil(job, "/CompatibilityLevel 1.7", true).text());
+}
+
 // A page model gives positions more exactly than a printer driver does.
 TEST(DistillerText, kerningOfPageModelsIsAsFineAsAskedFor) {
     const std::string job = "/Courier 10 selectfont 10 20 moveto (a) show 0.12345 0 rmoveto (b) show";

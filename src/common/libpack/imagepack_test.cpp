@@ -762,6 +762,22 @@ TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
     }
 }
 
+// A small file may have any number of scans, each of which goes over the whole image.
+TEST_F(ImagePacks, aJPEGFileOfEndlessScansShowsTheFirstOnes) {
+    std::string file = makeSlopeJPEG(true);
+    const size_t scan = file.find("\xFF\xDA"), nextTables = file.find("\xFF\xC4", scan);
+    const std::string bytes = file.substr(scan, nextTables - scan);
+    for (int i = 0; i < 1000; ++i)
+        file.insert(nextTables, bytes);
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        const Picture picture = read(*createJPEGImageDecoder(factory, memory(file), nullptr)->openFrame(0));
+        EXPECT_NEAR(uint8_t(picture.rows[60][60]), 240, 16);
+    }
+    EXPECT_EQ(losses.describe().size(), 1u);
+}
+
 TEST_F(ImagePacks, damageWithinJPEGFilesIsTold) {
     const std::string whole = makeSlopeJPEG(false);
     const size_t restart = whole.find("\xFF\xD2");

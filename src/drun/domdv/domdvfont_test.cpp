@@ -49,10 +49,10 @@ std::vector<shared_ptr<IDOMGlyphs>> runsOf(IDOMNode& page) {
 using DOMDeviceFontTest = CDOMDeviceTest;
 
 TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
-    const std::string simple = "/Encoding/WinAnsiEncoding/BaseFont/ABCDEF+Some/FontDescriptor 7 0 R",
-                      composite =
-                          "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</BaseFont/ABCDEF+Some/CIDSystemInfo"
-                          "<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>]";
+    const std::string
+        simple = "/Encoding/WinAnsiEncoding/BaseFont/ABCDEF+Some/FontDescriptor 7 0 R",
+        composite = "/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</DW 602/BaseFont/ABCDEF+Some/CIDSystemInfo"
+                    "<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 7 0 R>>]";
     const std::string type1 = platform::read_bytes("/usr/share/fonts/type1/urw-base35/C059-Bold.t1");
     const auto withScale = [&type1](const char* scale) {
         std::string changed = type1;

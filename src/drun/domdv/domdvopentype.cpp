@@ -128,6 +128,12 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     for (const auto& [character, glyph] : m_listCharacters())
         if (const std::optional<uint32_t> index = program->index_of(glyph))
             parts.characters.emplace(character, uint16_t(*index));
+    std::vector<float> widths(program->glyph_count());
+    if (m_description.listWidths)
+        for (const auto& [glyph, width] : m_description.listWidths())
+            if (const std::optional<uint32_t> index = program->index_of(glyph);
+                index && *index < widths.size() && widths[*index] == 0)
+                widths[*index] = width;
     program->number_by_index();
     addNamedCharacters(*program, parts.characters);
     // Some readers only know this em for PostScript outlines. In XPS, runs make up for another one by their size, and
@@ -144,6 +150,10 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
         if (m_description.findWidth)
             parts.glyphs.back().advance =
                 uint16_t(std::clamp(std::round(m_description.findWidth(glyph) * units), 0.0F, 32767.0F));
+        // Readers take a gap between two letters for the end of a word, and judge it by the font's widths.
+        constexpr float widestUnseenGap = 0.05F; // in ems
+        if (float(parts.glyphs.back().advance) + widestUnseenGap * units < widths[glyph] * units)
+            parts.glyphs.back().advance = uint16_t(std::min(std::round(widths[glyph] * units), 32767.0F));
         if (!program->truetype())
             continue;
         const bool isSound = parts.glyphs.back().hasOutline() || program->outline(glyph);

@@ -1,5 +1,6 @@
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/dict.h"
@@ -53,8 +54,21 @@ dist_collection collection_of(rip_context* ctx, const text_code& shown) {
             supplement.is_int() ? static_cast<int32_t>(supplement.integer()) : 0};
 }
 
+// A damaged glyph that leaves no marks is written as a blank one, so that the text around it stays text.
 bool copy_outline(rip_context* ctx, dist_face& face, uint32_t number) {
-    return export_with_components(ctx, *face.program, number, face.outlines.glyphs);
+    if (export_with_components(ctx, *face.program, number, face.outlines.glyphs))
+        return true;
+    const glyph_metrics own = face.program->metrics(ctx, number);
+    if (!own.box.empty() || face.program->grows)
+        return false;
+    exported_glyph blank;
+    blank.advance = own.advance.x;
+    if (face.kind != dist_face_kind::truetype) {
+        const cff_build& font = face.description.font;
+        blank.data = t2_writer().finish(blank.advance, (font.dicts.empty() ? font.top : font.dicts[0]).priv);
+    }
+    face.outlines.glyphs.insert_or_assign(number, std::move(blank));
+    return true;
 }
 
 void copy_whole_font(rip_context* ctx, dist_face& face, ps_dict* font) {
