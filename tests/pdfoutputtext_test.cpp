@@ -27,6 +27,7 @@
 
 #include <bitset>
 #include <gtest/gtest.h>
+#include <regex>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -39,14 +40,17 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 
 const std::string trueType = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
 
+size_t numberInTrueType(size_t place) {
+    size_t number = 0;
+    for (size_t i = 0; i < 4; ++i)
+        number = number << 8 | uint8_t(trueType[place + i]);
+    return number;
+}
+size_t placeOfTable(const char* tag) { return numberInTrueType(trueType.find(tag) + 8); }
+
 // With other bytes at this place of a table.
 std::string trueTypeWith(const char* tag, size_t place, std::string_view bytes) {
-    std::string font = trueType;
-    const size_t entry = font.find(tag);
-    size_t table = 0;
-    for (size_t i = 8; i < 12; ++i)
-        table = table << 8 | uint8_t(font[entry + i]);
-    return font.replace(table + place, bytes.size(), bytes);
+    return std::string(trueType).replace(placeOfTable(tag) + place, bytes.size(), bytes);
 }
 
 // Fonts: T is a Type 1 font, S a simple TrueType font and C the same by CIDs, whose CIDs 1 and 2 are one glyph; M and V
@@ -666,6 +670,25 @@ TEST_F(PDFOutputText, aDamagedFontCostsNoMoreThanItsText) {
     const std::string package = write(open(source), {}, eFormatXPS).bytes;
     const shared_ptr<IDocumentAssembly> written = IInput::create(root, eFormatXPS)->open(streamOf(package));
     EXPECT_EQ(wordsOf(write(written)), "a ");
+}
+
+TEST_F(PDFOutputText, aDamagedLetterLeavesItsNeighboursText) {
+    constexpr size_t letter = 0x44;
+    const size_t outline = numberInTrueType(placeOfTable("loca") + letter * 4);
+    const PDFFile written =
+        write(open(documentOf({"BT /S 9 Tf 9 9 Td (bac) Tj ET"}, trueTypeWith("glyf", outline, "\x7f"))));
+    EXPECT_EQ(wordsOf(written), "bac ");
+}
+
+TEST_F(PDFOutputText, wordsOfWideSetFontsStayWholeInPackages) {
+    for (const char* text : {"/S 9 Tf 9 9 Td (bac)", "/C 9 Tf 9 9 Td <000300010003>"}) {
+        std::string source = documentOf({"BT " + std::string(text) + " Tj ET"});
+        for (const std::string usual : {"[602 602 602]", "/DW 602"})
+            source.replace(source.find(usual), usual.size(), std::regex_replace(usual, std::regex("602"), "900"));
+        const std::string package = write(open(source), {}, eFormatXPS).bytes;
+        const shared_ptr<IDocumentAssembly> written = IInput::create(root, eFormatXPS)->open(streamOf(package));
+        EXPECT_PRED_FORMAT2(IsNotSubstring, " ", wordsOf(write(written)).substr(0, 3)) << text;
+    }
 }
 
 TEST_F(PDFOutputText, runsOfOtherSources) {

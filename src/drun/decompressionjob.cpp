@@ -68,10 +68,12 @@ void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, cons
 }
 
 shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
-                                                                const std::vector<CFilterStage>& filters) {
+                                                                const std::vector<CFilterStage>& filters,
+                                                                uint64_t bytesNeeded) {
+    constexpr uint64_t restRead = 1 << 20; // Most data end here, and only then tell of all their damage.
     COperands operands(m_context);
     openFilters(stream, filters);
-    const auto result = copyFileToStream(*m_engine.getSession(), m_context, operands.top());
+    const auto result = copyFileToStream(*m_engine.getSession(), m_context, operands.top(), bytesNeeded + restRead);
     m_engine.getFiles().removeAllFiles();
     return result;
 }

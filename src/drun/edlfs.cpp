@@ -258,18 +258,21 @@ rip::fs_device CEDLFS::getDevice(const char* name) const {
             .searchable = false};
 }
 
-shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context* ctx, rip::ps_value file) {
+shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context* ctx, rip::ps_value file,
+                                                 uint64_t enough) {
     if (!rip::ps_is_file(file))
         throwError(errIO);
     const shared_ptr<IEDLTempStoreObject> object = session.getTempStore()->createTempObject();
     const shared_ptr<IRAOutputStream> writer = object->createWriter();
     writer->open();
     rip::file_body& data = *rip::ps_as_file(file)->body;
-    for (bool isFirst = true;; isFirst = false) {
+    uint64_t copied = 0;
+    for (bool isFirst = true; copied < enough; isFirst = false) {
         while (data.avail > 0) {
             const int64_t count = std::min<int64_t>(data.avail, 1 << 30);
             writer->completeWriteOrThrow(data.ptr, int32_t(count));
             data.take(count);
+            copied += uint64_t(count);
         }
         const rip::file_step step = rip::ps_file_fill(ctx, rip::ps_as_file(file));
         if (step == rip::file_step::ready)

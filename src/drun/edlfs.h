@@ -44,8 +44,9 @@ private:
     CStreamFailures m_failures;
 };
 
-// Copies the rest of an engine file into an object of the temporary store. What comes before an error in the data is
-// kept, since it can still be shown; errIO is thrown when that is nothing.
-shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip::rip_context* ctx, rip::ps_value file);
+// Copies the rest of an engine file into an object of the temporary store, but stops soon after `enough` bytes. What
+// comes before an error in the data is kept, since it can still be shown; errIO is thrown when that is nothing.
+shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip::rip_context* ctx, rip::ps_value file,
+                                                 uint64_t enough = UINT64_MAX);
 
 } // namespace DIZ

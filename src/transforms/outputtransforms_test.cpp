@@ -295,14 +295,14 @@ TEST_F(OutputTransforms, missingRowsOfAnImageStayUnpainted) {
 TEST_F(OutputTransforms, imagesThatMissMillionsOfRowsAreNotEncoded) {
     const shared_ptr<IPage> page =
         openPDF({"/I Do"}, "/XObject<</I 10 0 R>>",
-                {stream("/Subtype/Image/Width 1/Height 900000000/BitsPerComponent 8/ColorSpace"
+                {stream("/Subtype/Image/Width 1/Height 100000000/BitsPerComponent 8/ColorSpace"
                         "/DeviceRGB",
                         "z00z00")})
             ->getPage(0);
     CLossReport losses;
     const CLossScope scope(&losses);
     IImageEncoderTransform::create(root)->transformPage(page);
-    EXPECT_EQ(describeImages(page), "1x900000000 ");
+    EXPECT_EQ(describeImages(page), "1x100000000 ");
     EXPECT_TRUE(losses.isEmpty());
 }
 

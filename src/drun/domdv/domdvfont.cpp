@@ -190,6 +190,25 @@ void CDomDvFont::readWidths(const rip::pdf_font_data& font) {
 
 // ----- programs
 
+static decltype(CFontDescription::listWidths) makeWidthList(const rip::pdf_font_data& font) {
+    using List = std::vector<std::pair<uint32_t, float>>;
+    if (!font.codes)
+        return [glyphs = font.simple] {
+            List list;
+            for (const rip::pdf_glyph& glyph : glyphs)
+                list.emplace_back(glyph.glyph, glyph.advance);
+            return list;
+        };
+    return [widths = font.widths, usual = font.default_width, glyphs = font.cid_to_gid] {
+        List list;
+        for (const bool isListed : {true, false}) // The usual width says less of a glyph that has several CIDs.
+            for (uint32_t cid = 0; cid <= UINT16_MAX; ++cid)
+                if (const auto* width = widths.find(cid); isListed == bool(width))
+                    list.emplace_back(rip::pdf_glyph_of_cid(glyphs, cid), width ? width->values[0] : usual);
+        return list;
+    };
+}
+
 CDomDvFont::CFace CDomDvFont::makeFace(CDomDevice& device, const rip::pdf_font_data& font,
                                        const rip::font_record& record) {
     const auto* program = dynamic_cast<const rip::face_program*>(record.program);
@@ -200,6 +219,8 @@ CDomDvFont::CFace CDomDvFont::makeFace(CDomDevice& device, const rip::pdf_font_d
     description.trueType = program->truetype();
     if (description.name.empty() && program->name())
         description.name = program->name();
+    if (font.embedded)
+        description.listWidths = makeWidthList(font);
     const bool hasCIDMap = font.embedded && font.codes && description.trueType;
     const auto cidMap = hasCIDMap ? makeCIDMap(font, description, program->glyph_count()) : nullptr;
     return makeFace(device, bare, std::move(description), cidMap, makeCharacterList(font));

@@ -8,6 +8,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "dom/domclassid.h"
+#include "rip/fonts/cff/reader.h"
 #include "rip/fonts/installed.h"
 #include "rip/fonts/shape.h"
 #include "rip/fonts/truetype/font.h"
@@ -128,6 +129,12 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     for (const auto& [character, glyph] : m_listCharacters())
         if (const std::optional<uint32_t> index = program->index_of(glyph))
             parts.characters.emplace(character, uint16_t(*index));
+    std::vector<float> widths(program->glyph_count());
+    if (m_description.listWidths)
+        for (const auto& [glyph, width] : m_description.listWidths())
+            if (const std::optional<uint32_t> index = program->index_of(glyph);
+                index && *index < widths.size() && widths[*index] == 0)
+                widths[*index] = width;
     program->number_by_index();
     addNamedCharacters(*program, parts.characters);
     // Some readers only know this em for PostScript outlines. In XPS, runs make up for another one by their size, and
@@ -144,6 +151,10 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
         if (m_description.findWidth)
             parts.glyphs.back().advance =
                 uint16_t(std::clamp(std::round(m_description.findWidth(glyph) * units), 0.0F, 32767.0F));
+        // Readers take a gap between two letters for the end of a word, and judge it by the font's widths.
+        constexpr float widestUnseenGap = 0.05F; // in ems
+        if (float(parts.glyphs.back().advance) + widestUnseenGap * units < widths[glyph] * units)
+            parts.glyphs.back().advance = uint16_t(std::min(std::round(widths[glyph] * units), 32767.0F));
         if (!program->truetype())
             continue;
         const bool isSound = parts.glyphs.back().hasOutline() || program->outline(glyph);
@@ -162,8 +173,9 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     }
     if (program->truetype())
         return completeOpenTypeFont(parts);
-    // The engine reads more damaged fonts, and writes them anew.
-    if (program->cff() && !isRescaled)
+    // The engine reads more damaged fonts, and writes them anew. It also blends those with several masters, which
+    // others no longer do.
+    if (program->cff() && program->cff()->top().weights.empty() && !isRescaled)
         if (CEDLString file = attempt([&] { return completeOpenTypeFont(parts); }); !file.empty())
             return file;
     const std::vector<uint8_t> charStrings = program->to_cff(units);

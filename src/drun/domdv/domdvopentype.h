@@ -9,6 +9,8 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace DrunVexa {
 
@@ -35,6 +37,9 @@ struct CFontDescription {
     DIZ::CEDLString postScript;
     // Gives the width in ems of a glyph that has none of its own. Only the blanks for unknown characters have this.
     std::function<float(uint32_t glyph)> findWidth;
+    // Lists the widths in ems that the document gives the glyphs of an embedded program, by the numbers that
+    // ListCharacters gives them, too. A glyph may come several times, and the first time counts.
+    std::function<std::vector<std::pair<uint32_t, float>>()> listWidths;
     uint64_t widthsAndTexts = 0; // This hash tells such blanks of fonts with the same name apart.
 };
 

@@ -178,6 +178,7 @@ void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpene
         const auto fixer = IOptionalContentFixerTransform::create(m_root, m_abort);
         fixer->setOptionalContent(layers);
         fixer->setEvent(IOptionalContentFixerTransform::ePrint);
+        fixer->setResolveAlternateImages(true);
         bool changed = false;
         content = dynamicCast<IDOMFixedPage>(fixer->transform(content, changed));
     }

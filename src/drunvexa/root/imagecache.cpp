@@ -159,9 +159,10 @@ public:
             return createFlateStream();
         if (!m_decoded) {
             const CLossScope scope(&m_losses);
-            m_decoded = m_engines.use([this](CDecompressionJob& engine) {
+            const uint64_t bytesNeeded = getCost();
+            m_decoded = m_engines.use([&](CDecompressionJob& engine) {
                 return engine.decodeStream(cloneInputStreamOrThrow(m_image.stream, m_factory),
-                                           getStages(engine, m_image.filterKinds.size()));
+                                           getStages(engine, m_image.filterKinds.size()), bytesNeeded);
             });
         }
         m_losses.repeat();

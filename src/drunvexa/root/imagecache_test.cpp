@@ -89,6 +89,26 @@ TEST_F(PDFImages, filtersOfTheEngine) {
     EXPECT_EQ(rowsOf(image("\xfb+\x80", {eImageRunLength})), "++++++");
 }
 
+// A small file may unpack to more than the disk holds.
+TEST_F(PDFImages, dataFarBeyondTheLastRowAreNotUnpacked) {
+    CEDLString packed("\x05"
+                      "abcdef");
+    for (int i = 0; i < 100'000; ++i)
+        packed.append("\x81z"); // 128 bytes
+    IDOMPDFImage::Data data;
+    data.imageSerial = 1;
+    data.stream = stream(packed);
+    data.filterKinds = {eImageRunLength};
+    data.space = gray;
+    data.width = 3;
+    data.height = 2;
+    data.bitsPerComponent = 8;
+    const auto unpacked = dynamicCast<IRAInputStream>(root->getImageDecompressor(data)->getDecompressedStream());
+    ASSERT_TRUE(unpacked && unpacked->tryOpen());
+    EXPECT_LT(unpacked->getLength(), 2'000'000);
+    EXPECT_EQ(rowsOf(image(packed, {eImageRunLength})), "abcdef");
+}
+
 // The page places a symbol of 8 by 2 pixels, which is in the globals.
 TEST_F(PDFImages, jbig2SymbolsMayLieInTheGlobals) {
     const std::string_view globals(

@@ -168,6 +168,7 @@ CXPSOutputOptions::CXPSOutputOptions(const shared_ptr<IDrunVexa>& root, const sh
     : layerFixer(IOptionalContentFixerTransform::create(root, abort)), renderer(createRenderer(root, abort)),
       softMaskConverter(ISoftMaskConverterTransform::create(root, abort)),
       colorConverter(createColorConverter(root, abort)), imageEncoder(IImageEncoderTransform::create(root, abort)) {
+    layerFixer->setResolveAlternateImages(true);
     layerFixer->setTellsLosses(true);
     softMaskConverter->setResolution(defaultRenderResolution);
 }

@@ -1011,6 +1011,24 @@ TEST_F(XPSOutput, aBookmarkLeadsToTheSamePlaceOfATurnedPage) {
     }
 }
 
+TEST_F(XPSOutput, theVisibleAlternateOfAHiddenImageIsDrawn) {
+    const auto image = [](const CEDLString& color, const CEDLString& entries) {
+        return stream(color + ">", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"
+                                   "/Filter/ASCIIHexDecode" +
+                                       entries);
+    };
+    const Assembly source = openPDF({
+        {1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[10 0 R]>>>>>>"},
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
+        {4, stream("72 0 0 72 0 0 cm /I Do")},
+        {10, "<</Type/OCG/Name(hidden)>>"},
+        {11, "<</Type/OCG/Name(seen)>>"},
+        {12, image("ff0000", "/OC 10 0 R/Alternates[<</Image 13 0 R/OC 11 0 R>>]")},
+        {13, image("0000ff", "")},
+    });
+    EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(9, 180), 0x0000ffu);
+}
+
 TEST_F(XPSOutput, annotationsAreDrawnOrComeBack) {
     const Assembly source = openPDF({
         {1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[15 0 R]>>>>"},

@@ -547,7 +547,7 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs, bool
                 return status;
             if (status == rip_status::again)
                 result = status;
-        } else if (entry->width && entry->height) {
+        } else if (entry->width && entry->height && std::isfinite(g.at.x) && std::isfinite(g.at.y)) {
             const device_point at = text_pixel(g.at);
             const auto whole = [](float v) { return static_cast<int32_t>(std::clamp(v, -1e9F, 1e9F)); };
             run.push_back({whole(at.x) + entry->x0, whole(at.y) + entry->y0 + entry->height, entry});

@@ -275,6 +275,16 @@ TEST_F(ColorConverter, manyInksThatStayInksLookTheSameTogether) {
     EXPECT_EQ(render(page->getContent(), 1, cmyk).countDifferences(before, 10), 0u);
 }
 
+TEST_F(ColorConverter, greenIsAnInkOfPressesButAlsoAPrimaryOfLight) {
+    const auto inksOver = [this](const std::string& alternate) {
+        return getInks(openPDF({"/Green cs 1 scn 0 0 9 9 re f"},
+                               "/ColorSpace<</Green[/Separation/Green/Device" + alternate + "]/N 1>>]>>")
+                           ->getPage(0));
+    };
+    EXPECT_EQ(inksOver("CMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[1 0 1 0"), "Green ");
+    EXPECT_EQ(inksOver("RGB<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[0 1 0"), "");
+}
+
 TEST_F(ColorConverter, colorantsAreDescribedInTheTargetToo) {
     const std::string gold = "[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0.8 0]>>]";
     converter->setTargetColorSpace(cmyk);

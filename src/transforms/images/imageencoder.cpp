@@ -141,11 +141,12 @@ private:
         ++m_soundRows;
     }
 
-    // A small file may claim any number of rows.
+    // A small file may claim any number of rows. Even the shortest row takes some time to write.
     bool missesTooMuch() {
-        constexpr uint64_t mostMissing = 1 << 29;
+        constexpr uint64_t mostMissing = 1 << 29, leastRowCost = 1024;
         const uint32_t height = getHeight();
-        return m_soundRows < height / 100 && uint64_t(height - m_soundRows) * getRowBytes() > mostMissing;
+        const uint64_t row = std::max<uint64_t>(getRowBytes(), leastRowCost);
+        return m_soundRows < height / 100 && (height - m_soundRows) * row > mostMissing;
     }
 
     const shared_ptr<IImageFrame> m_source;

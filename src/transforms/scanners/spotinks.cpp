@@ -2,6 +2,7 @@
 
 #include "common/libcmm/complexcolor.h"
 #include "controller/edlerror.h"
+#include "dom/paint/componentrange.h"
 #include "dom/paint/domfunction.h"
 
 #include <algorithm>
@@ -63,9 +64,15 @@ CEDLVector<CColorantInfo> inksToColorants(IEDLClassFactory* factory, const CInks
 
 std::vector<CColorantInfo> findSpotInks(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& page,
                                         const shared_ptr<IDOMColorSpace>& target) {
-    constexpr std::string_view noSpots[] = {"Cyan", "Magenta", "Yellow", "Black", "Red", "Green", "Blue", "All"};
+    constexpr std::string_view noSpots[] = {"Cyan", "Magenta", "Yellow", "Black", "All"};
+    constexpr std::string_view primaries[] = {"Red", "Green", "Blue"};
     CInks inks = findInks(factory, page);
-    std::erase_if(inks, [&](const CInkInfo& ink) { return std::ranges::find(noSpots, ink.name) != std::end(noSpots); });
+    std::erase_if(inks, [&](const CInkInfo& ink) {
+        // Presses with more than four process inks have a green or a blue one, too.
+        return std::ranges::count(noSpots, ink.name) ||
+               (std::ranges::count(primaries, ink.name) &&
+                (target->getNumComponents() != 4 || isAdditive(*ink.space->getAlternateSpace())));
+    });
     const CEDLVector<CColorantInfo> colorants = inksToColorants(factory, inks, target);
     return {colorants.begin(), colorants.end()};
 }

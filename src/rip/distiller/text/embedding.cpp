@@ -1,6 +1,7 @@
 // Under which name a font is written, and whether its program goes with it.
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/distiller/writer/serialise.h"
 #include "rip/fonts/description.h"
 #include "rip/fonts/entries.h"
 #include "rip/kernel/dict.h"
@@ -118,6 +119,12 @@ std::string dist_font_base_name(dist_state& state, std::string_view name, const 
     // With a tag and a CMap's name it must still be a name that every reader takes.
     constexpr size_t longest = 100;
     name.remove_prefix(font_name_has_subset_tag(name) ? subset_tag_length : 0);
+    // Names from East Asia are often in Shift-JIS or the like, which PDF/A forbids since its second part.
+    std::string valid;
+    if (dist_pdfa_part(state) >= 2) {
+        valid = dist_valid_utf8(name);
+        name = valid;
+    }
     size_t length = std::min(name.size(), longest);
     // A character of UTF-8, which has up to four bytes, stays whole.
     while (length < name.size() && length > longest - 3 && (name[length] & 0xC0) == 0x80)

@@ -47,16 +47,6 @@ size_t utf8_length(std::string_view bytes) {
     return length;
 }
 
-std::string with_valid_utf8(std::string_view bytes) {
-    std::string result;
-    while (!bytes.empty()) {
-        const size_t length = utf8_length(bytes);
-        result += length ? bytes.substr(0, length) : " ";
-        bytes.remove_prefix(std::max<size_t>(length, 1));
-    }
-    return result;
-}
-
 bool parentheses_balance(std::string_view bytes) {
     int64_t open = 0;
     for (char c : bytes) {
@@ -180,13 +170,23 @@ void dist_format_number(dist_state& state, std::string& text, double value, int 
     append_scaled(text, value < 0 ? -scaled : scaled, digits);
 }
 
+std::string dist_valid_utf8(std::string_view bytes) {
+    std::string result;
+    while (!bytes.empty()) {
+        const size_t length = utf8_length(bytes);
+        result += length ? bytes.substr(0, length) : " ";
+        bytes.remove_prefix(std::max<size_t>(length, 1));
+    }
+    return result;
+}
+
 void dist_format_name(dist_state& state, std::string& text, std::string_view name) {
     std::string mended;
     if (state.ctx->dom) {
         if (name.size() > 127 && dist_pdfa_part(state))
             state.fail(rip_status::limitcheck, "PDF/A: A PDF name object would be too long");
         if (dist_pdfx_part(state) == 4) {
-            mended = with_valid_utf8(name);
+            mended = dist_valid_utf8(name);
             name = mended;
         }
     }

@@ -12,6 +12,8 @@ struct dist_state;
 
 // Writes at most `digits` fraction digits, and two more below 0.1. No blank follows.
 void dist_format_number(dist_state& state, std::string& text, double value, int digits = 5);
+// Puts a space in the place of each byte that is not part of valid UTF-8.
+std::string dist_valid_utf8(std::string_view bytes);
 void dist_format_name(dist_state& state, std::string& text, std::string_view name);
 // Writes a literal or a hexadecimal string, whichever is shorter.
 void dist_pdf_string(dist_state& state, std::string& text, std::string_view bytes);
