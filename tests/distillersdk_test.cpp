@@ -338,6 +338,16 @@ TEST_F(DistillerSDK, pagesThatAreLeftOutTakeAlongWhatTheJobSaysOfThem) {
               "(two)\nnull\nnull\n(three)\n3 0 obj <</Nums[0<</S/r/St 2>>]>>\n[0 0 2 2]\npage=2\n");
 }
 
+TEST_F(DistillerSDK, pagesThatAreLeftOutLeaveNoImagesBehind) {
+    distiller->setPageFilter(2, 2);
+    const PDFFile file = convert(R"(
+        << /PageSize [2 1] >> setpagedevice
+        /photo { 99 99 8 [99 0 0 99 0 0] { 99 string dup 0 (photo) putinterval } image } def
+        /stamp << /FormType 1 /BBox [0 0 1 1] /Matrix matrix /PaintProc { pop 0 0 1 1 rectfill } >> def
+        photo stamp execform showpage stamp execform showpage photo showpage showpage)");
+    EXPECT_EQ(file.picture() + file.run("grep -ac '/Width 99' $F"), "#.0\n");
+}
+
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     const PDFFile file = convert("showpage showpage 0 0 9 9 rectfill 1 0 idiv");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);
@@ -395,7 +405,8 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     EXPECT_NE(convert(job).messages, "");
     for (const std::string name : {"/Arial-BoldMT", "/Arial", "(Arial,Bold) cvn", "/TimesNewRomanPSMT",
                                    "/TimesNewRoman-Italic", "/NimbusSanL-Regu", "/Times", "/Helvetica-Italic",
-                                   "(Times:Bold:Italic) cvn", "/SymbolMT", "/BookAntiqua-Bold", "/NimbusSans"})
+                                   "(Times:Bold:Italic) cvn", "/SymbolMT", "/BookAntiqua-Bold", "/NimbusSans",
+                                   "/HelveticaBold"})
         EXPECT_EQ(convert(name + job.substr(job.find(' '))).messages, "") << name;
     distiller->addFont(fontFile);
     std::vector<CEDLString> names;

@@ -128,13 +128,13 @@ TEST(DistillerText, subsetsKeepTheirTagAndWhatTheyDescribe) {
     EXPECT_EQ(countOf(file.text(), "/FontBBox [ 0 -9 700 800 ]"), 2);
 }
 
-// The second page's glyph is that of the first, and the third one's another under its name.
+// The second page's a is that of the first, and the third one's another under its name. The b is damaged on all pages.
 TEST(DistillerText, glyphsThatRestoreTakesAwayMakeRoomForOthers) {
     const PDFFile file = distil(R"(
         /F << /FontType 2 /FontName /F /FontMatrix [.001 0 0 .001 0 0] /Encoding StandardEncoding /Private << >>
-            /CharStrings 5 dict dup /.notdef <0e> put >> definefont pop
+            /CharStrings 5 dict dup /.notdef <0e> put dup /b <0a> put >> definefont pop
         /page { save exch /F findfont /CharStrings get exch /a exch put
-                /F 20 selectfont 2 2 moveto (a) show restore showpage } def
+                /F 20 selectfont 2 2 moveto (ab) show restore showpage } def
         <8b8b15f888f888fc8806 0e> page <8b8b15f888f888fc8806 0e> page <8b8b15f78ef78efb8e06 0e> page)");
     EXPECT_EQ(file.complaints() + fontsOf(file), "F Type 1C yes yes;F Type 1C yes yes;");
     for (const auto& [page, pixels] : {std::pair{1, 100}, {2, 100}, {3, 25}})

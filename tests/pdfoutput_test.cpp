@@ -729,6 +729,26 @@ TEST_F(PDFOutput, updateAppendsWhatHasChanged) {
     }
 }
 
+// Poppler takes a file for damaged when a number below its /Size has no entry.
+TEST_F(PDFOutput, updateListsNumbersThatStayUnused) {
+    const Source source{
+        .page = "/Annots [6 0 R 7 0 R]",
+        .objects = {"<< /Subtype /Text /Rect [0 0 2 2] /Contents (Copied) /Popup 7 0 R >>",
+                    "<< /Subtype /Popup /Rect [0 0 2 2] /Parent 6 0 R >>"},
+    };
+    const std::string withTable = Source{redCorner}.bytes();
+    const std::string withStreams = PDFFile(withTable).run("qpdf --object-streams=generate $F -");
+    for (const std::string& original : {withTable, withStreams}) {
+        const shared_ptr<IDocumentAssembly> assembly = open(original);
+        assembly->getDocument(0)->getPage(0)->addAnnotation(
+            open(source.bytes())->getDocument(0)->getPage(0)->getAnnotations()[0]);
+        const PDFFile file = write(assembly, {{"incrementaloutput", "true"}});
+        ASSERT_TRUE(file.bytes.starts_with(original)) << file.messages;
+        EXPECT_HAS(file.text(), "(Copied)");
+        EXPECT_EQ(file.run("pdftoppm -r 9 $F /dev/null | grep -c Error"), "0\n");
+    }
+}
+
 TEST_F(PDFOutput, updateDrawsEditedPagesAnew) {
     const std::string original = layered.bytes();
     const shared_ptr<IDocumentAssembly> assembly = open(original);

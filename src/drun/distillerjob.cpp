@@ -138,8 +138,11 @@ private:
             m_progress->setPageCount(uint32_t(steps));
         }
         send(setUp);
-        if (rip::dist_state* state = rip::dist_state_of(m_engine.getContext()))
+        if (rip::dist_state* state = rip::dist_state_of(m_engine.getContext())) {
             state->part<rip::dist_thumbnail_source>().draw = settings.thumbnailSource;
+            state->first_wanted_page = settings.pageFilterLow;
+            state->last_wanted_page = settings.pageFilterHigh;
+        }
         tick();
         for (const shared_ptr<IInputStream>& part : parts) {
             if (part == input)

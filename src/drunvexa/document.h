@@ -49,6 +49,7 @@ public:
     virtual shared_ptr<IForm> getForm() = 0;
     virtual void setForm(const shared_ptr<IForm>& form) = 0;
     virtual DIZ::CEDLVector<shared_ptr<DIZ::IFileSpecAsEmbeddedData>> getEmbeddedFiles() = 0;
+    // Replaces the file of the same name, if there is one.
     virtual void addEmbeddedFile(const shared_ptr<DIZ::IFileSpecAsEmbeddedData>& file) = 0;
     virtual std::vector<shared_ptr<INamedDestination>> getNamedDestinations() = 0;
     // Replaces the destination of the same name, if there is one.

@@ -73,6 +73,8 @@ public:
     Reference allocateReference() override;
     // Returns the next number of the last range, which is the /Size of an update's trailer.
     int32_t getNextFreeNumber() const { return m_freeNumbers.empty() ? 0 : m_freeNumbers.back().first; }
+    // Returns where that range began. The file that is updated has no objects from there on.
+    int32_t getStartOfFreeNumbers() const { return m_startOfFreeNumbers; }
 
     void setObject(const CPDFReference& reference, const Object& object); // A null object removes it.
     // Stores the object under a new reference and marks it as changed. Throws errUndefined when no number is left.
@@ -213,6 +215,7 @@ private:
     bool m_isCatalogChanged = false, m_isInfoChanged = false;
 
     std::deque<CFreeNumbers> m_freeNumbers;
+    int32_t m_startOfFreeNumbers = 0;
     std::map<CPDFReference, Object> m_objects;
     std::set<CPDFReference> m_changedObjects;
     std::vector<CNewForm> m_newForms;

@@ -300,11 +300,11 @@ TEST_F(ImagePacks, palettesBecomePNGPalettes) {
     CEDLVector<uint8_t> table{10, 20, 30, 40, 50, 60, 70, 80, 90};
     auto indexed = IDOMColorSpaceIndexed::createFromTable(factory, rgb, table);
     auto picture = randomPicture(indexed, 2, eECNone, 4, 1);
-    picture.rows[0] = "\x18"; // 0 1 2 0
+    picture.rows[0] = "\x1B"; // 0 1 2 3, which is past the table and has its last colour
     auto file = memory();
     write(picture, *createPNGImageEncoder(file)->createFrameWriter());
     auto back = read(*createPNGImageDecoder(factory, file, nullptr)->openFrame(0));
-    EXPECT_EQ(back.rows[0], "\x0A\x14\x1E\x28\x32\x3C\x46\x50\x5A\x0A\x14\x1E");
+    EXPECT_EQ(back.rows[0], "\x0A\x14\x1E\x28\x32\x3C\x46\x50\x5A\x46\x50\x5A");
 
     // Black and white stay single bits, but only in this order.
     for (const uint8_t first : {0, 255}) {
@@ -760,6 +760,22 @@ TEST_F(ImagePacks, progressiveJPEGFilesMayEndEarly) {
         }
         EXPECT_EQ(losses.describe().size(), 1u) << length;
     }
+}
+
+// A small file may have any number of scans, each of which goes over the whole image.
+TEST_F(ImagePacks, aJPEGFileOfEndlessScansShowsTheFirstOnes) {
+    std::string file = makeSlopeJPEG(true);
+    const size_t scan = file.find("\xFF\xDA"), nextTables = file.find("\xFF\xC4", scan);
+    const std::string bytes = file.substr(scan, nextTables - scan);
+    for (int i = 0; i < 1000; ++i)
+        file.insert(nextTables, bytes);
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        const Picture picture = read(*createJPEGImageDecoder(factory, memory(file), nullptr)->openFrame(0));
+        EXPECT_NEAR(uint8_t(picture.rows[60][60]), 240, 16);
+    }
+    EXPECT_EQ(losses.describe().size(), 1u);
 }
 
 TEST_F(ImagePacks, damageWithinJPEGFilesIsTold) {

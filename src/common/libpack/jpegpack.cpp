@@ -131,6 +131,18 @@ struct JPEGTarget : jpeg_destination_mgr {
     JOCTET buffer[16384];
 };
 
+// Each scan goes over the whole image, however few bytes it has, and encoders write some ten. The library has no limit
+// of its own.
+struct JPEGScanLimit : jpeg_progress_mgr {
+    JPEGScanLimit() : jpeg_progress_mgr() {
+        progress_monitor = [](j_common_ptr jpeg) {
+            constexpr int mostScans = 1000;
+            if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > mostScans)
+                throwError(errImageDecode, "The image has too many scans");
+        };
+    }
+};
+
 constexpr int exifMarker = JPEG_APP0 + 1;
 constexpr int profileMarker = JPEG_APP0 + 2;
 constexpr int photoshopMarker = JPEG_APP0 + 13;
@@ -164,6 +176,8 @@ bool copySequentially(IInputStream& file, IOutputStream& copy) {
     in.client_data = &isDamaged;
     JPEGSource source(file);
     in.src = &source;
+    JPEGScanLimit limit;
+    in.progress = &limit;
     keepMarkers(in);
     jpeg_read_header(&in, TRUE);
     jvirt_barray_ptr* const coefficients = jpeg_read_coefficients(&in);
@@ -223,6 +237,7 @@ public:
         m_jpeg.client_data = &m_isDamaged;
         try {
             m_jpeg.src = &m_source;
+            m_jpeg.progress = &m_scanLimit;
             start(factory, properties);
         } catch (...) {
             jpeg_destroy_decompress(&m_jpeg);
@@ -281,6 +296,7 @@ private:
             if (error.getErrorCode() != errImageDecode || !m_jpeg.progressive_mode)
                 throw;
             m_jpeg.unread_marker = JPEG_EOI;
+            m_jpeg.progress = nullptr;
             m_isDamaged = true;
             jpeg_start_decompress(&m_jpeg);
         }
@@ -358,6 +374,7 @@ private:
     shared_ptr<IImageFrame> m_copyFrame;      // Once there is one, it delivers the rows.
     shared_ptr<IInputStream> m_stream;
     JPEGSource m_source;
+    JPEGScanLimit m_scanLimit;
     jpeg_error_mgr m_errors;
     jpeg_decompress_struct m_jpeg = {};
     bool m_inverted = false;

@@ -465,12 +465,13 @@ private:
         std::vector<png_color> palette(size_t(1) << m_info.bits);
         if (high < 0 || high >= float(palette.size()))
             throwError(errBadColorSpace, "Out of range high value for indexed space");
-        for (int i = 0; i <= int(high); ++i) {
+        // Samples above the highest value have its colour, to which the function clips them.
+        for (size_t i = 0; i < palette.size(); ++i) {
             float index = float(i), color[3];
             lookup->evaluate(&index, color);
             // Values are rounded down, but one that was a byte before stays that byte.
             auto byte = [](float value) { return png_byte(std::clamp(value * 255 + 0.001f, 0.0f, 255.0f)); };
-            palette[size_t(i)] = {byte(color[0]), byte(color[1]), byte(color[2])};
+            palette[i] = {byte(color[0]), byte(color[1]), byte(color[2])};
         }
         return palette;
     }

@@ -148,7 +148,7 @@ void beginDistilledDocument(CDistillerHost& host, int64_t lengthOfUpdatedFile) {
     }
     rip::dist_update& update = state.update.emplace();
     update.length = lengthOfUpdatedFile;
-    update.size = storage.getNextFreeNumber();
+    update.first_number = storage.getStartOfFreeNumbers();
     update.previous_xref = trailer.crossReferenceOffset;
     update.root = asOld(trailer.root->getValue());
     if (trailer.info)
@@ -173,10 +173,12 @@ void bindDistilledAppearance(CDistillerHost& host, const CPDFReference& referenc
 
 void finishDistilledDocument(CDistillerHost& host) {
     host.endPages();
-    if (host.getState().update)
+    if (std::optional<rip::dist_update>& update = host.getState().update) {
         finishUpdate(host);
-    else
+        update->size = host.getStorage().getNextFreeNumber();
+    } else {
         finishWholeFile(host);
+    }
     host.getState().host_finished = true;
 }
 

@@ -134,6 +134,29 @@ TEST_F(DOMDeviceFontTest, glyphsWithoutTheUsualMatrixHaveTheirSize) {
     }
 }
 
+TEST_F(DOMDeviceFontTest, mastersAreBlendedForThoseWhoCannot) {
+    constexpr uint8_t program[] = {
+        1,   0,   4,   1,   0,   1,   1,   1,   2,  'M',     // the header and a name
+        0,   1,   1,   1,   16,                              // the dictionary:
+        141, 189, 12,  24,  139, 139, 239, 140, 12, 25,      // 2 masters, at 50 on an axis from 0 to 100
+        173, 17,  139, 173, 18,                              // the places of the glyphs and of no private values
+        0,   0,   0,   0,   0,   2,   1,   1,   2,  15,  14, // no strings or subroutines; .notdef
+        139, 139, 21,  239, 247, 192, 140, 16,  6,  249, 80,
+        7,   14}; // a triangle 100 wide, and 400 at the axis's end // a triangle 100 wide, and 400 at the axis's end
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("BT /F 10 Tf ( ) Tj ET",
+                {"<</Font<</F 6 0 R>>>>", "<</Subtype/MMType1/Encoding/WinAnsiEncoding/FontDescriptor 7 0 R>>",
+                 "<</Flags 32/FontFile3 8 0 R>>", "stream \n" + std::string(std::begin(program), std::end(program))});
+    ASSERT_TRUE(page) << m_messages;
+    const shared_ptr<IDOMGlyphs> run = runsOf(*page).at(0);
+    const Rect bounds =
+        IFontLibrary::create(m_root.get())
+            ->getGlyphOutline(run->getFont(), run->getFontFaceIndex(), run->getGlyphData()[0].glyphIndex)
+            ->getBounds(true);
+    EXPECT_NEAR(bounds.width, 0.25, 1e-3);
+    EXPECT_NEAR(bounds.height, 0.7, 1e-3);
+}
+
 TEST_F(DOMDeviceFontTest, codesOfFourBytesHaveTheirText) {
     const shared_ptr<CDomDvToUnicode> map = new CRCObjectSingle<CDomDvToUnicode>(
         "1 beginbfchar <00000041> <0058> endbfchar 1 beginbfrange <000042> <ffffff> <0061> endbfrange", false);

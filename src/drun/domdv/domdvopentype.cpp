@@ -8,6 +8,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "dom/domclassid.h"
+#include "rip/fonts/cff/reader.h"
 #include "rip/fonts/installed.h"
 #include "rip/fonts/shape.h"
 #include "rip/fonts/truetype/font.h"
@@ -172,8 +173,9 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
     }
     if (program->truetype())
         return completeOpenTypeFont(parts);
-    // The engine reads more damaged fonts, and writes them anew.
-    if (program->cff() && !isRescaled)
+    // The engine reads more damaged fonts, and writes them anew. It also blends those with several masters, which
+    // others no longer do.
+    if (program->cff() && program->cff()->top().weights.empty() && !isRescaled)
         if (CEDLString file = attempt([&] { return completeOpenTypeFont(parts); }); !file.empty())
             return file;
     const std::vector<uint8_t> charStrings = program->to_cff(units);

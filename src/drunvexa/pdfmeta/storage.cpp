@@ -68,6 +68,7 @@ void CPDFDocumentStorage::addFreeObjectNumbers(int32_t first, int32_t count) {
         first = 1;
     }
     m_freeNumbers.push_back({first, count});
+    m_startOfFreeNumbers = first;
 }
 
 CPDFDocumentStorage::Reference CPDFDocumentStorage::allocateReference() {

@@ -42,6 +42,7 @@ protected:
 // The file that an incremental update is appended to.
 struct dist_update {
     int64_t length = 0;        // The output holds this many bytes already.
+    int32_t first_number = 0;  // The file has no objects from this number on.
     int32_t size = 0;          // The new trailer's Size must be at least this.
     int64_t previous_xref = 0; // The file's last cross-reference section begins at this offset.
     dist_value root, info;     // Both are references; `info` may be null.

@@ -81,6 +81,8 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     std::string file_name, temp_prefix;
     dist_kerning kerning;
     bool keeps_clipped_marks = false; // If true, marks wholly outside the clip are written too.
+    // The marks of other pages are dropped. The job's DistEndPage leaves those pages out. 0 means no limit.
+    uint64_t first_wanted_page = 0, last_wanted_page = 0;
 
     // ----- what belongs to one job
     std::unique_ptr<dist_writer> writer;
@@ -89,6 +91,10 @@ struct dist_state : distiller_globals, dist_parts<dist_state> {
     // Pages count from 1 as the job shows them. The host may leave some of them out of the file.
     int32_t pages_shown = 0;
     int32_t current_page() const { return pages_shown + 1; }
+    bool wants_current_page() const {
+        const auto page = static_cast<uint64_t>(current_page());
+        return page >= first_wanted_page && (last_wanted_page == 0 || page <= last_wanted_page);
+    }
     std::vector<int32_t> pages; // These are the numbers of those in the file.
     // Returns the place of a page in the file, from 0, or nothing when it isn't there.
     std::optional<int32_t> page_index(int32_t number) const;

@@ -182,7 +182,7 @@ TEST_F(Annotations, malformedOnesAreRefused) {
 }
 
 TEST_F(Annotations, settersChangeTheirOwnCopyOnly) {
-    const auto original = make<IStampAnnotation>("/Subtype /Stamp /Name /Sold /StructParent 5 /T (me)");
+    const auto original = make<IStampAnnotation>("/Subtype /Stamp /Name /Sold /StructParent 5 /T (me) /RC (old)");
     const auto stamp = dynamicCast<IStampAnnotation>(original->clone());
     const auto time = createInstance<IEDLTime>(factory, IEDLTime::classID);
     time->fromPDFString("D:20240229123000+05'30'");

@@ -67,7 +67,12 @@ public:
     }
 
     CEDLString getContents() override { return this->getTextString("Contents"); }
-    void setContents(const CEDLString& text) override { this->setTextString("Contents", text); }
+    void setContents(const CEDLString& text) override {
+        DIZ::CEDLLock lock(this->m_lock);
+        if (text != getContents())
+            this->removeKey("RC"); // Viewers show this rich text in place of the contents.
+        this->setTextString("Contents", text);
+    }
     shared_ptr<DIZ::IDOMColor> getColor() override { return this->getColorEntry("C"); }
     void setColor(const shared_ptr<DIZ::IDOMColor>& color) override { this->setColorEntry("C", color); }
     shared_ptr<DIZ::IEDLTime> getModifiedDate() override { return this->getDateEntry("M"); }

@@ -20,6 +20,7 @@ protected:
     std::optional<Entries::eFieldType> readFieldType() const;
     std::optional<Entries::Texts> readTexts(const char* key) const;
     void writeTexts(const char* key, const Entries::Texts& texts);
+    void writeValue(const Entries::Texts& texts);
     std::optional<Entries::Options> readOptions() const;
     void writeOptions(const Entries::Options& options);
 
@@ -42,7 +43,7 @@ public:
     CEDLString getAlternateName() override { return getTextString("TU"); }
     void setAlternateName(const CEDLString& name) override { setTextString("TU", name); }
     std::optional<Entries::Texts> getValue() override { return readTexts("V"); }
-    void setValue(const Entries::Texts& value) override { writeTexts("V", value); }
+    void setValue(const Entries::Texts& value) override { writeValue(value); }
     std::optional<Entries::Texts> getDefaultValue() override { return readTexts("DV"); }
     void setDefaultValue(const Entries::Texts& value) override { writeTexts("DV", value); }
     std::optional<CEDLString> getDefaultAppearance() override {

@@ -80,6 +80,43 @@ void CFieldDictionary::writeTexts(const char* key, const Entries::Texts& texts) 
     setArray(key, strings);
 }
 
+// A field can tell its value in two more ways: as rich text, and by the places of the chosen options. Viewers that draw
+// the field may go by these, and may look for the very bytes of an option.
+void CFieldDictionary::writeValue(const Entries::Texts& texts) {
+    CEDLLock lock(m_lock);
+    const std::optional<Entries::Texts> before = readTexts("V");
+    writeTexts("V", texts);
+    if (before == texts)
+        return;
+    removeKey("RV");
+    const std::optional<Entries::eFieldType> type = readFieldType();
+    if ((type ? type : m_inheritedType) != Entries::eChoice)
+        return;
+
+    const shared_ptr<IPDFArray> own = getArrayEntry("Opt");
+    const auto options = own ? dynamicCast<IPDFArray>(own->deepCopy()) : nullptr; // as in readOptions
+    std::vector<shared_ptr<IPDFObject>> values(texts.size()), places;
+    for (uint32_t i = 0; options && i < options->getLength(); ++i) {
+        shared_ptr<IPDFObject> option = resolve(options->get(i));
+        if (const auto pair = dynamicCast<IPDFArray>(option); pair && pair->getLength() == 2)
+            option = resolve(pair->get(0));
+        const auto value = dynamicCast<IPDFString>(option);
+        const auto text = value ? std::ranges::find(texts, value->getTextString()) : texts.end();
+        if (text == texts.end())
+            continue;
+        values[text - texts.begin()] = value;
+        places.push_back(IPDFInteger::create(int32_t(i)));
+    }
+    if (places.empty() || places.size() != texts.size() || std::ranges::count(values, nullptr))
+        return removeKey("I");
+    if (values.size() == 1)
+        setObject("V", values.front());
+    else
+        setArray("V", values, nullptr, nullptr, true);
+    if (values.size() > 1 || getObject("I"))
+        setArray("I", places);
+}
+
 std::optional<IFieldEntries::Options> CFieldDictionary::readOptions() const {
     CEDLLock lock(m_lock);
     const shared_ptr<IPDFArray> own = getArrayEntry("Opt");

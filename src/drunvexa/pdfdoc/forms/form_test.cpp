@@ -144,6 +144,37 @@ TEST_F(Forms, fieldsSayWhatTheyWereTold) {
     }
 }
 
+// Viewers that draw a field anew may go by its rich text, and by the places and the very bytes of the chosen options.
+TEST_F(Forms, aNewValueIsToldInEachWay) {
+    // The SDK itself writes such text in bytes.
+    const std::string b("(\xfe\xff\0b)", 6), c("(\xfe\xff\0c)", 6);
+    const File file =
+        open("1 0 obj << /AcroForm << /Fields [2 0 R 3 0 R] >> >> endobj "
+             "2 0 obj << /FT /Ch /T (list) /V (a) /I [0] /Opt [(a) [" +
+             b + " (Shown)] " + c +
+             "] >> endobj "
+             "3 0 obj << /FT /Tx /T (rich) /V (old) /RV (<p>old</p>) >> endobj trailer << /Root 1 0 R >>");
+    const IForm::Fields fields = file.metadata->form->getFields();
+    const auto entry = [&](size_t field, const char* key) {
+        return dynamic_cast<CObjectStoreDictImplementation&>(*fields[field]).getObject(key);
+    };
+    const auto isStored = [&](const char* key, const std::string& text) {
+        const shared_ptr<IPDFObject> value = entry(0, key);
+        return value && value->hash() == PDFText(factory, text).read()->hash();
+    };
+    fields[0]->setValue(Texts{"c", "a"});
+    EXPECT_TRUE(isStored("V", "[" + c + " (a)]") && isStored("I", "[0 2]"));
+    fields[0]->setValue("b");
+    EXPECT_TRUE(isStored("V", b) && isStored("I", "[1]"));
+    fields[0]->setValue("typed");
+    EXPECT_TRUE(isStored("V", "(typed)") && !entry(0, "I"));
+
+    fields[1]->setValue("old");
+    EXPECT_TRUE(entry(1, "RV"));
+    fields[1]->setValue("new");
+    EXPECT_FALSE(entry(1, "RV"));
+}
+
 TEST_F(Forms, searchesFollowChangesOfTheTree) {
     const File file = open(twoPages);
     IForm& form = *file.metadata->form;

@@ -253,6 +253,8 @@ bool dist_clipped_away(const dist_content& content, const device_box& box) {
 }
 
 bool dist_outside_clip(const dist_content& content, const device_box& box) {
+    if (content.kind == dist_content_kind::page && !content.state.wants_current_page())
+        return true;
     const rip_path* clip = content.ctx->gs->clip;
     if (!content.culls || (content.kind == dist_content_kind::glyph && !clip->clip_shape))
         return false;

@@ -55,18 +55,25 @@ dist_collection collection_of(rip_context* ctx, const text_code& shown) {
 }
 
 // A damaged glyph that leaves no marks is written as a blank one, so that the text around it stays text.
-bool copy_outline(rip_context* ctx, dist_face& face, uint32_t number) {
-    if (export_with_components(ctx, *face.program, number, face.outlines.glyphs))
-        return true;
+bool make_blank_outline(rip_context* ctx, const dist_face& face, uint32_t number, exported_glyph& blank) {
     const glyph_metrics own = face.program->metrics(ctx, number);
     if (!own.box.empty() || face.program->grows)
         return false;
-    exported_glyph blank;
+    blank = {};
     blank.advance = own.advance.x;
     if (face.kind != dist_face_kind::truetype) {
         const cff_build& font = face.description.font;
         blank.data = t2_writer().finish(blank.advance, (font.dicts.empty() ? font.top : font.dicts[0]).priv);
     }
+    return true;
+}
+
+bool copy_outline(rip_context* ctx, dist_face& face, uint32_t number) {
+    if (export_with_components(ctx, *face.program, number, face.outlines.glyphs))
+        return true;
+    exported_glyph blank;
+    if (!make_blank_outline(ctx, face, number, blank))
+        return false;
     face.outlines.glyphs.insert_or_assign(number, std::move(blank));
     return true;
 }
@@ -210,8 +217,10 @@ bool is_up_to_date(rip_context* ctx, dist_face& face, uint32_t number) {
         return true;
     const exported_glyph& copy = face.outlines.glyphs[number];
     exported_glyph now;
-    const bool is_same = copy.data.empty() || (face.program->export_glyph(ctx, number, now) && now.data == copy.data &&
-                                               now.dict == copy.dict && now.advance == copy.advance);
+    const bool is_same =
+        copy.data.empty() ||
+        ((face.program->export_glyph(ctx, number, now) || make_blank_outline(ctx, face, number, now)) &&
+         now.data == copy.data && now.dict == copy.dict && now.advance == copy.advance);
     if (is_same)
         face.outdated.erase(number);
     return is_same;

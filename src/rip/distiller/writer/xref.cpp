@@ -6,6 +6,7 @@
 #include "rip/distiller/writer/serialise.h"
 
 #include <algorithm>
+#include <set>
 
 namespace rip {
 namespace {
@@ -66,6 +67,22 @@ rip_status write_referred_objects(dist_state& state) {
         RETURN_IF_FAILED(write(writer.objects[i]));
     for (size_t i = 0; i < writer.numbered.size(); ++i)
         RETURN_IF_FAILED(write(*writer.numbered[i]));
+    return dist_objstm_flush(state);
+}
+
+// Some readers take an updated file for damaged when it names an object that it doesn't have, such as the pop-up of a
+// note that was copied without it. So all new numbers that stayed unused are nulls.
+rip_status write_unused_numbers(dist_state& state) {
+    std::set<int32_t> used;
+    for (const dist_xref_entry& entry : state.writer->xref)
+        used.insert(entry.number);
+    for (int32_t number = state.update->first_number; number < state.update->size; ++number) {
+        if (used.contains(number))
+            continue;
+        dist_object& object = dist_obj_new(state);
+        object.number = number;
+        RETURN_IF_FAILED(dist_obj_write(state, object));
+    }
     return dist_objstm_flush(state);
 }
 
@@ -161,6 +178,8 @@ rip_status dist_file_finish(dist_state& state) {
         if (value.object())
             dist_obj_number(state, *value.object());
     RETURN_IF_FAILED(write_referred_objects(state));
+    if (state.update)
+        RETURN_IF_FAILED(write_unused_numbers(state));
     RETURN_IF_FAILED(dist_output_open(state));
 
     const int64_t start = writer.position;

@@ -193,6 +193,32 @@ TEST_F(DCTFilters, hugeFramesWithoutDataAreRefused) {
     EXPECT_TRUE(decoded(packed, rip_status::ok).empty());
 }
 
+TEST_F(DCTFilters, anImageOfUnknownHeightEndsWithItsData) {
+    bytes packed, expected;
+    make_jpeg({16, 48, 3, 75, false, 0, 2, 2, false}, picture(16, 48, 3), packed, expected);
+    const bytes whole = decoded(packed, rip_status::ok);
+    const uint8_t baseline_frame[] = {0xff, 0xc0}, lines[] = {0xff, 0xdc, 0, 4, 0, 48};
+    std::fill_n(std::ranges::search(packed, baseline_frame).begin() + 5, 2, uint8_t{0});
+    EXPECT_EQ(decoded(packed, rip_status::ok), whole);
+    packed.insert(packed.end() - 2, std::begin(lines), std::end(lines));
+    EXPECT_EQ(decoded(packed, rip_status::ok, {}, 7), whole);
+}
+
+// A small file may have any number of scans. The first one tells the mean colours of the blocks.
+TEST_F(DCTFilters, anImageOfEndlessScansShowsTheFirstOnes) {
+    bytes packed, expected;
+    make_jpeg({16, 16, 3, 75, true, 0, 2, 2, false}, picture(16, 16, 3), packed, expected);
+    const uint8_t scan_begins[] = {0xff, 0xda}, next_tables[] = {0xff, 0xc4};
+    const auto begin = std::ranges::search(packed, scan_begins).begin();
+    const auto end = std::search(begin, packed.end(), std::begin(next_tables), std::end(next_tables));
+    bytes first(packed.begin(), end), all = first;
+    for (int i = 0; i < 1000; ++i)
+        all.insert(all.end(), begin, end);
+    all.insert(all.end(), end, packed.end());
+    first.insert(first.end(), {0xff, 0xd9});
+    EXPECT_EQ(decoded(all, rip_status::ok), decoded(first, rip_status::ok));
+}
+
 TEST_F(DCTFilters, colourTransform) {
     ps_dict* params = dict({{"Columns"_n, 8}, {"Rows"_n, 8}, {"Colors"_n, 3}, {"QFactor"_n, 0}});
     ASSERT_EQ(ps_dict_put(ctx, params, "NoMarker"_n, ps_true), rip_status::ok);

@@ -41,6 +41,8 @@ public:
 
 private:
     enum class at { markers, scan, image, end };
+    // Encoders write some ten. Each scan goes over the whole image, however few bytes it has.
+    static constexpr int most_scans = 1000;
 
     progress next_row() override {
         try {
@@ -93,7 +95,8 @@ private:
         }
         filler.reset();
         const uint8_t code = data[1];
-        if (code == 0xd9 && started) {
+        if ((code == 0xd9 && started) || (code == 0xda && scans == most_scans)) {
+            spoiled |= code == 0xda;
             data = data.subspan(2);
             state = collects && next_line == 0 ? at::image : at::end;
             return true;
@@ -185,8 +188,11 @@ private:
         const int count = segment[5];
         if (count < 1 || count > 4)
             throw "Colour components";
-        if (width == 0 || height == 0)
+        if (width == 0)
             throw "Empty image";
+        has_unknown_height = height == 0;
+        if (has_unknown_height)
+            height = UINT16_MAX;
         progressive = code == 0xc2;
         int blocks = 0; // in each MCU
         components.resize(static_cast<size_t>(count));
@@ -276,6 +282,8 @@ private:
         if (spectral.first > spectral.last || spectral.low > 13 || (progressive && spectral.first && count > 1))
             throw "Bad scan";
         collects = collects || progressive || count < components.size();
+        if (collects && has_unknown_height) // It would take memory for the largest image.
+            throw "Empty image";
         if (!collects)
             for (jpeg_component& c : components)
                 c.band.resize(size_t{64} * c.v * static_cast<size_t>(c.stored_width));
@@ -371,7 +379,8 @@ private:
                 }
                 damaged = true; // until the next restart
                 const bool last = mcu_x + 1 == across && mcu_y + 1 == down;
-                if (!collects && !last && (source_ended || bits.source[1] == 0xd9)) {
+                const bool is_end = source_ended || bits.source[1] == 0xd9 || bits.source[1] == 0xdc;
+                if (!collects && !last && is_end) {
                     // The image ends before its rows do: the complete ones count.
                     height = std::min(height, band_end);
                     state = source_ended ? at::end : at::markers;
@@ -528,6 +537,8 @@ private:
     at state = at::markers;
     bool started = false, progressive = false;
     bool collects = false; // coefficients, of all scans
+    // Some scanners write the height behind the scan, since they don't know it before. The image ends with its data.
+    bool has_unknown_height = false;
     int width = 0, height = 0, most_h = 1, most_v = 1, mcus_across = 0, mcus_down = 0;
     std::vector<jpeg_component> components;
     uint16_t quantisation[4][64]; // Until a table comes, coefficients count as they are.

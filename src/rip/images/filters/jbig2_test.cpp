@@ -568,7 +568,6 @@ TEST(JBIG2, aRegionOfUnknownLength) {
     expect_page(file, expected);
 }
 
-// Their pixels aren't black and white.
 TEST(JBIG2, segmentsThatAreCutOffAreFound) {
     bytes file = page_segment(8, 8);
     append(file, segment(2, 38, {}, bytes(30)));
@@ -579,6 +578,7 @@ TEST(JBIG2, segmentsThatAreCutOffAreFound) {
     EXPECT_FALSE(jbig2_keeps_its_lengths(file));
 }
 
+// Their pixels aren't black and white.
 TEST(JBIG2, aRegionInColourIsLeftOut) {
     const jbig2_bitmap source = picture(30, 10, 5);
     constexpr size_t operator_at = 11 + 16;
