@@ -1,6 +1,5 @@
 #include "rip/translator/type3.h"
 
-#include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
