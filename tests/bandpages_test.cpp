@@ -530,17 +530,22 @@ TEST_F(BandPages, FormsSpillToTheFileThatTheJobNames) {
     EXPECT_EQ(draw("%absent%spilled"), "true\n");
 }
 
-// Their outlines have no area, and those of level lines may lie between two rows of pixels.
-TEST_F(BandPages, ThinnestLinesShowPatterns) {
-    const std::string lines = "0 setlinewidth 10 20 80 80 rectstroke "
-                              "[5 3] 0 setdash 10 180 moveto 120 180 lineto stroke";
+// The outlines of the thinnest lines have no area, and those of level ones may lie between two rows of pixels. The dots
+// of stencils are seldom whole pixels.
+TEST_F(BandPages, PatternsShowInThePixelsOfPlainMarks) {
+    const std::string marks[] = {
+        "0 setlinewidth 10 20 80 80 rectstroke [5 3] 0 setdash 10 180 moveto 120 180 lineto stroke",
+        "10.3 20.4 translate 41.7 33.3 scale 8 8 true [8 0 0 -8 0 8] { <AA55AA5533CC0FF0> } imagemask",
+    };
     const std::string black =
         "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 9 0] "
         "/Extend [true true] /Function << /FunctionType 2 /Domain [0 1] /C1 [0] /N 1 >> >> >> "
         "matrix makepattern setcolor ";
-    const Pixels plain = page("filepage", "", lines);
-    EXPECT_EQ(page("filepage", "", black + lines), plain);
-    EXPECT_EQ(page("fileband", ";bandsize=1600", black + lines), plain);
+    for (const std::string& mark : marks) {
+        const Pixels plain = page("filepage", "", mark);
+        EXPECT_TRUE(page("filepage", "", black + mark) == plain) << mark;
+        EXPECT_TRUE(page("fileband", ";bandsize=1600", black + mark) == plain) << mark;
+    }
 }
 
 // A pattern shows what its cell would show if it were drawn at each step within the mark.

@@ -483,6 +483,14 @@ gsave [/ca 0.5 /TK false /SetTransparency pdfmark blue 3 0 1 2 rectfill grestore
     EXPECT_EQ(file.messages + file.picture(), ".R.?.B../.R.?.B..");
     EXPECT_EQ(countOf(file.text(), "/TK false"), 1);
 
+    // Plotting programs set the mode of every figure, whatever the printer is.
+    const std::string modes = smallPage + R"(/Compatible .setblendmode red 0 0 5 2 rectfill
+gsave /Multiply .setblendmode blue 1 0 1 2 rectfill grestore blue 3 0 1 2 rectfill)";
+    EXPECT_EQ(distil(modes, "/AllowTransparency true /CompatibilityLevel 1.4").picture(), "R#RBR.../R#RBR...");
+    const PDFFile plain = distil(modes);
+    EXPECT_EQ(plain.messages + plain.picture(),
+              "%%[ Warning: A page has lost its transparency, which the file may not have ]%%\nRBRBR.../RBRBR...");
+
     // A form keeps the clip inside which it was begun.
     EXPECT_EQ(distil(smallPage + R"(gsave 0 0 1 2 rectclip [/_objdef {f} /BBox [0 0 3 2] /BP pdfmark
 red 0 0 3 2 rectfill [/EP pdfmark grestore gsave 4 0 translate [{f} /SP pdfmark)")

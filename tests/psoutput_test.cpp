@@ -125,6 +125,16 @@ TEST_F(PSOutput, standardFontsKeepTheWidthsOfTheDocument) {
     }
 }
 
+TEST_F(PSOutput, symbolsWithSeveralTextsAreShownForEach) {
+    Objects objects = document("1 0 0 rg BT /F 1.4 Tf (n) Tj 2 0 Td /G 1.4 Tf (n) Tj ET", 1,
+                               "/Resources << /Font << /F 20 0 R /G 21 0 R >> >>");
+    objects[20] = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >>";
+    objects[21] = "<< /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats /Encoding /WinAnsiEncoding >>";
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    write(objects);
+    EXPECT_EQ(pictureOf(), "..../R.R.");
+}
+
 TEST_F(PSOutput, wordsOfWideSetFontsStayWhole) {
     CEDLBuffer font;
     dizReadWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", font);

@@ -400,6 +400,11 @@ rip_status pattern_image_end(rip_context* ctx, dev_node* node) {
         ps_unref(ctx, path);
         return rip_status::ok;
     }
+    // The runs show the pixels whose centres they hold, as in a plain colour. All that they touch would be too bold.
+    if (const rip_status status = path_make_region(ctx, path, true); failed(status)) {
+        ps_unref(ctx, path);
+        return status;
+    }
     ps_ref(path);
     return paint(ctx, s, below(node), path, fill_rule::nonzero, path);
 }

@@ -150,11 +150,13 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
     }
     const fitted_program* const fitted = standard_substitute(source);
     const int standard = ps_sysname_index(source.selector);
+    // Neither of these has names with a suffix. Those belong to glyphs that stand for several texts.
     const bool has_own_set = source.font_name == "Symbol" || source.font_name == "ZapfDingbats";
+    const std::string_view name = name_of(job.ctx, source);
     return !source.record->cdevproc && (font_is_base35(source.font_name) || !options.embed_all_fonts) &&
            source.number != 0 && (!fitted || fitted->unstretched_width(source.number)) &&
            !font_glyph_is_renamed(job.ctx, *source.record, source.selector, source.number) &&
-           (has_own_set ? is_harmless_glyph_name(name_of(job.ctx, source))
+           (has_own_set ? is_harmless_glyph_name(name) && name.find('.') == name.npos
                         : standard > first_glyph_name && standard < glyph_name_count);
 }
 

@@ -193,7 +193,8 @@ rip_status dist_device_push(rip_context* ctx, std::unique_ptr<dist_state> state)
 
     // Programs look for these in systemdict.
     std::vector<ps_value> operators;
-    for (const char* name : {"pdfmark", "currentdistillerparams", "setdistillerparams", "setoverprintmode"})
+    for (const char* name :
+         {"pdfmark", "currentdistillerparams", "setdistillerparams", "setoverprintmode", ".setblendmode"})
         if (operators.emplace_back(ps_name_intern(ctx, name)).is_error())
             return rip_status::VMerror;
     return dev_override_operators(ctx, operators.data(), static_cast<int>(operators.size()));

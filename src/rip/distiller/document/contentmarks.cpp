@@ -35,6 +35,17 @@ int gsave_depth(const rip_context* ctx) {
     return depth;
 }
 
+// Sets the parameters until the graphics state is restored.
+rip_status change_transparency(dist_content& content, const tr_params& wanted) {
+    if (wanted == content.transparency)
+        return rip_status::ok;
+    dist_flush_marks(content);
+    auto& earlier = content.part<earlier_transparency>().by_depth;
+    if (const int depth = gsave_depth(content.ctx); earlier.empty() || earlier.back().first < depth)
+        earlier.emplace_back(depth, content.transparency);
+    return dist_transparency_params(content, wanted);
+}
+
 bool has_references(const dist_value& value) {
     if (const dist_array* array = value.as<dist_array>())
         return std::ranges::any_of(*array, has_references);
@@ -249,11 +260,22 @@ rip_status pdfmark_set_transparency(dist_mark& mark) {
                               mask.object() ? *mask.object() : dist_obj_new(mark.state, mask),
                               mark.content.ctx->gs->ctm);
     }
-    dist_flush_marks(mark.content);
-    auto& earlier = mark.content.part<earlier_transparency>().by_depth;
-    if (const int depth = gsave_depth(mark.content.ctx); earlier.empty() || earlier.back().first < depth)
-        earlier.emplace_back(depth, mark.content.transparency);
-    mark.content.transparency = wanted;
+    return change_transparency(mark.content, wanted);
+}
+
+rip_status dist_set_blend_mode(dist_content& content) {
+    const rip_context* ctx = content.ctx;
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_name())
+        return rip_status::typecheck;
+    const auto* found = std::ranges::find(blend_mode_names, ps_name_chars(ctx, ctx->op->literal()));
+    tr_params wanted = content.transparency;
+    // The only other name that programs use is Compatible, which is Normal.
+    wanted.mode = found == std::end(blend_mode_names) ? blend_mode::normal
+                                                      : static_cast<blend_mode>(found - std::begin(blend_mode_names));
+    RETURN_IF_FAILED(change_transparency(content, wanted));
+    ps_pop(content.ctx);
     return rip_status::ok;
 }
 

@@ -50,11 +50,14 @@ rip_status pdfmark_sp(dist_mark& mark);
 rip_status pdfmark_ps(dist_mark& mark);
 rip_status pdfmark_ni(dist_mark& mark);
 rip_status pdfmark_set_transparency(dist_mark& mark);
+// name .setblendmode -
+// Plotting programs call it in every figure, without asking whether the printer has it.
+rip_status dist_set_blend_mode(dist_content& content);
 // Answers control::adapter_marked_content.
 rip_status dist_adapter_marks(dist_content& content, const adapter_marks& marks);
 // Ends all marked-content sequences that are open in the stream.
 void dist_emc_all(dist_content& content);
-// Takes back the SetTransparency marks of graphics states that are gone.
+// Takes back the transparency of graphics states that are gone.
 void dist_transparency_restore(dist_content& content);
 
 } // namespace rip

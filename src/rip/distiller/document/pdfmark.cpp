@@ -358,7 +358,7 @@ rip_status finish_document(dist_state& state) {
     return dist_pagelabels_finish(state);
 }
 
-const dist_request_row document_requests[] = {{"pdfmark", dist_pdfmark}, {}};
+const dist_request_row document_requests[] = {{"pdfmark", dist_pdfmark}, {".setblendmode", dist_set_blend_mode}, {}};
 
 } // namespace
 
