@@ -757,10 +757,13 @@ TEST_F(PDFStandards, contentLosesWhatArchivesForbidInXmp) {
     const Source source{
         .content = "/Span /P BDC /I Do EMC /F Do",
         .resources = "/Properties << /P << /Metadata 6 0 R >> >> /XObject << /I 7 0 R /F 9 0 R >>",
-        .page = "/MediaBox [0 0 100 100] /Metadata 11 0 R",
+        .page = "/MediaBox [0 0 100 100] /Metadata 11 0 R "
+                "/Annots [<< /Subtype /Stamp /F 4 /Rect [0 0 9 9] /AP << /N 12 0 R >> >>]",
         .objects = {packet("ofTheMark"), image("/Metadata 8 0 R", "abc"), packet("ofTheImage"),
                     stream("/Subtype /Form /BBox [0 0 9 9] /Metadata 10 0 R", "0 0 9 9 re f"), packet("ofTheForm"),
-                    packet("ofThePage")},
+                    packet("ofThePage"),
+                    stream("/Subtype /Form /BBox [0 0 9 9] /Resources << /Properties << /P << /Metadata 6 0 R >> >> >>",
+                           "/Span /P BDC 0 0 9 9 re f EMC")}, // The page and its annotation share a packet.
     };
     EXPECT_HAS(write(source).text(), "Trapped");
     for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {

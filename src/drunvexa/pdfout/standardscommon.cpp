@@ -6,6 +6,7 @@
 #include "drunvexa/pdfout/standardscolor.h"
 #include "drunvexa/pdfout/standardsfiles.h"
 
+#include "drunvexa/annotation.h"
 #include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
@@ -173,8 +174,11 @@ void CStandardRules::scanPage(const shared_ptr<IPage>& page) {
 }
 
 void CStandardRules::applyTransforms(const shared_ptr<IPage>& page) {
-    if (!m_transforms.empty())
-        m_stores.page = page->getObjectStore();
+    if (!m_transforms.empty()) {
+        m_stores.page = {page->getObjectStore()};
+        for (const shared_ptr<IAnnotation>& annotation : page->getAnnotations())
+            m_stores.page.push_back(annotation->getObjectStore());
+    }
     for (const shared_ptr<ITransform>& transform : m_transforms)
         transform->transformPage(page);
 }

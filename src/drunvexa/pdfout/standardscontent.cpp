@@ -26,20 +26,21 @@ namespace DrunVexa {
 
 namespace {
 
-// Returns a reference as it is if neither store holds its object.
-shared_ptr<IPDFObject> resolveInEither(const CContentStores& stores, const shared_ptr<IPDFObject>& object) {
-    for (const shared_ptr<IPDFObjectStore>& store : {stores.page, stores.document}) {
-        if (const shared_ptr<IPDFObject> found = store ? resolveIn(*store, object) : nullptr)
+// Returns a reference as it is if no store holds its object.
+shared_ptr<IPDFObject> resolveInAny(const CContentStores& stores, const shared_ptr<IPDFObject>& object) {
+    for (const shared_ptr<IPDFObjectStore>& store : stores.page) {
+        if (const shared_ptr<IPDFObject> found = resolveIn(*store, object))
             return found;
     }
-    return object;
+    const shared_ptr<IPDFObject> found = stores.document ? resolveIn(*stores.document, object) : nullptr;
+    return found ? found : object;
 }
 
 // Returns a copy of the dictionary with its packet written anew, or null if it has no packet.
 shared_ptr<IPDFObject> withCleanXmp(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options,
                                     const shared_ptr<IPDFObject>& holder, const CContentStores& stores = {}) {
     const shared_ptr<IPDFDictionary> dictionary = asDictionary(holder);
-    const shared_ptr<IPDFObject> entry = dictionary ? resolveInEither(stores, dictionary->get("Metadata")) : nullptr;
+    const shared_ptr<IPDFObject> entry = dictionary ? resolveInAny(stores, dictionary->get("Metadata")) : nullptr;
     if (!entry)
         return nullptr;
     const shared_ptr<IPDFDictionary> copy = asDictionary(dictionary->clone());

@@ -5,14 +5,17 @@
 
 #include "transforms/framework/customtransform.h"
 
+#include <vector>
+
 namespace DrunVexa {
 
 class IPDFObjectStore;
 class IPDFStream;
 
-// The objects that a page's marked content may refer to. Either store may be null.
+// The objects that marked content may refer to. What a page and one of its annotations share lies with either of them.
 struct CContentStores {
-    shared_ptr<IPDFObjectStore> page, document;
+    std::vector<shared_ptr<IPDFObjectStore>> page; // the page's own, and those of its annotations
+    shared_ptr<IPDFObjectStore> document;          // It may be null.
 };
 
 // Bits of CPDFOutputOptions::alternateImageErrorHandling.
