@@ -131,6 +131,16 @@ TEST_F(Pcl5Painting, finePatternsLookRightAtLowResolutions) {
     EXPECT_EQ(red, 32 * 32 / 2);
     EXPECT_EQ(ground, 32 * 32 / 2);
 
+    // Squares of nine dots can be told apart, however small their cell is.
+    std::string squares;
+    for (const auto& [left, right] : {std::pair{1, 7}, {2, 4}})
+        for (int row = 0; row < 9; ++row)
+            squares += std::string(9, char(left)) + std::string(9, char(right));
+    const CPicture coloured = drawn(pattern(1, words({0x100, 0x800, 18, 18}), squares) + fill, 100);
+    EXPECT_EQ(coloured.at(1, 1), (std::vector{255, 0, 0}));
+    EXPECT_EQ(coloured.at(1, 4), (std::vector{0, 255, 0}));
+    EXPECT_EQ(coloured.at(4, 4), (std::vector{0, 0, 255}));
+
     // A bitmap takes the shade that it is painted with: 5 % has two dots of 64.
     std::string bitmap = "\033*t300R\033*c5G\033*v2T\033*r1A";
     for (int row = 0; row < 140; ++row)

@@ -197,17 +197,19 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
 
 // ----- masks
 
-// Returns the shortest run of painted dots, or 0 if none ends within the cell.
-int32_t fine_dots::find_thinnest_run(bool upward) const {
+// Returns the shortest run of dots that are painted, or of those that aren't, or 0 if none ends within the cell.
+int32_t fine_dots::find_thinnest_run(bool upward, bool painted_ones) const {
     const int32_t length = upward ? up.count : across.count, lines = upward ? across.count : up.count;
     int32_t thinnest = 0;
     for (int32_t line = 0; line < lines; ++line) {
-        const auto painted = [&](int32_t i) { return upward ? is_painted(line, i) : is_painted(i, line); };
+        const auto counts = [&](int32_t i) {
+            return (upward ? is_painted(line, i) : is_painted(i, line)) == painted_ones;
+        };
         int32_t gap = 0;
-        while (gap < length && painted(gap))
+        while (gap < length && counts(gap))
             ++gap;
         for (int32_t i = gap, run = 0; gap < length && i <= gap + length; ++i) {
-            if (painted(i)) {
+            if (counts(i)) {
                 ++run;
                 continue;
             }
@@ -240,7 +242,7 @@ bool fine_dots::find_lines(dot_style& found) const {
     constexpr double least_distance = 3; // pixels
     if (mask.size() > most_dots)
         return false;
-    const int32_t thin_across = find_thinnest_run(false), thin_up = find_thinnest_run(true);
+    const int32_t thin_across = find_thinnest_run(false, true), thin_up = find_thinnest_run(true, true);
     const double width = thin_across / std::abs(across.per_pixel), height = thin_up / std::abs(up.per_pixel);
     const double slanted = width / std::numbers::sqrt2;
     const double level = find_line_distance(1, 0, height), upright = find_line_distance(0, 1, width);
@@ -277,12 +279,19 @@ double fine_dots::find_middle() {
 }
 
 dot_style fine_dots::find_style() {
-    constexpr double smallest_picture = 64; // pixels; a smaller cell is a shade
+    constexpr double smallest_picture = 64; // pixels; a smaller cell is a shade, unless its dots can be told apart
+    constexpr double visible = 2;           // pixels
     dot_style found;
     const double tone = std::accumulate(mask.begin(), mask.end(), 0.0) / static_cast<double>(mask.size());
     if (tone <= 0.5 && find_lines(found))
         return found;
-    if (across.count / std::abs(across.per_pixel) * up.count / std::abs(up.per_pixel) < smallest_picture)
+    const auto is_visible = [&](bool upward, bool painted_ones) {
+        const int32_t thinnest = find_thinnest_run(upward, painted_ones); // Stripes end in one direction only.
+        return thinnest == 0 || thinnest >= visible * std::abs((upward ? up : across).per_pixel);
+    };
+    const bool is_picture =
+        is_visible(false, true) && is_visible(false, false) && is_visible(true, true) && is_visible(true, false);
+    if (!is_picture && across.count / std::abs(across.per_pixel) * up.count / std::abs(up.per_pixel) < smallest_picture)
         return {.as = dot_style::kind::tone, .level = tone};
     found.level = find_middle();
     return found;

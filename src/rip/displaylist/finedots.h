@@ -77,7 +77,7 @@ private:
     void find_cell_colour();
     void put_mean(size_t index, double mean);
 
-    int32_t find_thinnest_run(bool upward) const;
+    int32_t find_thinnest_run(bool upward, bool painted_ones) const;
     double find_line_distance(int32_t dx, int32_t dy, double thickness) const;
     bool find_lines(dot_style& found) const;
     double find_middle();
