@@ -871,6 +871,28 @@ TEST_F(BandPages, Shadings) {
     }
 }
 
+// The colours of a gradient that leads far beyond the page aren't kept for all of its length.
+TEST_F(BandPages, LongGradientsHaveTheirColours) {
+    for (const std::string coords : {"2 /Coords [0 0 30000 40000]", "3 /Coords [0 0 0 0 0 50000]"}) {
+        const std::string program = // It turns from black to white every 100 pixels.
+            "/Pattern setcolorspace << /PatternType 2 /Shading << /ColorSpace /DeviceGray /Extend [true true] "
+            "/Function << /FunctionType 4 /Domain [0 1] /Range [0 1] /DataSource { 500 mul dup truncate sub } >> "
+            "/ShadingType " +
+            coords + " >> >> matrix makepattern setcolor clippath fill";
+        const Pixels plain = page("filepage", "", program);
+        for (int y = 0; y < height; ++y) // from the bottom
+            for (int x = 0; x < width; ++x) {
+                const double px = x + 0.5, py = y + 0.5,
+                             way = coords[0] == '2' ? px * 0.6 + py * 0.8 : std::hypot(px, py),
+                             share = std::fmod(way, 100) / 100;
+                if (share > 0.01 && share < 0.99)
+                    ASSERT_NEAR(plain[static_cast<size_t>((height - 1 - y) * width + x)], share * 255, 2)
+                        << x << ", " << y << ": " << coords;
+            }
+        EXPECT_EQ(page("fileband", ";bandsize=1600", program), plain) << coords;
+    }
+}
+
 // Once a mesh has painted the page several times over, it is drawn from its end.
 TEST_F(BandPages, ShapesOfAMeshCoverThoseBefore) {
     uint32_t seed = 1;

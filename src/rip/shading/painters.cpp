@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -83,17 +84,52 @@ rip_status colour_ramp::evaluate(const sample_maker& maker, int step, std::vecto
     return rip_status::ok;
 }
 
-rip_status colour_ramp::put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const {
+rip_status colour_ramp::put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) {
     if (is_kept()) {
         copy(steps, count, to);
         return rip_status::ok;
     }
+    // The ramp has two steps for each pixel along it, so this is room for all that lie between the ends of a row. The
+    // next rows show mostly the same ones.
+    const size_t room = std::bit_ceil(2 * static_cast<size_t>(count) / stretch_steps + 1);
+    if (remembered.size() < room) {
+        remembered.assign(room, -1);
+        samples.resize(room * stretch_steps * size);
+    }
+    for (int32_t i = 0; i < count; ++i, to += size) {
+        const int32_t stretch = steps[i] / stretch_steps;
+        const size_t place = static_cast<size_t>(stretch) & (remembered.size() - 1);
+        uint8_t* const first = samples.data() + place * stretch_steps * size;
+        if (remembered[place] != stretch) {
+            remembered[place] = -1;
+            RETURN_IF_FAILED(make_stretch(maker, stretch, first));
+            remembered[place] = stretch;
+        }
+        std::memcpy(to, first + static_cast<size_t>(steps[i] % stretch_steps) * size, size);
+    }
+    return rip_status::ok;
+}
+
+rip_status colour_ramp::make_stretch(const sample_maker& maker, int32_t stretch, uint8_t* to) const {
+    constexpr int middle = stretch_steps / 2, end = stretch_steps - 1;
     std::vector<float> values(static_cast<size_t>(maker.comps));
-    for (int32_t i = 0; i < count; ++i, to += size)
-        if (i > 0 && steps[i] == steps[i - 1])
-            std::memcpy(to, to - size, size);
-        else
-            RETURN_IF_FAILED(evaluate(maker, steps[i], values, to));
+    const auto sample = [&](int i) { return to + static_cast<size_t>(i) * size; };
+    const auto make = [&](int i) {
+        return evaluate(maker, std::min(stretch * stretch_steps + i, last), values, sample(i));
+    };
+    for (const int i : {0, middle, end})
+        RETURN_IF_FAILED(make(i));
+    bool is_even = true;
+    for (size_t c = 0; c < static_cast<size_t>(maker.comps); ++c) {
+        const auto [least, most] =
+            std::minmax({maker.value(sample(0), c), maker.value(sample(middle), c), maker.value(sample(end), c)});
+        is_even = is_even && most - least <= (maker.bytes == 2 ? 257 : 1);
+    }
+    for (int i = 0; i < stretch_steps; ++i)
+        if (is_even && i != middle)
+            std::memcpy(sample(i), sample(middle), size);
+        else if (!is_even && i != 0 && i != middle && i != end)
+            RETURN_IF_FAILED(make(i));
     return rip_status::ok;
 }
 
@@ -159,7 +195,7 @@ rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, f
     }
     RETURN_IF_FAILED(ramp->make(maker, t0, t1, from, to));
     size_t& kept = ctx->lists->ramp_bytes;
-    if (!s.ramp && kept + ramp->bytes() <= most_bytes) {
+    if (!s.ramp && ramp->is_kept() && kept + ramp->bytes() <= most_bytes) {
         s.ramp = ramp;
         kept += ramp->bytes();
     }

@@ -57,9 +57,9 @@ private:
     }
 };
 
-// A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. Some programs let a gradient
-// repeat thousands of times, far beyond the page. The ramp of such a one has too many steps to keep, and works out each
-// step that a pixel shows.
+// A ramp holds the colours of a shading in equal steps of its parameter, from t0 to t1. A gradient across a poster may
+// be longer than 30,000 pixels, and some programs let one repeat thousands of times, far beyond the page. The ramp of
+// such a one has too many steps to keep. It works out those that pixels show, and remembers about a row of them.
 class colour_ramp {
 public:
     colour_ramp(const sample_maker& maker, int count);
@@ -77,7 +77,7 @@ public:
     }
     int32_t last_step() const { return last; }
     // Writes the samples of so many steps, one after the other.
-    rip_status put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to) const;
+    rip_status put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to);
 
     // Does the same for a ramp that keeps its steps: one that has no more than these.
     void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
@@ -85,10 +85,13 @@ public:
     // must have been made.
     bool is_smooth(const sample_maker& maker, int distance) const;
     static constexpr int most_kept = 8192;
+    bool is_kept() const { return last < most_kept; }
 
 private:
     static int last_of(int count) { return std::max(count, 2) - 1; }
-    bool is_kept() const { return last < most_kept; }
+    // Writes the samples of the steps that are remembered together. If they hardly differ, they share one colour: so
+    // the colours of a page stay few enough for the caches of those who convert them.
+    rip_status make_stretch(const sample_maker& maker, int32_t stretch, uint8_t* to) const;
     // Writes the sample of one step. The values are room for its colour.
     rip_status evaluate(const sample_maker& maker, int step, std::vector<float>& values, uint8_t* to) const;
 
@@ -97,6 +100,10 @@ private:
     float start = 0, length = 0;
     int made_from = 0, made_to = -1; // These steps have been made, the ends included.
     std::vector<uint8_t> samples;
+
+    // Unless all are kept, the samples belong to these stretches of so many steps; -1 stands for none.
+    static constexpr int stretch_steps = 8;
+    std::vector<int32_t> remembered;
 };
 
 // Returns the ramp of a shading, in which the colours between `from` and `to` are right. A page is drawn in many bands,
