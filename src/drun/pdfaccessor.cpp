@@ -44,12 +44,6 @@ constexpr ps_value inheritedKeys[] = {"Resources"_n, "MediaBox"_n, "CropBox"_n, 
 // The object number comes last, because the caches choose an entry's bucket by the key's lowest bits.
 uint64_t keyOf(const CPDFReference& reference) { return uint64_t(reference.generation) << 32 | reference.objectNumber; }
 
-// The value must be an indirect reference.
-CPDFReference numberOf(ps_value value) {
-    const auto* reference = value.as<pdf_reference>();
-    return {uint32_t(reference->number), uint32_t(reference->generation)};
-}
-
 void setFileFact(IDOMMetadata& metadata, const char* key, const CEDLString& text) {
     metadata.setValue(IDOMMetadata::ePDFVersion, key, PValue(dizUtf8ToWideString(text)));
 }
@@ -94,6 +88,13 @@ private:
 };
 
 } // namespace
+
+CPDFReference toPDFReference(ps_value value) {
+    if (!pdf_is_ref(value))
+        return {};
+    const auto* reference = value.as<pdf_reference>();
+    return {uint32_t(reference->number), uint32_t(reference->generation)};
+}
 
 ps_dict* CDrunPtr::dictionary() const { return m_value.is_object() ? pdf_dict_of(m_value) : nullptr; }
 
@@ -146,7 +147,7 @@ CDrunPtr CPdfObjectAccessor::getObject(const CPDFReference& reference) const {
 CDrunPtr CPdfObjectAccessor::resolveCached(ps_value value) {
     if (!pdf_is_ref(value))
         return resolve(value);
-    const uint64_t key = keyOf(numberOf(value));
+    const uint64_t key = keyOf(toPDFReference(value));
     CDrunPtr object;
     if (!m_objects.contains(key, object)) {
         object = resolve(value);
@@ -238,7 +239,7 @@ shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t fa
 
     switch (value.object()->type) {
     case type_pdf_reference: {
-        const CPDFReference number = numberOf(value);
+        const CPDFReference number = toPDFReference(value);
         if (farReferenceSource)
             return IPDFFarReference::create({farReferenceSource, farReferenceSource, number});
         return IPDFReference::create(number);
@@ -573,7 +574,7 @@ void CPdfObjectAccessor::findPage(uint32_t page) {
         // Some writers make the only page the root of the tree.
         if (page == 0 && root.dictionary() && ps_dict_get(root.dictionary(), "Kids"_n) == ps_no_value) {
             if (const ps_value reference = ps_dict_get(catalog.dictionary(), "Pages"_n); pdf_is_ref(reference))
-                m_pages[0] = numberOf(reference);
+                m_pages[0] = toPDFReference(reference);
             return;
         }
         enterNode(root, m_document->pages_number, 0);
@@ -589,7 +590,7 @@ void CPdfObjectAccessor::findPage(uint32_t page) {
         if (!ps_is_dict(kid.get())) {
             walk.page += walk.countsLost; // A lost page keeps its number where it was counted.
         } else if (!isTreeNode(kid.dictionary())) {
-            m_pages[walk.page++] = pdf_is_ref(value) ? numberOf(value) : CPDFReference();
+            m_pages[walk.page++] = toPDFReference(value);
         } else {
             const int32_t number = pdf_is_ref(value) ? pdf_ref_number(value) : 0;
             if (number && std::ranges::find(m_walks, number, &CKidWalk::node) != m_walks.end())
@@ -620,7 +621,7 @@ uint32_t CPdfObjectAccessor::countPages() {
                 count += countsLost;
             else if (!isTreeNode(kid.dictionary()))
                 ++count;
-            else if (!pdf_is_ref(value) || seen.insert(numberOf(value)).second)
+            else if (!pdf_is_ref(value) || seen.insert(toPDFReference(value)).second)
                 nodes.emplace_back(kid, pdf_is_ref(value) ? pdf_ref_number(value) : 0);
         }
     }

@@ -57,6 +57,9 @@ private:
     rip::ps_value m_value{rip::rip_status::ok};
 };
 
+// Returns the number and generation of an indirect reference, and those of an empty one for any other value.
+CPDFReference toPDFReference(rip::ps_value value);
+
 // The accessor only reads, and may be used while the engine is in the middle of a page. It takes objects fresh from the
 // file, because the engine changes those that it keeps. An object that is missing, unreadable or null is returned
 // empty. The accessor must be destroyed before the job ends.

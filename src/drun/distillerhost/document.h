@@ -1,4 +1,5 @@
-// What a document has besides the marks of its pages, from the storage into the distilled file.
+// These functions bring what a document has besides the marks of its pages, such as its outline and annotations, from
+// the storage into the distilled file.
 #pragma once
 
 #include "drun/distillerhost/host.h"

@@ -232,9 +232,7 @@ public:
     shared_ptr<IOptionalContentGroupReference> readGroup(rip::ps_value value) const {
         if (!value.is_object(rip::type_pdf_reference))
             throwError(errUndefined);
-        const auto* reference = value.as<rip::pdf_reference>();
-        return IOptionalContentGroupReference::create(
-            {m_store, m_store, {uint32_t(reference->number), uint32_t(reference->generation)}});
+        return IOptionalContentGroupReference::create({m_store, m_store, toPDFReference(value)});
     }
 
     IOptionalContentDetails::Groups readGroups(rip::ps_value value) const {

@@ -9,13 +9,6 @@ namespace DrunVexa {
 
 namespace {
 
-CPDFReference numberOf(rip::ps_value value) {
-    if (!rip::pdf_is_ref(value))
-        return {};
-    const auto* reference = value.as<rip::pdf_reference>();
-    return {uint32_t(reference->number), uint32_t(reference->generation)};
-}
-
 int32_t toKey(const CDrunPtr& number) {
     const rip::ps_value value = number.get();
     return value.is_int() && value.integer() >= 0 && value.integer() <= INT32_MAX ? int32_t(value.integer()) : -1;
@@ -47,7 +40,7 @@ void CParentTreeReader::readTree() {
         for (size_t i = 0; i + 1 < pairs.size(); i += 2)
             m_entries.emplace(toKey(m_accessor.resolve(pairs[i])), CDrunPtr(m_context, rip::ps_ref(pairs[i + 1])));
         for (const rip::ps_value kid : kids.items())
-            if (!rip::pdf_is_ref(kid) || seen.insert(numberOf(kid)).second)
+            if (!rip::pdf_is_ref(kid) || seen.insert(toPDFReference(kid)).second)
                 nodes.push_back(m_accessor.resolve(kid));
     }
 }
@@ -63,10 +56,10 @@ std::vector<CPDFReference> CParentTreeReader::getElements(int32_t key) {
     const rip::ps_value stored = found->second.get();
     const CDrunPtr value = m_accessor.resolve(stored);
     if (value.dictionary() && rip::pdf_is_ref(stored))
-        return {numberOf(stored)};
+        return {toPDFReference(stored)};
     std::vector<CPDFReference> elements;
     for (const rip::ps_value item : value.items())
-        elements.push_back(numberOf(item));
+        elements.push_back(toPDFReference(item));
     return elements;
 }
 

@@ -1,3 +1,4 @@
+// What becomes of digital signatures in a written PDF file.
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"

@@ -1,8 +1,11 @@
 // The dictionaries that scalefont and makefont return. Jobs ask for the same few again and again, so they are kept.
+#include "rip/fonts/scaledfonts.h"
+
 #include "rip/fonts/operators.h"
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace rip {
 
@@ -79,6 +82,17 @@ ps_value transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m, int l
 }
 
 } // namespace
+
+const rip_matrix& font_defined_matrix(const ps_dict* font) {
+    const font_instance* original = font_of_dict(font_dict_entry(font, "OrigFont"_n));
+    return (original ? original : font_of_dict(font))->matrix;
+}
+
+double font_unit_for_type3(const ps_dict* font) {
+    const rip_matrix& m = font_defined_matrix(font);
+    const double scale = std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c));
+    return scale > 0 ? std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0)) : 1;
+}
 
 ps_value font_transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m) { return transformed(ctx, dict, m, 0); }
 

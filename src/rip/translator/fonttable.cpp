@@ -6,6 +6,7 @@
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/entries.h"
 #include "rip/fonts/font.h"
+#include "rip/fonts/scaledfonts.h"
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/names.h"
@@ -445,7 +446,7 @@ const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& sou
     return entry->second;
 }
 
-xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source, float unit) {
+xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source) {
     constexpr uint64_t by_procedures = 257;
     const bool by_cid = is_written_by_cid(job, source);
     const int64_t own_code = by_cid ? source.selector.integer() : source.code;
@@ -455,7 +456,7 @@ xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source,
         font->number = job.fonts.all.size() - 1;
         font->kind = xlat_font_kind::type3;
         font->name = downloaded_font_name(job.fonts, source.font_name, "");
-        font->unit = unit;
+        font->unit = static_cast<float>(font_unit_for_type3(source.font));
         font->vertical = by_cid && source.vertical_advance;
         if (by_cid)
             font->collection = collection_of(job.ctx, source);

@@ -139,7 +139,7 @@ std::string xlat_plain_font_name(std::string_view given);
 // Finds the glyph in the output's fonts, or copies it there. Returns null if it has to be drawn as a path.
 const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source);
 // Makes a place for a glyph that a procedure draws. The caller fills in its procedure and metrics.
-xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source, float unit);
+xlat_glyph& xlat_add_type3_glyph(xlat_job& job, const xlat_glyph_source& source);
 
 // Tells how much of the fonts a document has received so far.
 struct xlat_written_fonts {

@@ -1,6 +1,5 @@
 #include "rip/translator/type3.h"
 
-#include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
@@ -42,14 +41,6 @@ xlat_glyph_source drawn_source(const xlat_job& job, const ps_dict* root, const t
 xlat_fonts::key key_of(const xlat_glyph_source& source) {
     constexpr uint64_t beyond_glyph_numbers = uint64_t{1} << 32;
     return {source.record->serial, beyond_glyph_numbers, source.selector.bits, source.variant()};
-}
-
-// The power of ten next to the scale of the font as it was defined, so that sizes look like sizes.
-float unit_of(const ps_dict* font) {
-    const ps_dict* original = font_dict_entry(font, "OrigFont"_n);
-    const rip_matrix& m = font_of_dict(font_of_dict(original) ? original : font)->matrix;
-    const double scale = std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c));
-    return scale > 0 ? static_cast<float>(std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0))) : 1;
 }
 
 device_point advance_of(const glyph_bracket& bracket) {
@@ -108,7 +99,7 @@ static rip_status leave_glyph_in_place(xlat_canvas& canvas, const glyph_bracket&
     key[1] *= 2; // The glyphs with marks have keys of their own.
     const xlat_glyph*& known = fonts.glyphs[key];
     if (!known) {
-        xlat_glyph& glyph = xlat_add_type3_glyph(canvas.job, source, unit_of(source.font));
+        xlat_glyph& glyph = xlat_add_type3_glyph(canvas.job, source);
         glyph.advance = advance_of(bracket);
         glyph.procedure = xlat_text(canvas.job.spool);
         glyph.procedure << xlat_number{glyph.advance.x} << xlat_number{glyph.advance.y} << "cw\n";
@@ -137,7 +128,7 @@ rip_status xlat_end_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
     }
 
     const xlat_glyph_source source = drawn_source(job, bracket.font, *bracket.code);
-    xlat_glyph& glyph = xlat_add_type3_glyph(job, source, unit_of(source.font));
+    xlat_glyph& glyph = xlat_add_type3_glyph(job, source);
     glyph.advance = advance_of(bracket);
     glyph.box = box;
     glyph.procedure = xlat_text(job.spool);

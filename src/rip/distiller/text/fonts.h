@@ -252,7 +252,7 @@ const dist_glyph* dist_type3_glyph(dist_state& state, const text_code& shown);
 const dist_glyph& dist_type3_blank(dist_state& state, const glyph_bracket& bracket);
 rip_status dist_type3_glyph_begin(dist_content& content, const glyph_bracket& bracket);
 // Returns the matrix that leads from the em square of the glyph's font to its place.
-rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket);
+rip_matrix dist_type3_em_to_device(const glyph_bracket& bracket);
 // Returns `handled` when the marks of this glyph were captured and are kept.
 rip_status dist_type3_glyph_end(dist_content& content, const glyph_bracket& bracket);
 

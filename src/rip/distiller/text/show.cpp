@@ -280,7 +280,7 @@ rip_status begin_drawn_glyph(dist_content& content, const glyph_bracket& bracket
     if (wraps_truetype(ctx, bracket.code->font))
         return rip_status::ok;
     if (text_glyph other; content.kind != dist_content_kind::glyph &&
-                          dist_alias_glyph(ctx, *bracket.code, dist_type3_em_to_device(ctx, bracket), other))
+                          dist_alias_glyph(ctx, *bracket.code, dist_type3_em_to_device(bracket), other))
         if (const rip_status status = show_program_glyphs(content, {&other, 1}); status != rip_status::ok)
             return failed(status) ? status : dev_push(ctx, null_device); // which takes the picture of the glyph
     if ((bracket.cacheable || bracket.keeps_colours) && takes_procedures(content, *bracket.code))

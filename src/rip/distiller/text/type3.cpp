@@ -3,6 +3,7 @@
 
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/writer/serialise.h"
+#include "rip/fonts/scaledfonts.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 
@@ -38,21 +39,6 @@ device_point advance_of(const glyph_bracket& bracket) {
     return bracket.code->vertical ? bracket.widths.vertical_advance : bracket.widths.width;
 }
 
-// The matrix that the font was defined with, before it got its size.
-const rip_matrix& original_matrix(rip_context* ctx, const ps_dict* font) {
-    const ps_value original = dist_ps_get(ctx, font, "OrigFont");
-    if (ps_is_dict(original) && font_of_dict(original.as<ps_dict>()))
-        font = original.as<ps_dict>();
-    return font_of_dict(font)->matrix;
-}
-
-// Readers judge the size of text by the FontMatrix. The power of ten next to the font's own is written without error.
-double unit_of(rip_context* ctx, const ps_dict* font) {
-    const rip_matrix& m = original_matrix(ctx, font);
-    const double scale = std::sqrt(std::fabs(double{m.a} * m.d - double{m.b} * m.c));
-    return scale > 0 ? std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0)) : 1;
-}
-
 // The font's own box, if the job wants to keep it. Many fonts have one that is too small for their glyphs, which
 // readers would cut off there, so it only grows.
 glyph_box own_box(dist_state& state, const ps_dict* font, float unit) {
@@ -60,7 +46,7 @@ glyph_box own_box(dist_state& state, const ps_dict* font, float unit) {
     if (!(state.params.off_drun_optimizations & font_keeps_type3_box) ||
         !ps_get_float_array(dist_ps_get(state.ctx, font, "FontBBox"), edges, 4) || !(edges[0] < edges[2]) ||
         !(edges[1] < edges[3]) ||
-        !mtx_transform_rect(original_matrix(state.ctx, font), edges[0], edges[1], edges[2], edges[3]))
+        !mtx_transform_rect(font_defined_matrix(font), edges[0], edges[1], edges[2], edges[3]))
         return {};
     return {edges[0] / unit, edges[1] / unit, edges[2] / unit, edges[3] / unit};
 }
@@ -70,7 +56,7 @@ dist_face& face_of(dist_state& state, const text_code& code) {
     dist_face*& face = table.by_serial[code.record()->serial];
     if (!face) {
         face = &table.faces.emplace_back();
-        face->unit = unit_of(state.ctx, code.font);
+        face->unit = font_unit_for_type3(code.font);
         face->box = own_box(state, code.font, static_cast<float>(face->unit));
     }
     return *face;
@@ -152,9 +138,9 @@ const dist_glyph& dist_type3_blank(dist_state& state, const glyph_bracket& brack
     return found->second;
 }
 
-rip_matrix dist_type3_em_to_device(rip_context* ctx, const glyph_bracket& bracket) {
+rip_matrix dist_type3_em_to_device(const glyph_bracket& bracket) {
     rip_matrix result;
-    mtx_concat_inverse_left(result, original_matrix(ctx, bracket.code->font), bracket.start);
+    mtx_concat_inverse_left(result, font_defined_matrix(bracket.code->font), bracket.start);
     return result;
 }
 
