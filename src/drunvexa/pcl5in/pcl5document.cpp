@@ -23,13 +23,18 @@ CPcl5Document::CPcl5Document(CPcl5Job job, const shared_ptr<IProgressMonitor>& m
 CPcl5Document::~CPcl5Document() = default;
 
 void CPcl5Document::scanNextPage() {
-    const CLossScope untold(nullptr); // they are told when the page is drawn
-    if (const std::optional<CParsedPage> page = m_scanner->parseNextPage()) {
+    CLossReport losses; // Those of a page are told when it is drawn.
+    const auto parse = [&] {
+        const CLossScope scope(&losses);
+        return m_scanner->parseNextPage();
+    };
+    if (const std::optional<CParsedPage> page = parse()) {
         m_pages.push_back({page->metadata});
         if (m_monitor && m_monitor->getProgressTick())
             m_monitor->getProgressTick()->tick();
         return;
     }
+    losses.repeat(); // What was lost behind the last page may be why there isn't another.
     const std::unique_ptr<CPcl5Interpreter> scanner = std::move(m_scanner);
     m_endPosition = scanner->getEndPosition();
     m_options.resourceStore->set(scanner->getPermanentResources());

@@ -2,6 +2,7 @@
 // fetched.
 #include "drunvexa/pcl5in/pcl5test.h"
 
+#include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 
 #include <random>
@@ -150,6 +151,21 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
     // A plot goes on, too.
     EXPECT_EQ(textOf(open("\033%0BMC1,300;PW-1;PA0,0;PD900,0;\033%0Aa\f")->getDocument(0)->getPage(0)->getContent()),
               "a@0,900");
+}
+
+// Such a page isn't there to tell it, and without it a file may have no pages for no visible reason.
+TEST_F(Pcl5Input, whatTheLastPageLacksIsToldEvenIfItHasNothingElse) {
+    using namespace std::string_literals;
+    const std::string characters = "\0\x12\0\x3A\3\3\0A\0B"s + std::string(8, '\0') + "\0A\x4E\0"s;
+    const std::string job = "\033*c58R" + withData("(f", characters) + "\033(1Z";
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(open(job + "A\f")->getDocument(0)->getNumPages(), 1u);
+    EXPECT_EQ(open(job + "AB\f")->getDocument(0)->getNumPages(), 1u);
+    EXPECT_TRUE(losses.isEmpty());
+    EXPECT_EQ(open(job + "A\fB")->getDocument(0)->getNumPages(), 1u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{
+                                     "1 character is missing from the built-in font that was chosen for it (U+4E00)"});
 }
 
 TEST_F(Pcl5Input, prescribeBlocksAreSkippedBeforeJobsAndOnRequest) {
