@@ -54,9 +54,12 @@ uint64_t getReserveSize() {
     const uint64_t size = getMegabytes("D3_RESERVESIZE_MB");
     if (size)
         return size;
-    // Where a process has few addresses, they must do for an engine in each thread, and for the page images.
     constexpr uint64_t usual = uint64_t(12) << 30, least = uint64_t(128) << 20, shares = 32;
-    return std::clamp(platform::address_space_limit() / shares, least, usual);
+    // A program that collects more than the machine has must end with a VMerror. Otherwise the system would kill the
+    // process, and the finished pages would be lost.
+    const uint64_t most = std::clamp(platform::physical_memory() / 2, least, usual);
+    // Where a process has few addresses, they must do for an engine in each thread, and for the page images.
+    return std::clamp(platform::address_space_limit() / shares, least, most);
 }
 
 uint64_t getRasterMemorySize(rip::rip_context*, uint64_t reserved) {

@@ -23,6 +23,8 @@ size_t page_size() {
     return size;
 }
 
+uint64_t physical_memory() { return uint64_t(sysconf(_SC_PHYS_PAGES)) * page_size(); }
+
 uint64_t address_space_limit() {
     rlimit limit{};
     return getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : UINT64_MAX;

@@ -7,6 +7,8 @@
 namespace platform {
 
 size_t page_size();
+// Returns how many bytes of memory the machine has.
+uint64_t physical_memory();
 // Returns how much address space the process may use, or UINT64_MAX when there is no limit.
 uint64_t address_space_limit();
 // Returns true when the process can't get much more memory. This tells whether something failed for that reason, where

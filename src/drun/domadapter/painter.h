@@ -195,10 +195,13 @@ private:
                           eImageRole role = eImageRole::painted, int32_t* number = nullptr, bool mayCopy = true);
     CPaintTask sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused);
 
-    // ----- paint (brushes.cpp)
+    // ----- paint (brushes.cpp, patternbrushes.cpp)
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
     CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
+    struct CTiling;
+    // Makes the engine's pattern and leaves it on the operand stack. `made` gets a reference to it, too.
+    CPaintTask makeTiling(const CTiling& tiling, ps_value& made);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
     shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;
     shared_ptr<IDOMTilingPatternBrush> tilesOfVisual(IDOMVisualBrush& brush) const;

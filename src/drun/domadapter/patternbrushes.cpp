@@ -399,6 +399,61 @@ CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<ID
     return known->second;
 }
 
+// A tiling pattern, as the engine is to have it.
+struct CPainter::CTiling {
+    shared_ptr<IDOMNode> visual;
+    int type;
+    CDOMBox area;
+    std::vector<Rect> parts; // Only these parts of the cell are seen.
+    float xStep, yStep;
+    Matrix matrix;
+    bool uncolored;
+    int32_t profile;     // An uncoloured pattern has this profile, or -1.
+    bool keepsOverprint; // The marks of the cell overprint as the painted mark does, because they take its colour.
+    bool dropsFunctions; // The transfer functions of the painted mark don't hold in the cell.
+};
+
+CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
+    CDictBuilder pattern(m_ctx, 0);
+    pattern.put("PatternType"_n, ps_value::of_int(1));
+    pattern.put("PaintType"_n, ps_value::of_int(tiling.uncolored ? 2 : 1));
+    pattern.put("TilingType"_n, ps_value::of_int(std::clamp(tiling.type, 1, 3)));
+    pattern.put("BBox"_n, box(m_ctx, tiling.area));
+    pattern.put("XStep"_n, ps_value::of_real(tiling.xStep));
+    pattern.put("YStep"_n, ps_value::of_real(tiling.yStep));
+    if (tiling.uncolored && tiling.profile >= 0)
+        pattern.put("ICCBased"_n, ps_value::of_int(tiling.profile));
+    check(pushSDKObject(m_ctx, tiling.visual.get()));
+    pattern.put("DOMNode"_n, *m_ctx->op--);
+    pattern.put("PaintProc"_n, cellProcedure(m_ctx, tiling.parts));
+    // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
+    const tr_params ofMark = std::exchange(m_page.transparency, {});
+    const tr_params sent = std::exchange(m_page.sentTransparency, {});
+    const bool knockout = std::exchange(m_page.knockout, false);
+    const bool wasInCell = std::exchange(m_page.isInCell, !m_page.output);
+    const bool isolates = tiling.dropsFunctions || (state().overprint() && !tiling.keepsOverprint);
+    if (isolates)
+        check(gs_push(m_ctx));
+    const bool keptOverprint = std::exchange(m_page.keepsOverprint, tiling.keepsOverprint);
+    if (!tiling.keepsOverprint)
+        co_await setOverprint(false, false);
+    if (tiling.dropsFunctions)
+        co_await dropDeviceFunctions();
+    {
+        const CListLimit limit(m_ctx, m_page.patternListLimit);
+        co_await setPattern(pattern.dict, tiling.matrix, &made);
+    }
+    if (isolates)
+        co_await engine(gs_pop(m_ctx));
+    if (m_page.output) // each stream has its own
+        m_page.blackPointCompensation = eBPCNone;
+    m_page.transparency = ofMark;
+    m_page.sentTransparency = sent;
+    m_page.knockout = knockout;
+    m_page.isInCell = wasInCell;
+    m_page.keepsOverprint = keptOverprint;
+}
+
 CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
@@ -496,48 +551,21 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
             use = eBrushUse::nothing;
             co_return;
         }
-        CDictBuilder pattern(m_ctx, 0);
-        pattern.put("PatternType"_n, ps_value::of_int(1));
-        pattern.put("PaintType"_n, ps_value::of_int(uncolored ? 2 : 1));
-        const int tilingType =
+        const int type =
             m_page.exactPatternSteps ? int(IDOMTilingPatternBrush::eNoDistortion) : int(brush.getTilingType());
-        pattern.put("TilingType"_n, ps_value::of_int(std::clamp(tilingType, 1, 3)));
-        pattern.put("BBox"_n, box(m_ctx, area));
-        pattern.put("XStep"_n, ps_value::of_real(xStep));
-        pattern.put("YStep"_n, ps_value::of_real(yStep));
-        if (uncolored && colorSpace.profile >= 0)
-            pattern.put("ICCBased"_n, ps_value::of_int(colorSpace.profile));
-        check(pushSDKObject(m_ctx, visual.get()));
-        pattern.put("DOMNode"_n, *m_ctx->op--);
-        pattern.put("PaintProc"_n, cellProcedure(m_ctx, parts));
+        const CTiling tiling{.visual = visual,
+                             .type = type,
+                             .area = area,
+                             .parts = std::move(parts),
+                             .xStep = xStep,
+                             .yStep = yStep,
+                             .matrix = matrix,
+                             .uncolored = uncolored,
+                             .profile = colorSpace.profile,
+                             .keepsOverprint = keepsOverprint,
+                             .dropsFunctions = dropsFunctions};
         ps_value made{rip_status::ok};
-        // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
-        const tr_params ofMark = std::exchange(m_page.transparency, {});
-        const tr_params sent = std::exchange(m_page.sentTransparency, {});
-        const bool knockout = std::exchange(m_page.knockout, false);
-        const bool wasInCell = std::exchange(m_page.isInCell, !m_page.output);
-        // Overprint that is in force for the mark holds for the marks of the cell if they take its colour.
-        const bool isolates = dropsFunctions || (state().overprint() && !keepsOverprint);
-        if (isolates)
-            check(gs_push(m_ctx));
-        const bool keptOverprint = std::exchange(m_page.keepsOverprint, keepsOverprint);
-        if (!keepsOverprint)
-            co_await setOverprint(false, false);
-        if (dropsFunctions)
-            co_await dropDeviceFunctions();
-        {
-            const CListLimit limit(m_ctx, m_page.patternListLimit);
-            co_await setPattern(pattern.dict, matrix, &made);
-        }
-        if (isolates)
-            co_await engine(gs_pop(m_ctx));
-        if (m_page.output) // each stream has its own
-            m_page.blackPointCompensation = eBPCNone;
-        m_page.transparency = ofMark;
-        m_page.sentTransparency = sent;
-        m_page.knockout = knockout;
-        m_page.isInCell = wasInCell;
-        m_page.keepsOverprint = keptOverprint;
+        co_await makeTiling(tiling, made);
         // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only
         // be made again.
         m_page.patterns.emplace(key.bytes, made);
