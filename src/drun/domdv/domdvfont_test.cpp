@@ -194,7 +194,7 @@ TEST_F(DOMDeviceFontTest, namesThatTellNothingLeaveTheProgramsOwn) {
     const shared_ptr<IDOMFixedPage> page =
         drawPdf("BT /F 10 Tf (ABC) Tj ET",
                 {"<</Font<</F 6 0 R>>>>",
-                 "<</Subtype/TrueType/BaseFont/ABCDEF+Some/FontDescriptor 7 0 R"
+                 "<</Subtype/TrueType/BaseFont/ABCDEF+Dingbats/FontDescriptor 7 0 R"
                  "/Encoding<</Differences[65/foo/g37/uniD835]>>>>",
                  "<</Flags 4/FontFile2 8 0 R>>",
                  "stream \n" + platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf")});
