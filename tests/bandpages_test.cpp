@@ -874,9 +874,10 @@ TEST_F(BandPages, Shadings) {
 // The colours of a gradient that leads far beyond the page aren't kept for all of its length.
 TEST_F(BandPages, LongGradientsHaveTheirColours) {
     for (const std::string coords : {"2 /Coords [0 0 30000 40000]", "3 /Coords [0 0 0 0 0 50000]"}) {
-        const std::string program = // It turns from black to white every 100 pixels.
+        const std::string program = // Every 100 pixels it turns from black to gray, and is white with a thin line then.
             "/Pattern setcolorspace << /PatternType 2 /Shading << /ColorSpace /DeviceGray /Extend [true true] "
-            "/Function << /FunctionType 4 /Domain [0 1] /Range [0 1] /DataSource { 500 mul dup truncate sub } >> "
+            "/Function << /FunctionType 4 /Domain [0 1] /Range [0 1] /DataSource { 500 mul dup truncate sub "
+            "dup 0.5 gt { 0.73 sub abs 0.0075 lt { 0 } { 1 } ifelse } if } >> "
             "/ShadingType " +
             coords + " >> >> matrix makepattern setcolor clippath fill";
         const Pixels plain = page("filepage", "", program);
@@ -885,8 +886,11 @@ TEST_F(BandPages, LongGradientsHaveTheirColours) {
                 const double px = x + 0.5, py = y + 0.5,
                              way = coords[0] == '2' ? px * 0.6 + py * 0.8 : std::hypot(px, py),
                              share = std::fmod(way, 100) / 100;
-                if (share > 0.01 && share < 0.99)
-                    ASSERT_NEAR(plain[static_cast<size_t>((height - 1 - y) * width + x)], share * 255, 2)
+                const bool is_edge = share < 0.01 || share > 0.99 || std::abs(share - 0.5) < 0.01 ||
+                                     std::abs(std::abs(share - 0.73) - 0.0075) < 0.004;
+                const double level = share < 0.5 ? share : std::abs(share - 0.73) < 0.0075 ? 0 : 1;
+                if (!is_edge)
+                    ASSERT_NEAR(plain[static_cast<size_t>((height - 1 - y) * width + x)], level * 255, 2)
                         << x << ", " << y << ": " << coords;
             }
         EXPECT_EQ(page("fileband", ";bandsize=1600", program), plain) << coords;

@@ -324,6 +324,10 @@ TEST_F(PDFOutputPaint, otherReadersCanShowWhatIsCopied) {
         const PDFFile written = write(open(sourceWith("/DCTDecode", std::string(front) + "\xff\xdb tables")));
         EXPECT_PRED_FORMAT2(IsSubstring, "stream\n\xff\xd8\xff\xdb tables", written.bytes) << front;
     }
+    // The height of this black one is only known at its end.
+    const std::string endless = "FFD8FFC00011080000000803011100021100031100FFDA000C03010002110311003F00FF003FFA00FFD9";
+    EXPECT_EQ(write(open(sourceWith("[/ASCIIHexDecode /DCTDecode]", endless))).picture(), "########/########");
+
     const PDFFile segments = write(open(sourceWith("/JBIG2Decode", "\x97JB2\r\n\x1a\n\3segments")));
     EXPECT_PRED_FORMAT2(IsSubstring, "stream\nsegments", segments.bytes);
 

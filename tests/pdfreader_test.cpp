@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 #include <regex>
@@ -340,6 +341,24 @@ TEST_F(PdfReader, findsManyObjectsWithoutTheirHeaders) {
                     << damaged << reversed << page;
             }
         }
+    }
+}
+
+TEST_F(PdfReader, nodesWithoutTheirHeadersMayNameImpossibleNumbers) {
+    const struct {
+        const char *header, *reference, *damaged;
+    } cases[] = {
+        {"\n3 0 obj", "/Parent 2 0 R", "/Parent 2147483647 0 R"},
+        {"\n2 0 obj", "/Kids [3 0 R", "/Kids [2147483647 0 R 3 0 R"},
+    };
+    for (const auto& c : cases) {
+        std::string text = PdfText(onePage(square)).text;
+        for (const auto& [from, to] : {std::pair(c.header, "\n9 0 oxj"), {c.reference, c.damaged}}) {
+            const size_t at = text.find(from);
+            ASSERT_NE(at, text.npos) << from << text;
+            text.replace(at, std::strlen(from), to);
+        }
+        EXPECT_EQ(draw(text), repaired + squarePicture) << c.damaged;
     }
 }
 

@@ -279,6 +279,19 @@ TEST_F(PDFStandards, appearancesLoseTheirPostScript) {
     EXPECT_LACKS(text, "/Subtype2");
 }
 
+// Nobody draws them, but their colours, fonts and transparency would break the rules.
+TEST_F(PDFStandards, popUpsLoseTheirAppearances) {
+    const Source source{
+        .page = "/Annots [<< /Subtype /Popup /F 4 /Rect [0 0 4 4] /AP << /N 6 0 R >> >>]",
+        .objects = {stream("/Subtype /Form /BBox [0 0 4 4] /Group << /S /Transparency >>", "0 0 1 1 re f")},
+    };
+    EXPECT_HAS(write(source).text(), "/AP");
+    const std::string text = write(source, {{"preset", "PDF/A-1b"}}).text();
+    EXPECT_HAS(text, "/Popup");
+    EXPECT_LACKS(text, "/AP");
+    EXPECT_LACKS(text, "/Transparency");
+}
+
 // Readers draw such fields themselves, also those that the form doesn't list. They must not do so with archives.
 TEST_F(PDFStandards, fieldsOfArchivesShowTheirValues) {
     Source fields{

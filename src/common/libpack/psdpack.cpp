@@ -19,8 +19,8 @@ shared_ptr<IDOMColorSpace> spaceOfMode(IEDLClassFactory* factory, IRAInputStream
         return profiled(IDOMColorSpaceDeviceRGB::create(factory));
     case psd::cmyk:
         return profiled(IDOMColorSpaceDeviceCMYK::create(factory));
-    case psd::lab:
-        return profiled(IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -100, 100, -100, 100));
+    case psd::lab: // a byte of 128 is neutral
+        return profiled(IDOMColorSpaceLAB::create(factory, 0.9642f, 1, 0.8249f, 0, 0, 0, -128, 127, -128, 127));
     case psd::indexed: {
         constexpr uint32_t entries = 256;
         const std::string planes = psd::readSection(file, document.colorModeData, 3 * entries);

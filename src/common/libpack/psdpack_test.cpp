@@ -194,6 +194,10 @@ TEST_F(PSDImages, coloursFollowTheMode) {
     indexed->getMappingFunction()->evaluate(&index, color);
     EXPECT_NEAR(color[2] * 255, 107, 0.01);
 
+    float least, most;
+    ASSERT_TRUE(open(Document{.mode = 9}.file(), 0)->getColorSpace()->getComponentRange(1, least, most));
+    EXPECT_EQ(least + 128 * (most - least) / 255, 0) << "grays of Lab pictures have a tint";
+
     EXPECT_EQ(errorOf([&] { open(Document{.mode = 0, .channels = 1}.file(), 0); }), errImageDecode) << "bitmap";
 }
 

@@ -374,8 +374,9 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
 char32_t CDomDvFont::characterOf(ps_value name) const {
     uint32_t character = rip::unicode_of_glyph(m_context, name);
     const std::string_view chars = rip::ps_name_chars(m_context, name);
-    if (!character && m_description.name.find("Dingbats") != CEDLString::npos)
-        getUnicodeForGlyphName(CEDLString(chars), character, false, false, false, true);
+    const bool hasSigns = m_description.name.find("Dingbats") != CEDLString::npos;
+    if (!character && hasSigns && !getUnicodeForGlyphName(CEDLString(chars), character, true, false, false, true))
+        character = 0; // It was one that no text can hold.
     // The glyph list has private characters for small capitals and old digits, which no search would find.
     const uint32_t plain = rip::plain_form(character);
     return plain && !chars.starts_with("uniF") && !chars.starts_with("uF") ? plain : character;

@@ -141,8 +141,7 @@ TEST_F(DOMDeviceFontTest, mastersAreBlendedForThoseWhoCannot) {
         141, 189, 12,  24,  139, 139, 239, 140, 12, 25,      // 2 masters, at 50 on an axis from 0 to 100
         173, 17,  139, 173, 18,                              // the places of the glyphs and of no private values
         0,   0,   0,   0,   0,   2,   1,   1,   2,  15,  14, // no strings or subroutines; .notdef
-        139, 139, 21,  239, 247, 192, 140, 16,  6,  249, 80,
-        7,   14}; // a triangle 100 wide, and 400 at the axis's end // a triangle 100 wide, and 400 at the axis's end
+        139, 139, 21,  239, 247, 192, 140, 16,  6,  249, 80, 7, 14}; // a triangle 100 wide, and 400 at the axis's end
     const shared_ptr<IDOMFixedPage> page =
         drawPdf("BT /F 10 Tf ( ) Tj ET",
                 {"<</Font<</F 6 0 R>>>>", "<</Subtype/MMType1/Encoding/WinAnsiEncoding/FontDescriptor 7 0 R>>",
@@ -195,7 +194,8 @@ TEST_F(DOMDeviceFontTest, namesThatTellNothingLeaveTheProgramsOwn) {
     const shared_ptr<IDOMFixedPage> page =
         drawPdf("BT /F 10 Tf (ABC) Tj ET",
                 {"<</Font<</F 6 0 R>>>>",
-                 "<</Subtype/TrueType/BaseFont/ABCDEF+Some/FontDescriptor 7 0 R/Encoding<</Differences[65/foo/g37]>>>>",
+                 "<</Subtype/TrueType/BaseFont/ABCDEF+Dingbats/FontDescriptor 7 0 R"
+                 "/Encoding<</Differences[65/foo/g37/uniD835]>>>>",
                  "<</Flags 4/FontFile2 8 0 R>>",
                  "stream \n" + platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf")});
     ASSERT_TRUE(page) << m_messages;

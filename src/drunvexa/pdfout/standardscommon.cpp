@@ -228,6 +228,10 @@ void CStandardRules::applyCommonPageRules(const shared_ptr<CPage>& page) {
         if (!entries->get("LastModified"))
             entries->remove("PieceInfo");
     }
+    // Nobody sees the appearance of a pop-up, so no rule has looked at it either.
+    for (const shared_ptr<IAnnotation>& annotation : page->getAnnotations())
+        if (annotation->getType() == IAnnotation::ePopup)
+            annotation->clearAppearances();
     m_files->applyToPage(page);
 }
 

@@ -289,9 +289,10 @@ dot_style fine_dots::find_style() {
         const int32_t thinnest = find_thinnest_run(upward, painted_ones); // Stripes end in one direction only.
         return thinnest == 0 || thinnest >= visible * std::abs((upward ? up : across).per_pixel);
     };
-    const bool is_picture =
-        is_visible(false, true) && is_visible(false, false) && is_visible(true, true) && is_visible(true, false);
-    if (!is_picture && across.count / std::abs(across.per_pixel) * up.count / std::abs(up.per_pixel) < smallest_picture)
+    const bool is_small =
+        across.count / std::abs(across.per_pixel) * up.count / std::abs(up.per_pixel) < smallest_picture;
+    if (is_small &&
+        !(is_visible(false, true) && is_visible(false, false) && is_visible(true, true) && is_visible(true, false)))
         return {.as = dot_style::kind::tone, .level = tone};
     found.level = find_middle();
     return found;

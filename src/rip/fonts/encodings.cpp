@@ -93,6 +93,8 @@ encoding encoding_of_face(rip_context* ctx, face_program& face) {
     return names;
 }
 
+static bool is_character(uint32_t code) { return code < 0xD800 || (code > 0xDFFF && code <= 0x10FFFF); }
+
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
     auto& list = ctx->fonts->characters;
     if (list.empty()) {
@@ -124,14 +126,15 @@ uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
         return 0;
     uint32_t code = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), code, 16);
-    return error == std::errc() && end == digits.data() + digits.size() ? code : 0;
+    // Some names have half a surrogate pair, which no text can hold.
+    return error == std::errc() && end == digits.data() + digits.size() && is_character(code) ? code : 0;
 }
 
 static void append_character(std::u16string& text, uint32_t c) {
-    if (c > 0xFFFF && c <= 0x10FFFF) {
+    if (c > 0xFFFF) {
         text += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
         text += static_cast<char16_t>(0xDC00 + (c & 0x3FF));
-    } else if (c != 0 && (c < 0xD800 || (c >= 0xE000 && c <= 0xFFFF))) {
+    } else if (c != 0) {
         text += static_cast<char16_t>(c);
     }
 }

@@ -296,6 +296,11 @@ private:
         const auto index = static_cast<size_t>(number);
         return index <= highest_number && (index >= table.size() || table[index].offset < 0);
     }
+    // A damaged reference may have any number: one that the file can't have is neither lost nor there.
+    static bool is_there(const std::vector<xref_entry>& table, int32_t number) {
+        const auto index = static_cast<size_t>(number);
+        return index < table.size() && table[index].offset >= 0;
+    }
     static int32_t number_of(ps_value reference) { return pdf_is_ref(reference) ? pdf_ref_number(reference) : -1; }
 
     rip_status give(ps_dict* dict, ps_value key, ps_value& value) {
@@ -401,9 +406,7 @@ private:
     ps_value resolve(pdf_document* doc, ps_value value) {
         if (!pdf_is_ref(value))
             return ps_ref(value);
-        const auto number = static_cast<size_t>(pdf_ref_number(value));
-        const bool is_there = number < doc->xref.size() && doc->xref[number].offset >= 0;
-        return is_there ? read_object(doc, pdf_ref_number(value)) : ps_null;
+        return is_there(doc->xref, pdf_ref_number(value)) ? read_object(doc, pdf_ref_number(value)) : ps_null;
     }
 
     // Returns the type of a node of the page tree or of the catalog, and ps_no_value for any other object.
@@ -518,7 +521,7 @@ private:
         for (const int32_t number : node.kids) {
             if (work >= most_work())
                 break;
-            if (is_lost(doc->xref, number))
+            if (!is_there(doc->xref, number))
                 continue;
             const ps_holder kid(ctx, read_object(doc, number));
             if (ps_is_dict(kid.get()))
@@ -542,7 +545,7 @@ private:
         }
         for (size_t i = 0; i < parents.size() && work < most_work(); ++i) {
             const int32_t parent = parents[i];
-            if (parent < 0 || is_lost(doc->xref, parent)) // It comes again if it gets its number.
+            if (!is_there(doc->xref, parent)) // It comes again if it gets its number.
                 continue;
             std::vector<int32_t> missing = read_kids(doc, ps_holder(ctx, read_object(doc, parent)).get());
             std::erase_if(missing, [doc](int32_t kid) { return !is_lost(doc->xref, kid); });
@@ -555,7 +558,7 @@ private:
                 while (child->offset >= 0 && next != missing.end())
                     place(doc, *child, *next++);
             for (const int32_t kid : missing)
-                if (!is_lost(doc->xref, kid) && families.contains(kid))
+                if (is_there(doc->xref, kid) && families.contains(kid))
                     parents.push_back(kid);
         }
     }

@@ -111,25 +111,23 @@ rip_status colour_ramp::put(const sample_maker& maker, const int32_t* steps, int
 }
 
 rip_status colour_ramp::make_stretch(const sample_maker& maker, int32_t stretch, uint8_t* to) const {
-    constexpr int middle = stretch_steps / 2, end = stretch_steps - 1;
     std::vector<float> values(static_cast<size_t>(maker.comps));
     const auto sample = [&](int i) { return to + static_cast<size_t>(i) * size; };
-    const auto make = [&](int i) {
-        return evaluate(maker, std::min(stretch * stretch_steps + i, last), values, sample(i));
-    };
-    for (const int i : {0, middle, end})
-        RETURN_IF_FAILED(make(i));
-    bool is_even = true;
-    for (size_t c = 0; c < static_cast<size_t>(maker.comps); ++c) {
-        const auto [least, most] =
-            std::minmax({maker.value(sample(0), c), maker.value(sample(middle), c), maker.value(sample(end), c)});
-        is_even = is_even && most - least <= (maker.bytes == 2 ? 257 : 1);
-    }
     for (int i = 0; i < stretch_steps; ++i)
-        if (is_even && i != middle)
+        RETURN_IF_FAILED(evaluate(maker, std::min(stretch * stretch_steps + i, last), values, sample(i)));
+    for (size_t c = 0; c < static_cast<size_t>(maker.comps); ++c) {
+        int32_t least = maker.value(sample(0), c), most = least;
+        for (int i = 1; i < stretch_steps; ++i) {
+            least = std::min(least, maker.value(sample(i), c));
+            most = std::max(most, maker.value(sample(i), c));
+        }
+        if (most - least > (maker.bytes == 2 ? 257 : 1))
+            return rip_status::ok;
+    }
+    constexpr int middle = stretch_steps / 2;
+    for (int i = 0; i < stretch_steps; ++i)
+        if (i != middle)
             std::memcpy(sample(i), sample(middle), size);
-        else if (!is_even && i != 0 && i != middle && i != end)
-            RETURN_IF_FAILED(make(i));
     return rip_status::ok;
 }
 

@@ -12,18 +12,34 @@ std::span<const uint8_t> bytes_of(std::string_view data) {
     return {reinterpret_cast<const uint8_t*>(data.data()), data.size()};
 }
 
+constexpr uint8_t first_frame = 0xc0, last_frame = 0xc2, first_restart = 0xd0, last_without_segment = 0xd9,
+                  filler = 0xff;
+constexpr bool has_segment(uint8_t code) {
+    return code >= first_frame && code != filler && (code < first_restart || code > last_without_segment);
+}
+
+// Some scanners write the height behind the scan, and 0 before it. Few readers can show such an image.
+bool begins_with_height(std::string_view segments) {
+    constexpr size_t height_at = 5;
+    const auto byte = [&](size_t at) { return static_cast<uint8_t>(segments[at]); };
+    while (segments.size() > height_at + 1 && byte(0) == filler) {
+        const uint8_t code = byte(1);
+        if (code >= first_frame && code <= last_frame)
+            return byte(height_at) || byte(height_at + 1);
+        const size_t length = has_segment(code) ? size_t{2} + (byte(2) << 8 | byte(3)) : code == filler ? 1 : 2;
+        segments.remove_prefix(std::min(length, segments.size()));
+    }
+    return true;
+}
+
 // Readers want the marker that starts an image once, as the first bytes.
 dist_strict_data strict_jpeg(std::string_view data) {
     constexpr std::string_view start = "\xff\xd8"sv;
     if (data.starts_with(start) && !data.substr(start.size()).starts_with(start))
-        return {"", data};
-    constexpr uint8_t first_frame = 0xc0, first_restart = 0xd0, last_without_segment = 0xd9, filler = 0xff;
-    for (size_t i = 0; i + 1 < data.size(); ++i) {
-        const auto byte = static_cast<uint8_t>(data[i]), code = static_cast<uint8_t>(data[i + 1]);
-        const bool has_segment = code >= first_frame && (code < first_restart || code > last_without_segment);
-        if (byte == filler && has_segment && code != filler)
-            return {start, data.substr(i)};
-    }
+        return {"", data, 0, begins_with_height(data.substr(start.size()))};
+    for (size_t i = 0; i + 1 < data.size(); ++i)
+        if (static_cast<uint8_t>(data[i]) == filler && has_segment(static_cast<uint8_t>(data[i + 1])))
+            return {start, data.substr(i), 0, begins_with_height(data.substr(i))};
     return {"", data};
 }
 
