@@ -568,7 +568,7 @@ TEST_F(ImagePacks, foreignTIFFSamplesAreBroughtIntoOrder) {
         {PHOTOMETRIC_MINISWHITE, 8, 2, 1, "\x01\x02\x03\x04", "\xFE\x02\xFC\x04", EXTRASAMPLE_UNASSALPHA},
         {PHOTOMETRIC_MINISBLACK, 16, 1, 1, "\x02\x01\x04\x03", "\x01\x02\x03\x04", 0xFFFF},
         {PHOTOMETRIC_RGB, 8, 3, 2, "\x01\x02\x03\x04\x05\x06", "\x01\x03\x05\x02\x04\x06", 0xFFFF},
-        {PHOTOMETRIC_CIELAB, 8, 3, 1, "\x32\x81\x7F\x32\x82\x01", "\x32\x00\xFE\x32\x01\x80", 0xFFFF},
+        {PHOTOMETRIC_CIELAB, 8, 3, 1, "\x32\x80\x7F\x32\x82\x01", "\x32\x00\xFE\x32\x01\x80", 0xFFFF},
         {PHOTOMETRIC_PALETTE, 4, 1, 1, "\x1F", "\x01\x11\xFE\x0F\x1F\xF0", 0xFFFF, 257},
         {PHOTOMETRIC_PALETTE, 4, 1, 1, "\x1F", "\x01\x11\xFE\x0F\x1F\xF0", 0xFFFF, 1},
     };

@@ -68,11 +68,11 @@ public:
                 deliver(plane, buffer);
             }
         }
-        // The file's a and b are signed.
+        // The file's a and b are signed. -128 lies below the space's range, and mustn't come round as 127.
         if (m_info.space->getColorSpaceType() == eColorSpaceLAB) {
             for (uint32_t i = 0; i < m_info.width * m_samples; i += m_samples) {
-                buffer[i + 1] = uint8_t(buffer[i + 1] + 127);
-                buffer[i + 2] = uint8_t(buffer[i + 2] + 127);
+                for (uint8_t* value : {buffer + i + 1, buffer + i + 2})
+                    *value = uint8_t(std::max<int>(int8_t(*value), -127) + 127);
             }
         }
         ++m_row;
