@@ -691,6 +691,17 @@ TEST_F(PDFOutputText, wordsOfWideSetFontsStayWholeInPackages) {
     }
 }
 
+// Fonts that are made of the document's have the widths that it gives, and vertical glyphs hang from their middles.
+TEST_F(PDFOutputText, verticalTextOfWideSetFontsKeepsItsPlace) {
+    std::string source = documentOf({"BT /C 20 Tf 50 55 Td <00010000> Tj ET"}); // The second is missing.
+    source.replace(source.find("Identity-H"), 10, "Identity-V");
+    source.replace(source.find("/DW 602"), 7, "/DW 900");
+    const std::string picture = PDFFile(source).picture(), package = write(open(source), {}, eFormatXPS).bytes;
+    const PDFFile written = write(IInput::create(root, eFormatXPS)->open(streamOf(package)));
+    EXPECT_EQ(countDifferences(written.picture(), picture), 0);
+    EXPECT_EQ(countDifferences(write(open(source), {{"preset", "PDF/A-2b"}}).picture(), picture), 0);
+}
+
 TEST_F(PDFOutputText, runsOfOtherSources) {
     // More glyphs than one font has codes for
     CEDLWString text;

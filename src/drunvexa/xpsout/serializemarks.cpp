@@ -17,10 +17,8 @@
 #include "dom/resources/domfontopentype.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyphs.h"
-#include "dom/nodes/domglyphsutil.h"
 #include "dom/nodes/dompath.h"
 #include "dom/documents/domtarget.h"
-#include "transforms/fonts/fontsupport.h"
 
 #include <algorithm>
 #include <cmath>
@@ -50,38 +48,6 @@ CEDLString getUnicodeStringText(const CEDLWString& text) {
     dizUtf32ToUtf8(characters, utf8);
     // A brace would start a markup extension.
     return utf8.starts_with('{') ? "{}" + utf8 : utf8;
-}
-
-// Readers hang the glyphs of a sideways run from the tops that the font tells. Fonts in documents seldom tell them, and
-// each reader makes up others.
-bool dependsOnGlyphTops(const IDOMGlyphs& run) {
-    if (!run.isSideways() || run.getStyleSimulations() != IDOMGlyphs::eStyleNone)
-        return false;
-    const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
-    for (uint32_t i = 0; i < clusters->getCount(); ++i) {
-        const auto isPlaced = [](const CIndicesGlyph& glyph) { return glyph.uOffset || glyph.vOffset; };
-        if (std::ranges::any_of(clusters->getCluster(i).glyphs, isPlaced))
-            return true;
-    }
-    return false;
-}
-
-// Makes an upright run of a sideways one with a single glyph: the space is turned in place of the glyph.
-void setUpright(IEDLClassFactory* factory, IDOMGlyphs& run) {
-    const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
-    const double size = run.getFontRenderingEmSize();
-    if (glyphs.size() != 1 || size == 0)
-        return run.setSideways(false); // It shows nothing, whichever way it stands.
-    const Matrix fromOutline =
-        getGlyphMatrix(glyphs[0], {run.getOriginX(), run.getOriginY()}, size, true, IDOMGlyphs::eStyleNone);
-    prependRunTransform(factory, run, concat(Matrix{1 / size, 0, 0, -1 / size, 0, 0}, fromOutline));
-    const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
-    for (CIndicesGlyph& glyph : clusters->getCluster(0).glyphs)
-        glyph = {.index = glyph.index, .advance = {}, .uOffset = {}, .vOffset = {}};
-    run.setFromClusters(clusters);
-    run.setSideways(false);
-    run.setOriginX(0);
-    run.setOriginY(0);
 }
 
 } // namespace
@@ -176,14 +142,6 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
     const Matrix toPage = concat(glyphs.getRenderTransform(), state.matrix);
     if (glyphs.isInvisible() && m_placedTexts.contains(glyphs, toPage))
         return;
-    if (dependsOnGlyphTops(glyphs)) {
-        const shared_ptr<IDOMGlyphs> copy = cloneObject(const_cast<IDOMGlyphs&>(glyphs), m_context.factory);
-        copy->setBlendMode(eBlendNormal); // XPS has no other.
-        const shared_ptr<IDOMNode> parts = copy->splitGlyphs();
-        for (IDOMNode* part = parts == copy ? copy.get() : parts->firstChild(); part; part = part->nextSibling())
-            setUpright(m_context.factory, static_cast<IDOMGlyphs&>(*part));
-        return serializeNodes({parts.get(), state});
-    }
     if (glyphs.hasVisibleOverlaps()) {
         const shared_ptr<IDOMGlyphs> copy = cloneObject(const_cast<IDOMGlyphs&>(glyphs), m_context.factory);
         if (const shared_ptr<IDOMNode> parts = copy->splitGlyphs(); parts != copy)

@@ -12,6 +12,7 @@
 #include "drunvexa/xpsout/pageplacement.h"
 #include "drunvexa/xpsout/resources.h"
 #include "drunvexa/xpsout/serializer.h"
+#include "drunvexa/xpsout/uprighttext.h"
 
 #include "common/xpspackage/xpsnames.h"
 #include "controller/attempt.h"
@@ -93,6 +94,7 @@ private:
     bool m_copying = false;             // the package began as a copy of the source
     const std::unique_ptr<CXPSPackage> m_package;
     const shared_ptr<ITransformChain> m_chain;
+    const shared_ptr<ICustomTransform> m_uprightText;
     shared_ptr<IFontProcessorDeferredTransform> m_fontProcessor; // or null
     CXPSResources m_pageResources, m_annotationResources;
     CXPSOutputLinks m_links;
@@ -108,7 +110,9 @@ CXPSOutputWriter::CXPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shar
                                    const shared_ptr<IDocumentAssembly>& assembly)
     : m_root(root), m_monitor(monitor), m_options(options), m_assembly(assembly),
       m_source(asOwn<CDocAssembly>(assembly)->getSource()), m_package(createPackage(openXPS)),
-      m_chain(options.createChain(root, monitor)), m_pageResources(*m_package, "/Resources/", options.imageEncoder),
+      m_chain(options.createChain(root, monitor)),
+      m_uprightText(ICustomTransform::create(root, std::make_shared<CUprightText>(root.get()))),
+      m_pageResources(*m_package, "/Resources/", options.imageEncoder),
       m_annotationResources(*m_package, xpsAnnotationsFolder, options.imageEncoder),
       m_links(root.get(), m_package->getDocumentSequence(), options.usePageLinksForOutlines) {
     // The fonts of a copy stay whole: its pages share them with those that are written anew.
@@ -261,6 +265,7 @@ shared_ptr<CPage> CXPSOutputWriter::preparePage(CDoc& document, const CPlannedPa
     if (!m_options.generateAnnotations)
         drawAnnotations(m_annotationPrinter, document, *plan.page, *content);
     m_links.placeMarkers(page->getDOMid(), *content);
+    m_uprightText->transformPage(page, true, m_options.generateAnnotations);
     if (m_fontProcessor)
         m_fontProcessor->transformPage(page, true, m_options.generateAnnotations);
     return page;

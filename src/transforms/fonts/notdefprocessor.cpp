@@ -52,6 +52,22 @@ CFontFace withDescribingTables(const shared_ptr<IDrunVexa>& root, const CFontFac
     return {packFace(root, packager, *face.font)};
 }
 
+// A sideways run hangs its glyphs from their middles. A font that is made of a document's may have other widths than
+// those by which the run was placed.
+void hangGlyphsWhereTheyWere(IDOMGlyphs& run, const CEDLVector<IDOMGlyph::Data>& before) {
+    const CEDLVector<IDOMGlyph::Data> glyphs = run.getGlyphData();
+    const shared_ptr<IGlyphsClusters> clusters = getClustersWithEntries(run);
+    constexpr double perEm = 100;
+    for (uint32_t i = 0, next = 0; i < clusters->getCount(); ++i)
+        for (CIndicesGlyph& entry : clusters->getCluster(i).glyphs) {
+            const IDOMGlyph::Data &was = before[next], &is = glyphs[next];
+            entry.uOffset = entry.uOffset.value_or(0) + float(perEm * (was.uOffset - is.uOffset));
+            entry.vOffset = entry.vOffset.value_or(0) + float(perEm * (was.vOffset - is.vOffset));
+            ++next;
+        }
+    run.setFromClusters(clusters);
+}
+
 class CNotdefReplacer : public CRunSplitter<CNotdefProcessor> {
 public:
     CNotdefReplacer(Ref<IDrunVexa> root, Ref<IAbort> abort)
@@ -70,10 +86,14 @@ public:
             return glyphs;
         if (copy->isAlone)
             return splitOff(glyphs, changed, face, *clusters, *copy);
+        const CEDLVector<IDOMGlyph::Data> before =
+            glyphs->isSideways() ? glyphs->getGlyphData() : CEDLVector<IDOMGlyph::Data>();
         for (CIndicesGlyph* entry : notdefs)
             entry->index = copy->glyph;
         glyphs->setFromClusters(clusters);
         setRunFont(*glyphs, copy->font);
+        if (glyphs->isSideways())
+            hangGlyphsWhereTheyWere(*glyphs, before);
         changed = true;
         return glyphs;
     }
