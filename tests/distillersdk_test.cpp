@@ -403,10 +403,10 @@ TEST_F(DistillerSDK, addedFontsAreFoundByNameAndFoldersKeepThem) {
     const std::string job =
         "/DejaVuSerif findfont setfont (i) stringwidth pop (m) stringwidth pop eq { missing } if showpage";
     EXPECT_NE(convert(job).messages, "");
-    for (const std::string name : {"/Arial-BoldMT", "/Arial", "(Arial,Bold) cvn", "/TimesNewRomanPSMT",
-                                   "/TimesNewRoman-Italic", "/NimbusSanL-Regu", "/Times", "/Helvetica-Italic",
-                                   "(Times:Bold:Italic) cvn", "/SymbolMT", "/BookAntiqua-Bold", "/NimbusSans",
-                                   "/HelveticaBold"})
+    for (const std::string name :
+         {"/Arial-BoldMT", "/Arial", "(Arial,Bold) cvn", "/TimesNewRomanPSMT", "/TimesNewRoman-Italic",
+          "/NimbusSanL-Regu", "/Times", "/Helvetica-Italic", "(Times:Bold:Italic) cvn", "/SymbolMT",
+          "/BookAntiqua-Bold", "/NimbusSans", "/HelveticaBold"})
         EXPECT_EQ(convert(name + job.substr(job.find(' '))).messages, "") << name;
     distiller->addFont(fontFile);
     std::vector<CEDLString> names;

@@ -576,8 +576,7 @@ shared_ptr<IDOMImage> CRenderJob::renderPageToImage(const Monitor& monitor, cons
         ofMask.retainedSpots.clear();
         ofMask.antiAliasing = 0;
         ofMask.alpha = !mask;
-        const shared_ptr<IDOMImage> shape =
-            renderSeparatedPage(monitor, mask ? mask : page, ofMask, resolution).back();
+        const shared_ptr<IDOMImage> shape = renderSeparatedPage(monitor, mask ? mask : page, ofMask, resolution).back();
         data.alphaImage = mask ? inverted(m_factory, shape) : hardened(m_factory, shape);
         data.alphaIsMask = true;
     }

@@ -156,8 +156,7 @@ TEST_F(RenderOperations, theMaskEndsWhereImagesDo) {
     const auto once = IDOMImageBrush::create(factory, opaque, emptyRect, twoPixels);
     EXPECT_EQ(getMask(once, false), "..##....");
     EXPECT_EQ(getMask(once, true), "..##....");
-    const auto withGaps =
-        IDOMImageBrush::create(factory, opaque, {0, 0, 4, 1}, fourPixels, Matrix(), 1, eTileTile);
+    const auto withGaps = IDOMImageBrush::create(factory, opaque, {0, 0, 4, 1}, fourPixels, Matrix(), 1, eTileTile);
     EXPECT_EQ(getMask(withGaps, false), "..##..#.");
     EXPECT_EQ(getMask(IDOMImageBrush::create(factory, translucent, emptyRect, twoPixels), false), "...#....");
 }

@@ -503,8 +503,8 @@ pen stroker::pen_in_corner(const corner& c, const piece& a, const piece& b) cons
     return pen_along(u * (1 / length(u)));
 }
 
-// Where the edge of `a` that ends at `end` crosses that of `b` which begins at `next`. A pen's shape tells how far ahead
-// that is, in pens, but snapped lines lose the same width in all directions, and an oval pen with it its shape.
+// Where the edge of `a` that ends at `end` crosses that of `b` which begins at `next`. A pen's shape tells how far
+// ahead that is, in pens, but snapped lines lose the same width in all directions, and an oval pen with it its shape.
 vec stroker::crossing(const piece& a, const piece& b, vec end, vec next, float reach) const {
     const vec u = a.to - a.from, v = b.to - b.from;
     const float sine = cross(u, v); // times both lengths

@@ -1,5 +1,5 @@
-// Readers of PDF differ in how much damage they bear. This engine shows images that others leave out, so compressed data
-// is looked over before it is copied into a document. That costs next to nothing where the data is sound.
+// Readers of PDF differ in how much damage they bear. This engine shows images that others leave out, so compressed
+// data is looked over before it is copied into a document. That costs next to nothing where the data is sound.
 #pragma once
 
 #include <string_view>
