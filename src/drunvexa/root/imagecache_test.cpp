@@ -38,6 +38,18 @@ protected:
                                    const CEDLVector<float>& decode = {}, const IDOMPDFImage::ColorKeys& keys = {}) {
         return IDOMPDFImage::create(root.get(), stream(data), kinds, parameters, gray, 3, 2, 8, decode, keys);
     }
+    // Describes the same image, as the cache wants it.
+    IDOMPDFImage::Data record(std::string_view packed, eDOMImageType filter) {
+        IDOMPDFImage::Data data;
+        data.imageSerial = 1;
+        data.stream = stream(packed);
+        data.filterKinds = {filter};
+        data.space = gray;
+        data.width = 3;
+        data.height = 2;
+        data.bitsPerComponent = 8;
+        return data;
+    }
     CEDLString rowsOf(const shared_ptr<IDOMImage>& image) { return rowsOf(*image->getImageFrame(root.get())); }
 
     shared_ptr<DrunVexa::IDrunVexa> owner = DrunVexa::IDrunVexa::create();
@@ -95,14 +107,7 @@ TEST_F(PDFImages, dataFarBeyondTheLastRowAreNotUnpacked) {
                       "abcdef");
     for (int i = 0; i < 100'000; ++i)
         packed.append("\x81z"); // 128 bytes
-    IDOMPDFImage::Data data;
-    data.imageSerial = 1;
-    data.stream = stream(packed);
-    data.filterKinds = {eImageRunLength};
-    data.space = gray;
-    data.width = 3;
-    data.height = 2;
-    data.bitsPerComponent = 8;
+    const IDOMPDFImage::Data data = record(packed, eImageRunLength);
     const auto unpacked = dynamicCast<IRAInputStream>(root->getImageDecompressor(data)->getDecompressedStream());
     ASSERT_TRUE(unpacked && unpacked->tryOpen());
     EXPECT_LT(unpacked->getLength(), 2'000'000);
@@ -168,14 +173,7 @@ TEST_F(PDFImages, unknownPredictorsAreIgnored) {
 // Flate data is decoded anew for each reader, by the SDK itself, unless the environment says otherwise.
 TEST_F(PDFImages, flateVariables) {
     const std::string_view packed("\x78\x9c\x4b\x4c\x4a\x4e\x49\x4d\x03\x00\x08\x1e\x02\x56", 14); // abcdef
-    IDOMPDFImage::Data data;
-    data.imageSerial = 1;
-    data.stream = stream(packed);
-    data.filterKinds = {eImageFlate};
-    data.space = gray;
-    data.width = 3;
-    data.height = 2;
-    data.bitsPerComponent = 8;
+    const IDOMPDFImage::Data data = record(packed, eImageFlate);
     DrunVexa::CImageCache cache(root->createSession());
     const auto isKept = [&] { return cache.getImageDecompressor(data) == cache.getImageDecompressor(data); };
     EXPECT_FALSE(isKept());
