@@ -290,11 +290,13 @@ TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
         return CSource{
             "8 0 0 2 0 0 cm /I Do",
             "/XObject << /I 5 0 R >>",
-            {stream("/Subtype /Image /Width 8 /Height 1 " + entries, "the data"), stream("", "the globals")}};
+            {stream("/Subtype /Image /Width 8 /Height 1 " + entries, "the data"), stream("", "the globals"),
+             image("/Width 8 /Height 1 /ImageMask true", "\x0f")}};
     };
     const std::string gray = "/ColorSpace /DeviceGray /BitsPerComponent 8 ";
     const std::pair<std::string, const char*> cases[] = {
         {gray + "/Filter /DCTDecode", "/DCTDecode"},
+        {gray + "/Filter /DCTDecode /Mask 7 0 R", "/ImageMask true"},
         {gray + "/Filter /FlateDecode /DecodeParms << /Predictor 15 /Columns 8 >>", "/Predictor 15"},
         {"/ImageMask true /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns 8 /BlackIs1 true >>",
          "/BlackIs1 true"},
@@ -310,6 +312,16 @@ TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
                        {image("/Width 1 /Height 1 /BitsPerComponent 16 /ColorSpace /DeviceGray", "\x01\x01")}};
     EXPECT_PRED_FORMAT2(IsSubstring, "/BitsPerComponent 16", write(open(deep)).text());
     EXPECT_EQ(countOf(write(open(deep), {{"pdfversion", "1.4"}}).text(), "/BitsPerComponent 16"), 0);
+}
+
+TEST_F(PDFOutputPaint, anEmptyMaskUncoversNothing) {
+    const CSource source{"8 0 0 2 0 0 cm /I Do",
+                         "/XObject << /I 5 0 R >>",
+                         {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 "
+                                 "/Filter /DCTDecode /Mask 6 0 R",
+                                 "the data"),
+                          stream("/Subtype /Image /Width 8 /Height 1 /ImageMask true", "")}};
+    EXPECT_EQ(countOf(write(open(source)).bytes, "the data"), 0);
 }
 
 TEST_F(PDFOutputPaint, otherReadersCanShowWhatIsCopied) {

@@ -87,7 +87,9 @@ CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush
     if (mayCopy && picture)
         encodedPicture = CEncodedImage::ofPicture(factory, imageWithProfile(factory, *picture), page.job_flags);
     if (mayCopy && mask)
-        encodedMask = CEncodedImage::ofMask(factory, mask->getImageSource(), page.job_flags);
+        // A plain mask must not cost a photograph its quality.
+        encodedMask =
+            CEncodedImage::ofMask(factory, mask->getImageSource(), page.job_flags, encodedPicture.has_value());
     if (encodedPicture || mask || softMask || !page.pageHasTransparency)
         return;
     const eExtraChannelType extra = extraChannelOf(factory, *picture->getImageSource());
@@ -251,6 +253,10 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
     if (image.mask) {
         image.encodedMask->describeMask(encoded);
         record.mask_interpolate = m_page.interpolates(*image.mask);
+        // An empty mask hides the picture, but the engine would take it for none.
+        refused = encoded.mask.data.empty();
+        if (refused)
+            co_return;
     }
     const CPlace place = enter(Matrix(), image.isWhole ? nullptr
                                                        : IDOMPathGeometry::createFromRect(m_page.factory, viewport,
