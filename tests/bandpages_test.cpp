@@ -493,6 +493,10 @@ TEST_F(BandPages, Forms) {
          "execform "
          "25 10 translate g execform",
          "f execform 50 100 translate f execform", 1},
+        // an error that the program catches: what was painted before it shows
+        {"5 5 20 20 rectfill 0.5 setgray 30 5 20 20 rectfill 1 0 div",
+         "{ f execform } stopped { clear } if 50 100 translate { f execform } stopped { clear } if 0 0 9 9 rectfill",
+         2},
     };
     for (const auto& c : cases) {
         std::string program = form + c.use;
