@@ -249,6 +249,13 @@ TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
         EXPECT_EQ(drawn[y * width + 5], 0) << y;
 }
 
+// The filter is read to its end of data after the image, and here there is none.
+TEST_F(BandPages, AnImagesProcedureMayGiveTheSameTextForEver) {
+    const std::string image = "gsave 50 50 scale 2 2 8 [2 0 0 2 0 0] ", rest = " image grestore 60 60 20 20 rectfill";
+    EXPECT_EQ(page("fileband", "", image + "{ (00 80) } /ASCIIHexDecode filter" + rest),
+              page("fileband", "", image + "{ <0080> }" + rest));
+}
+
 TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
     const std::string image = "0 201 translate 10 10 scale" + grayImage(100, 100, "00ff") + "image";
     EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + image)[width + 3], 127);
