@@ -256,6 +256,25 @@ TEST_F(BandPages, AnImagesProcedureMayGiveTheSameTextForEver) {
               page("fileband", "", image + "{ <0080> }" + rest));
 }
 
+// At this slope, the centres of many pixels lie on edges between rows of the mask, each of which begins elsewhere.
+TEST_F(BandPages, SlantedRowsOfMasksLeaveNoPixelOut) {
+    const std::string place = "[70 30 -30 70 40 10] concat ";
+    std::string bits;
+    for (int row = 0; row < 100; ++row)
+        bits += std::string(1, "08ce"[row * 7 % 4]) + std::string(25, '0');
+    const Pixels inner = page("filepage", "", place + "0.05 0.05 0.9 0.9 rectfill"),
+                 drawn = page("filepage", "",
+                              place + "<< /ImageType 3 /InterleaveType 3 /DataDict" +
+                                  grayImage(10, 10, std::string(200, '0')) +
+                                  "/MaskDict << /ImageType 1 /Width 100 /Height 100 /BitsPerComponent 1 /Decode [0 1] "
+                                  "/ImageMatrix [100 0 0 100 0 0] /DataSource <" +
+                                  bits + "> >> >> image");
+    size_t left_out = 0;
+    for (size_t i = 0; i < inner.size(); ++i)
+        left_out += inner[i] == 0 && drawn[i] != 0 ? 1 : 0;
+    EXPECT_EQ(left_out, 0U);
+}
+
 TEST_F(BandPages, DenseImagesAreAveragedWhenAskedFor) {
     const std::string image = "0 201 translate 10 10 scale" + grayImage(100, 100, "00ff") + "image";
     EXPECT_EQ(page("fileband", "", "<< /GrayImageDownsampleType /Average >> setuserparams " + image)[width + 3], 127);

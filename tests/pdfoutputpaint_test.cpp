@@ -290,11 +290,13 @@ TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
         return CSource{
             "8 0 0 2 0 0 cm /I Do",
             "/XObject << /I 5 0 R >>",
-            {stream("/Subtype /Image /Width 8 /Height 1 " + entries, "the data"), stream("", "the globals")}};
+            {stream("/Subtype /Image /Width 8 /Height 1 " + entries, "the data"), stream("", "the globals"),
+             image("/Width 8 /Height 1 /ImageMask true", "\x0f")}};
     };
     const std::string gray = "/ColorSpace /DeviceGray /BitsPerComponent 8 ";
     const std::pair<std::string, const char*> cases[] = {
         {gray + "/Filter /DCTDecode", "/DCTDecode"},
+        {gray + "/Filter /DCTDecode /Mask 7 0 R", "/ImageMask true"},
         {gray + "/Filter /FlateDecode /DecodeParms << /Predictor 15 /Columns 8 >>", "/Predictor 15"},
         {"/ImageMask true /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns 8 /BlackIs1 true >>",
          "/BlackIs1 true"},

@@ -1019,6 +1019,18 @@ TEST_F(PdfReader, widthsComeFromTheFileOrFromTheProgram) {
     EXPECT_TRUE(draw(pageWithFont("<0001 0002 0003 0005 0001> Tj", composite, program)).ends_with("#.....#.\n"));
 }
 
+TEST_F(PdfReader, embeddedCMapsBuildOnOthers) {
+    const std::string font = "/Subtype /Type0 /Encoding 7 0 R /DescendantFonts [<< /Subtype /CIDFontType0 "
+                             "/DW 2000 /FontDescriptor << /FontFile 6 0 R >> >>]";
+    auto objects = onePage("BT /F 1 Tf <41 8001 41> Tj ET", "/Font << /F 5 0 R >>");
+    objects.insert(objects.end(), {"<< /BaseFont /Box " + font + " >>", stream("", boxProgram(false))});
+    const std::string own = "1 begincodespacerange <00> <7f> endcodespacerange 1 begincidchar <41> 1 endcidchar";
+    const std::string base = "1 begincodespacerange <8000> <80ff> endcodespacerange 1 begincidchar <8001> 1 endcidchar";
+    objects.push_back(stream("/UseCMap 8 0 R", "/Base usecmap " + own));
+    objects.push_back(stream("/UseCMap 7 0 R", base)); // The two name each other.
+    EXPECT_TRUE(draw(PdfText(objects).withTable()).ends_with("\n#.#.#...\n"));
+}
+
 TEST_F(PdfReader, fauxFontsHaveTheHeightsOfTheirDescriptors) {
     const auto rows = [this](const std::string& heights) {
         const std::string font = "/Subtype /Type1 /FontDescriptor << /StemV 140 /Ascent 900 " + heights + " >>";

@@ -92,6 +92,8 @@ public:
         return elements()[index].getType();
     }
     void set(uint32_t index, const shared_ptr<IPDFObject>& object) override {
+        if (index == UINT32_MAX) // The size it asks for would wrap around to 0, and empty the array.
+            throwVectorAccessError();
         CStoredObject element(object);
         std::lock_guard lock(m_lock);
         if (index >= own().size())

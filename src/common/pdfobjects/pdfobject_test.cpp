@@ -205,6 +205,7 @@ TEST_F(PDFObjects, arraysCheckTheirIndexes) {
     EXPECT_EQ(errorOf([&] { array->get(6); }), errVectorAccess);
     EXPECT_EQ(errorOf([&] { array->remove(6); }), errBadArguments);
     EXPECT_EQ(errorOf([&] { array->append(nullptr); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { array->set(UINT32_MAX, IPDFInteger::create(1)); }), errVectorAccess);
     EXPECT_EQ(errorOf([&] { array->copyElement(0, array, 5); }), errBadArguments);
     CEDLVector<double> numbers;
     EXPECT_FALSE(array->getNumbers(numbers));

@@ -87,7 +87,9 @@ CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush
     if (mayCopy && picture)
         encodedPicture = CEncodedImage::ofPicture(factory, imageWithProfile(factory, *picture), page.job_flags);
     if (mayCopy && mask)
-        encodedMask = CEncodedImage::ofMask(factory, mask->getImageSource(), page.job_flags);
+        // A plain mask must not cost a photograph its quality.
+        encodedMask =
+            CEncodedImage::ofMask(factory, mask->getImageSource(), page.job_flags, encodedPicture.has_value());
     if (encodedPicture || mask || softMask || !page.pageHasTransparency)
         return;
     const eExtraChannelType extra = extraChannelOf(factory, *picture->getImageSource());

@@ -111,7 +111,7 @@ bool CEncodedImage::takeFilters(const shared_ptr<IDOMPDFImage>& image, uint32_t 
     // Samples of 16 bits came into PDF together with JPEG 2000.
     const bool depthIsKnown =
         m_bits == 16 ? jobFlags & dom_passes_jpeg2000 : m_bits <= 8 && (m_bits & (m_bits - 1)) == 0;
-    return !m_filters.empty() && depthIsKnown;
+    return depthIsKnown;
 }
 
 std::optional<CEncodedImage> CEncodedImage::ofPicture(IEDLClassFactory* factory, shared_ptr<IDOMImage> image,
@@ -120,7 +120,7 @@ std::optional<CEncodedImage> CEncodedImage::ofPicture(IEDLClassFactory* factory,
     const shared_ptr<IDOMImage> beneath = sourceBeneath<IDOMImageColorSpaceSubstitutionFilter>(image);
     CEncodedImage encoded(factory);
     if (const auto pdf = dynamicCast<IDOMPDFImage>(beneath ? beneath : image)) {
-        if (!encoded.takeFilters(pdf, jobFlags) || (beneath && !encoded.m_space))
+        if (!encoded.takeFilters(pdf, jobFlags) || encoded.m_filters.empty() || (beneath && !encoded.m_space))
             return std::nullopt;
         if (beneath)
             encoded.m_space = image->getColorSpace(factory);
@@ -155,13 +155,14 @@ std::optional<CEncodedImage> CEncodedImage::ofPicture(IEDLClassFactory* factory,
 }
 
 std::optional<CEncodedImage> CEncodedImage::ofMask(IEDLClassFactory* factory, shared_ptr<IDOMImage> image,
-                                                   uint32_t jobFlags) {
+                                                   uint32_t jobFlags, bool mayBePlain) {
     image = uncached(image);
     const shared_ptr<IDOMImage> inverse = sourceBeneath<IDOMImageInverterFilter>(image);
     const auto pdf = dynamicCast<IDOMPDFImage>(inverse ? inverse : image);
     CEncodedImage encoded(factory);
-    if (!pdf || !encoded.takeFilters(pdf, jobFlags) || encoded.m_bits != 1 || !pdf->getColorKeys().empty() ||
-        !encoded.m_space || encoded.m_space->getNumComponents() != 1)
+    if (!pdf || !encoded.takeFilters(pdf, jobFlags) || (encoded.m_filters.empty() && !mayBePlain) ||
+        encoded.m_bits != 1 || !pdf->getColorKeys().empty() || !encoded.m_space ||
+        encoded.m_space->getNumComponents() != 1)
         return std::nullopt;
     const CEDLVector<float> decode = pdf->getDecode();
     const bool reversed = decode == CEDLVector<float>{1, 0};

@@ -15,9 +15,10 @@ public:
     // These return nothing for an image that has to be decoded. They read none of the data.
     static std::optional<CEncodedImage> ofPicture(IEDLClassFactory* factory, shared_ptr<IDOMImage> image,
                                                   uint32_t jobFlags);
-    // The image has one bit for each sample, and 1 where it lets paint through.
+    // The image has one bit for each sample, and 1 where it lets paint through. If it may be plain, samples without any
+    // compression do, too.
     static std::optional<CEncodedImage> ofMask(IEDLClassFactory* factory, shared_ptr<IDOMImage> image,
-                                               uint32_t jobFlags);
+                                               uint32_t jobFlags, bool mayBePlain);
 
     // The space is null when only the data tells it.
     const shared_ptr<IDOMColorSpace>& getSpace() const { return m_space; }

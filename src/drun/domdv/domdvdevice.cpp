@@ -239,9 +239,12 @@ public:
         IOptionalContentDetails::Groups groups;
         const rip::ps_holder list(m_device.getEngineContext(), m_device.resolve(value));
         if (rip::ps_is_array(list.get())) {
-            for (rip::ps_value item : *list.get().as<rip::ps_array>())
-                if (item.is_object(rip::type_pdf_reference))
+            for (rip::ps_value item : *list.get().as<rip::ps_array>()) {
+                // Layers that were deleted since don't count among the others.
+                const rip::ps_holder layer(m_device.getEngineContext(), m_device.resolve(item));
+                if (item.is_object(rip::type_pdf_reference) && !layer.get().is_null())
                     groups.push_back(readGroup(item));
+            }
         } else if (value.is_object(rip::type_pdf_reference)) {
             groups.push_back(readGroup(value));
         }

@@ -122,17 +122,20 @@ TEST_F(PDFSource, contentKnowsItsLayers) {
         with(onePage,
              {{1, "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R] /D << /OFF [6 0 R] >> >> >>"},
               {3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /F 8 0 R >> /Properties << "
-                  "/On 5 0 R /Off 6 0 R /Not 7 0 R /Foreign 9 0 R >> >> >>"},
+                  "/On 5 0 R /Off 6 0 R /Not 7 0 R /Foreign 9 0 R /Deleted 10 0 R >> >> >>"},
               // A layer ends within a graphics state or lasts beyond it.
               {4, stream("/OC /On BDC 0 0 9 9 re f 9 0 9 9 re f q 0 0 5 5 re W n 0 0 9 9 re f EMC 0 0 9 9 re f Q "
                          "q /OC /Off BDC Q /P BMC 0 0 9 9 re f EMC EMC /OC /Not BDC 0 0 9 9 re f EMC /F Do "
-                         "/OC /Foreign BDC 0 0 9 9 re f EMC /OC /Off BDC EMC 0 0 9 9 re f EMC")},
+                         "/OC /Foreign BDC 0 0 9 9 re f EMC /OC /Off BDC EMC 0 0 9 9 re f EMC "
+                         "/OC /Deleted BDC 0 0 9 9 re f EMC")},
               {5, "<< /Type /OCG /Name (on) >>"},
               {6, "<< /Type /OCG /Name (off) >>"},
               {7, "<< /Type /OCMD /VE [/And 5 0 R [/Not 6 0 R]] >>"},
               {8, stream("0 0 9 9 re f", "/Type /XObject /Subtype /Form /BBox [0 0 9 9] /OC 6 0 R")},
-              {9, "<< /Type /OCG /Name (unlisted) >>"}}));
-    EXPECT_EQ(countLayers(document->getPage(0)->getContent()), std::pair(2, 2));
+              {9, "<< /Type /OCG /Name (unlisted) >>"},
+              // One of its layers is gone, so that the other decides.
+              {10, "<< /Type /OCMD /OCGs [99 0 R 6 0 R] >>"}}));
+    EXPECT_EQ(countLayers(document->getPage(0)->getContent()), std::pair(2, 3));
 }
 
 TEST_F(PDFSource, damagedLayersDoNotCostTheDocument) {

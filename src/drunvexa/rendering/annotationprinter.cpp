@@ -19,6 +19,7 @@
 #include "drunvexa/page.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationappearance.h"
+#include "drunvexa/pdfdoc/annotations/markupappearances.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
@@ -219,9 +220,7 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget, int32_t cell
         border.style == CBorderStyle::eUnderline ? createPolyline(factory, bottom)
                                                  : IDOMPathGeometry::createFromRect(factory, frame),
         IDOMSolidColorBrush::create(factory, look->getBorderColor()), Matrix(), nullptr, width);
-    if (border.style == CBorderStyle::eDashed)
-        for (const float dash : border.dashes)
-            line->addStrokeDash(std::max(dash, 0.0F) / border.width);
+    addBorderDashes(*line, border);
     form->appendChild(line);
     if (dividers.empty())
         return;

@@ -333,8 +333,34 @@ bool code_map::parse(std::string_view text, std::string_view& parent_name) {
     return any;
 }
 
+std::shared_ptr<const code_map> code_map::with_codespace(const std::vector<range>& more) const {
+    auto wider = std::make_shared<code_map>(*this);
+    if (parent)
+        wider->parent = parent->with_codespace(more);
+    else
+        wider->codespace.insert(wider->codespace.end(), more.begin(), more.end());
+    return wider;
+}
+
+// PostScript allows no codespace beside usecmap, but files have it, and mean that of the parent with their own.
+void code_map::build_on(std::shared_ptr<const code_map> base) {
+    parent = std::move(base);
+    if (!parent)
+        return;
+    const code_map* root = parent.get();
+    while (root->parent)
+        root = root->parent.get();
+    std::erase_if(codespace, [root](const range& own) {
+        return std::ranges::any_of(root->codespace, [&own](const range& r) {
+            return r.nbytes == own.nbytes && within(r, own.low, r.nbytes) && within(r, own.high, r.nbytes);
+        });
+    });
+    if (!codespace.empty())
+        parent = parent->with_codespace(std::exchange(codespace, {}));
+}
+
 std::shared_ptr<const code_map> code_map_named(rip_context* ctx, std::string_view name, int depth) {
-    if (name.find_first_of("%/") != std::string_view::npos)
+    if (name.empty() || name.find_first_of("%/") != std::string_view::npos)
         return nullptr;
     auto& known = ctx->fonts->code_maps;
     if (const auto found = known.find(name); found != known.end())

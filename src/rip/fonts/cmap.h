@@ -43,7 +43,8 @@ public:
     };
     std::vector<range> codespace, cids, notdefs;
     std::vector<std::u16string> beginnings;
-    std::shared_ptr<const code_map> parent; // Codes that this map lacks are looked up in the one that usecmap named.
+    // Codes that this map lacks are looked up in the one that usecmap named, which has the codespace of both.
+    std::shared_ptr<const code_map> parent;
     bool rearranged = false;                // In a rearranged font, font 0 reads the codes that no range holds.
     bool vertical = false, has_wmode = false;
 
@@ -57,19 +58,21 @@ public:
     // Returns the bytes of a code that stands for this CID, or nothing when there is none.
     std::string code_of(uint32_t cid) const;
 
-    // Parses the text of a CMap file; `named` finds the map that usecmap names. Returns null if the text is no CMap.
-    template<class Named> static std::shared_ptr<const code_map> read(std::string_view text, const Named& named) {
+    // Parses the text of a CMap file. `find_parent` is called with the name that usecmap gives, or an empty one, and
+    // returns the map that this one builds on, or null. The result is null if the text is no CMap.
+    template<class Find> static std::shared_ptr<const code_map> read(std::string_view text, const Find& find_parent) {
         auto map = std::make_shared<code_map>();
         std::string_view parent;
         if (!map->parse(text, parent))
             return nullptr;
-        if (!parent.empty())
-            map->parent = named(parent);
+        map->build_on(find_parent(parent));
         return map;
     }
 
 private:
     bool parse(std::string_view text, std::string_view& parent);
+    void build_on(std::shared_ptr<const code_map> base);
+    std::shared_ptr<const code_map> with_codespace(const std::vector<range>& more) const;
     bool look_up(mapped_code& code) const;
 };
 

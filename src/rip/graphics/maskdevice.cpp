@@ -20,25 +20,33 @@ namespace rip {
 
 namespace {
 
+// Corners are rounded when pixels are sought, so that one whose centre lies on the slanted edge between two rows might
+// belong to neither. Rows overlap by this much. They are moved, too: at simple slopes many centres would lie there.
+constexpr float row_overlap = 1.0F / 1024;
+constexpr device_point off_centres{1.0F / 300, 1.0F / 400};
+
 // With `whole_pixels`, the edges of an upright row lie where those of an image would. Otherwise the pixels count that a
 // run touches.
 rip_status add_mask_row(rip_context* ctx, const mask_row& mask, bool whole_pixels) {
     const rip_matrix& m = mask.place.matrix;
-    const int32_t row = mask.place.first.row;
+    const bool slanted = !mask.place.lies_along_axes();
+    const device_point offset = slanted ? off_centres : device_point{};
+    const auto row = static_cast<float>(mask.place.first.row);
+    const float row_end = row + 1 + (slanted ? row_overlap / std::hypot(m.c, m.d) : 0);
     gstate* gs = ctx->gs;
-    const auto at = [&m, whole_pixels](int32_t column, int32_t line) {
-        const device_point p = mtx_point(m, {static_cast<float>(column), static_cast<float>(line)});
+    const auto at = [&](int32_t column, float line) {
+        const device_point p = mtx_point(m, {static_cast<float>(column), line});
         const auto edge = [](float v) { return static_cast<float>(image_row_edge(0, 0, v)); };
-        return whole_pixels ? device_point{edge(p.x), edge(p.y)} : p;
+        return whole_pixels ? device_point{edge(p.x), edge(p.y)} : device_point{p.x + offset.x, p.y + offset.y};
     };
     for (mask_runs run(mask); run.next();) {
-        const device_point first = at(run.from, row), last = at(run.to, row + 1);
+        const device_point first = at(run.from, row), last = at(run.to, row_end);
         if (whole_pixels && (first.x == last.x || first.y == last.y))
             continue;
         RETURN_IF_FAILED(path_end_subpath(ctx));
         gs->current_point = gs->subpath_start = first;
         gs->state_flags |= state_current_point;
-        for (const device_point p : {at(run.to, row), last, at(run.from, row + 1)})
+        for (const device_point p : {at(run.to, row), last, at(run.from, row_end)})
             RETURN_IF_FAILED(path_lineto_dev(ctx, p.x, p.y));
         RETURN_IF_FAILED(path_close(ctx));
     }

@@ -839,19 +839,8 @@ private:
             data.codes = code_map_named(ctx, ps_name_chars(ctx, map.get()));
             data.cmap_name = data.codes ? ps_name_chars(ctx, map.get()) : "";
         } else if (pdf_is_stream(map.get())) {
-            const std::vector<uint8_t> text = stream_bytes(map.get());
-            auto read = code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
-                                       [&](std::string_view parent) { return code_map_named(ctx, parent); });
-            if (read && !read->parent) {
-                const ps_holder parent(ctx, get(map.get().as<pdf_stream>()->dictionary, "UseCMap"_n));
-                if (parent.get().is_name()) {
-                    auto child = std::make_shared<code_map>(*read);
-                    child->parent = code_map_named(ctx, ps_name_chars(ctx, parent.get()));
-                    read = child;
-                }
-            }
-            data.codes = read;
-            data.cmap_name = read ? text_of(map.get().as<pdf_stream>()->dictionary, "CMapName"_n) : "";
+            data.codes = read_code_map(map.get());
+            data.cmap_name = data.codes ? text_of(map.get().as<pdf_stream>()->dictionary, "CMapName"_n) : "";
         }
         if (!data.codes)
             data.codes = code_map_named(ctx, "Identity-H");
@@ -875,6 +864,28 @@ private:
             read_widths("W2"_n, std::array{data.default_vertical[1], data.default_width / 2, data.default_vertical[0]},
                         data.vertical);
         return rip_status::ok;
+    }
+
+    // Reads an embedded CMap and those that it builds on. Its dictionary tells the next one, which may be a stream,
+    // too. The text repeats only the name, which then is that of no usual CMap.
+    std::shared_ptr<const code_map> read_code_map(ps_value stream, int depth = 0) {
+        constexpr int most_parents = 8; // CMaps may name each other.
+        const auto find_parent = [&](std::string_view named) -> std::shared_ptr<const code_map> {
+            if (depth == most_parents)
+                return nullptr;
+            const ps_holder given(ctx, get(stream.as<pdf_stream>()->dictionary, "UseCMap"_n));
+            std::shared_ptr<const code_map> parent;
+            if (pdf_is_stream(given.get()))
+                parent = read_code_map(given.get(), depth + 1);
+            if (!parent)
+                parent = code_map_named(ctx, named);
+            if (!parent && given.get().is_name())
+                parent = code_map_named(ctx, ps_name_chars(ctx, given.get()));
+            incomplete |= !parent && (!named.empty() || given.get().is_name() || pdf_is_stream(given.get()));
+            return parent;
+        };
+        const std::vector<uint8_t> text = stream_bytes(stream);
+        return code_map::read({reinterpret_cast<const char*>(text.data()), text.size()}, find_parent);
     }
 
     // The list has first [w ...] or first last w, where w is as many numbers as are usual. Whatever is no number takes

@@ -1,5 +1,6 @@
 // Images whose data is compressed already: it is copied as it is, which loses neither quality nor time.
 #include "rip/distiller/colour/spaces.h"
+#include "rip/distiller/images/compression.h"
 #include "rip/distiller/images/strictdata.h"
 #include "rip/distiller/images/xobjects.h"
 #include "rip/distiller/writer/encoder.h"
@@ -94,6 +95,10 @@ rip_status dist_image_write_encoded(dist_content& content, const dist_encoded_im
         dist_mask_entries(mask.entries, encoded.mask_paints_ones);
         if (const rip_status status = copy_source(content.state, encoded.mask, mask); status != rip_status::ok)
             return status;
+        const bool compresses =
+            !dist_compression::of_class(content.state.params, dist_image_class::mono, "").filter.empty();
+        if (compresses && !mask.entries.has("Filter"))
+            RETURN_IF_FAILED(dist_filter_apply(content.state, mask.entries, mask.data, {"Flate"}));
     }
     if (image.kind == image_kind::stencil)
         return dist_image_write(content, image, std::move(mask), {});
