@@ -40,17 +40,19 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 
 const std::string trueType = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
 
-size_t numberInTrueType(size_t place) {
+size_t numberInTrueType(size_t place, const std::string& font = trueType) {
     size_t number = 0;
     for (size_t i = 0; i < 4; ++i)
-        number = number << 8 | uint8_t(trueType[place + i]);
+        number = number << 8 | uint8_t(font[place + i]);
     return number;
 }
-size_t placeOfTable(const char* tag) { return numberInTrueType(trueType.find(tag) + 8); }
+size_t placeOfTable(const char* tag, const std::string& font = trueType) {
+    return numberInTrueType(font.find(tag) + 8, font);
+}
 
 // With other bytes at this place of a table.
-std::string trueTypeWith(const char* tag, size_t place, std::string_view bytes) {
-    return std::string(trueType).replace(placeOfTable(tag) + place, bytes.size(), bytes);
+std::string trueTypeWith(const char* tag, size_t place, std::string_view bytes, const std::string& font = trueType) {
+    return std::string(font).replace(placeOfTable(tag, font) + place, bytes.size(), bytes);
 }
 
 // Fonts: T is a Type 1 font, S a simple TrueType font and C the same by CIDs, whose CIDs 1 and 2 are one glyph; M and V
@@ -517,6 +519,26 @@ TEST_F(PDFOutputText, subsetsOfACIDFontBecomeOneUnlessToldOtherwise) {
     EXPECT_EQ(fontsOf(write(open(source))), one);
     const platform::scoped_environment setting("VEXA_DONT_MERGE_CIDCFF", "1");
     EXPECT_EQ(fontsOf(write(open(source))), one + one);
+}
+
+// A TrueType subset has any advance for a blank that it left out, here the no-break space.
+TEST_F(PDFOutputText, trueTypeSubsetsNeedNotAgreeOnBlanksThatTheyLeftOut) {
+    constexpr size_t noBreakSpace = 98, space = 3;
+    const std::string whole = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const auto fontsWithOther = [&](size_t glyph) {
+        std::vector<std::string> objects;
+        for (const std::string& program : {whole, trueTypeWith("hmtx", 4 * glyph, "\x04", whole)}) {
+            objects.push_back("<< /Type /Font /Subtype /TrueType /BaseFont /ABCDEF+Sans /Encoding /WinAnsiEncoding "
+                              "/FirstChar 32 /LastChar 32 /Widths [318] /FontDescriptor << /Flags 32 /FontFile2 " +
+                              std::to_string(6 + objects.size()) + " 0 R >> >>");
+            objects.push_back(stream("", program));
+        }
+        return fontsOf(write(open(
+            PdfText(onePage("BT /F 9 Tf (a b) Tj /G 9 Tf (b c) Tj ET", "/Font << /F 5 0 R /G 7 0 R >>", "", objects))
+                .withTable())));
+    };
+    EXPECT_EQ(fontsWithOther(noBreakSpace), "Sans TrueType yes;");
+    EXPECT_EQ(fontsWithOther(space), "Sans TrueType yes;Sans TrueType yes;");
 }
 
 // Images that have to be decoded get Flate, whatever their source had.

@@ -66,11 +66,19 @@ bool fitsUnits(rip::face_program& program, float unitsPerEm) {
     return true;
 }
 
-// A subset may have more glyphs than the first encoding reaches. Their names tell their characters.
-void addNamedCharacters(rip::face_program& program, std::map<uint32_t, uint16_t>& characters) {
+// A subset may have more glyphs than the first encoding reaches. Their names tell their characters. TrueType subsets
+// also keep the names of what they left out. A blank one among them has any advance, so that two subsets of a font
+// would disagree on it. The document has no width for it, unlike for the blanks that it uses.
+void addNamedCharacters(rip::face_program& program, const std::vector<float>& widths,
+                        std::map<uint32_t, uint16_t>& characters) {
+    const auto isLeftOut = [&](uint32_t glyph) {
+        const rip::glyph_shape* shape = program.truetype() && widths[glyph] == 0 ? program.outline(glyph) : nullptr;
+        return shape && shape->points.empty();
+    };
     for (uint32_t glyph = 1; program.has_glyph_names() && glyph < program.glyph_count(); ++glyph)
         if (uint32_t character = 0;
-            getUnicodeForGlyphName(CEDLString(program.glyph_name(glyph)), character, true, false, false, false))
+            getUnicodeForGlyphName(CEDLString(program.glyph_name(glyph)), character, true, false, false, false) &&
+            !isLeftOut(glyph))
             characters.try_emplace(character, uint16_t(glyph));
 }
 
@@ -136,7 +144,7 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
                 index && *index < widths.size() && widths[*index] == 0)
                 widths[*index] = width;
     program->number_by_index();
-    addNamedCharacters(*program, parts.characters);
+    addNamedCharacters(*program, widths, parts.characters);
     // Some readers only know this em for PostScript outlines. In XPS, runs make up for another one by their size, and
     // readers that judge gaps by that would tear words apart.
     constexpr float usualUnits = 1000, fewestUnits = 16;

@@ -389,6 +389,7 @@ TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
         const CPicture after = render(page->getContent(), 1, cmyk);
         for (size_t i = 0; i < 4; ++i)
             EXPECT_NEAR(after.at(4, 94)[i], c.overGray[i], 1) << &c - cases;
+        EXPECT_NEAR(after.at(95, 90)[3], 128, 1) << &c - cases << ": the mesh doesn't reach this corner";
         if (c.drop.empty())
             EXPECT_EQ(after.countDifferences(before, 3), 0u) << &c - cases;
     }

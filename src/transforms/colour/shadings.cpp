@@ -3,9 +3,12 @@
 
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/functiontable.h"
+
+#include <algorithm>
 
 using namespace DIZ;
 
@@ -19,18 +22,22 @@ shared_ptr<IDOMBrush> processDeviceNShading(const CColorRouter& router,
     IEDLClassFactory* const factory = router.getFactory();
     if (!converter.needsProcessing())
         return brush;
-    if (!converter.hasTargetSpace()) {
-        if (!router.knocksOut(state))
-            return nullptr;
-        return IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 1), brush->getOpacity());
-    }
+    // A shading may cover only a part of its mark, so what knocks out is the same shading in white.
+    const bool isWhite = !converter.hasTargetSpace();
+    if (isWhite && !router.knocksOut(state))
+        return nullptr;
     const shared_ptr<IDOMShadingPatternBrush> result = cloneObject(*brush, factory);
     if (!isDeviceN(result->getColorSpace()))
         result->removeIndexedColorSpace(factory);
     const shared_ptr<IDOMColor> background = result->getBackground();
-    const shared_ptr<IDOMColorSpace> target = converter.getTargetSpace();
+    const shared_ptr<IDOMColorSpace> target =
+        isWhite ? IDOMColorSpaceDeviceGray::create(factory) : converter.getTargetSpace();
     const uint32_t tints = result->getColorSpace()->getNumComponents(), components = target->getNumComponents();
     const ConvertColorValues convert = [&](uint32_t count, const float* colors, float* converted) {
+        if (isWhite) {
+            std::fill_n(converted, count, 1.0f);
+            return;
+        }
         for (uint32_t i = 0; i < count; ++i)
             converter.convertValues(colors + i * tints, converted + i * components);
     };
@@ -43,7 +50,7 @@ shared_ptr<IDOMBrush> processDeviceNShading(const CColorRouter& router,
         dynamic_cast<IDOMShadingPatternType4567Brush&>(*result).convertVertices(target, convert);
     }
     if (background)
-        result->setBackground(converter.convertColor(background));
+        result->setBackground(isWhite ? createDeviceGrayColor(factory, 1) : converter.convertColor(background));
     return result;
 }
 

@@ -68,6 +68,15 @@ shared_ptr<IDOMPathNode> createAppearanceStroke(IEDLClassFactory* factory, const
     return path;
 }
 
+void addBorderDashes(IDOMPathNode& stroke, const CBorderStyle& border) {
+    if (border.style != CBorderStyle::eDashed)
+        return;
+    // Dashes and gaps are 3 points long unless the border says otherwise.
+    static const std::vector<float> usualDashes{3 * 96.0F / 72};
+    for (const float dash : border.dashes.empty() ? usualDashes : border.dashes)
+        stroke.addStrokeDash(std::max(dash, 0.0F) / border.width);
+}
+
 shared_ptr<IAnnotationAppearance> generateTextMarkupAppearance(IEDLClassFactory* factory,
                                                                ITextMarkupAnnotation& markup) {
     const shared_ptr<IDOMForm> form = createFormOfRect(factory, markup);
@@ -106,10 +115,7 @@ shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* fact
         path->setStroke(stroke);
         path->setThinStroke(true);
         path->setStrokeThickness(width);
-        if (border.style == CBorderStyle::eDashed) {
-            for (const float dash : border.dashes)
-                path->addStrokeDash(std::max(dash, 0.0F) / width);
-        }
+        addBorderDashes(*path, border);
     }
     form->appendChild(path);
     return IAnnotationAppearance::create(factory, form);

@@ -31,5 +31,7 @@ shared_ptr<DIZ::IDOMPathNode> createAppearanceStroke(DIZ::IEDLClassFactory* fact
 // Returns null if the colour is null.
 shared_ptr<DIZ::IDOMBrush> createAppearanceBrush(DIZ::IEDLClassFactory* factory,
                                                  const shared_ptr<DIZ::IDOMColor>& color, float opacity = 1);
+// Dashes the stroke of a border that has a width, if its style asks for it.
+void addBorderDashes(DIZ::IDOMPathNode& stroke, const CBorderStyle& border);
 
 } // namespace DrunVexa
