@@ -185,6 +185,31 @@ TEST_P(PDFEditing, anAnnotationTurnsWithoutThoseThatShareItsAppearance) {
     EXPECT_EQ(merged.picture(2), "....RR/....../....../......");
 }
 
+TEST_P(PDFEditing, aRemovedCommentTakesItsPopUpButNoReply) {
+    const std::string note = "<< /Type /Annot /Subtype /Text /Rect [0 0 1 1] ";
+    const shared_ptr<IDocumentAssembly> assembly = open({
+        "<< /Type /Catalog /Pages 2 0 R >>",
+        "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+        page("/Annots [4 0 R 5 0 R 6 0 R 7 0 R 8 0 R 9 0 R]"),
+        note + "/Contents (Remark) /Popup 5 0 R >>",
+        "<< /Type /Annot /Subtype /Popup /Rect [2 2 3 3] /Parent 4 0 R >>",
+        note + "/Contents (Reply) /IRT 4 0 R /RT /R /Popup 7 0 R >>",
+        "<< /Type /Annot /Subtype /Popup /Rect [2 2 3 3] /Parent 6 0 R >>",
+        note + "/Contents (Answer) /IRT 6 0 R >>",
+        note + "/Contents (Accepted by Ann) /IRT 4 0 R /StateModel /Review /State /Accepted >>",
+    });
+    assembly->getDocument(0)->getPage(0)->removeAnnotationAt(0);
+    EXPECT_EQ(ask(write(assembly), R"(
+for name in get(get(file["pages"][0]["object"])["/Annots"]):
+    annotation = get(name)
+    replied = get(annotation.get("/IRT", {})).get("/Contents", "nobody")
+    print(annotation["/Subtype"], annotation.get("/Contents"), replied, "/RT" in annotation)
+)"),
+              "/Text u:Reply nobody False\n"
+              "/Popup None nobody False\n"
+              "/Text u:Answer u:Reply False\n");
+}
+
 TEST_P(PDFEditing, annotationsAreDuplicatedByTheirClones) {
     const shared_ptr<IDocumentAssembly> assembly = open({
         "<< /Type /Catalog /Pages 2 0 R >>",

@@ -178,6 +178,11 @@ TEST_F(PDFStandards, printersTakeTheAlternateForPrinting) {
     EXPECT_EQ(write(withAlternate, {{"preset", "PDF/X-4"}}).run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"),
               "2\n");
     EXPECT_HAS(write(withAlternate, {{"preset", "PDF/A-2b"}}).picture(), "RRRR");
+
+    Source translucent = withAlternate;
+    translucent.content = "/G gs " + translucent.content;
+    translucent.resources += "/ExtGState << /G << /ca .25 >> >>";
+    EXPECT_HAS(write(translucent, {{"preset", "PDF/X-4"}}).text(), "/ca 0.25");
 }
 
 TEST_F(PDFStandards, annotationsOfArchivesLookAsBefore) {

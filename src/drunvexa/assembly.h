@@ -28,7 +28,7 @@ public:
     virtual void removeDocumentAt(uint32_t index) = 0;
     virtual void appendDocument(const shared_ptr<IDocument>& document) = 0;
 
-    // These throw errTargetNotFound and errAnnotationNotFound when no document has what is looked for.
+    // The ID is that of a link target, not of a page. These throw errTargetNotFound and errAnnotationNotFound.
     virtual void findPageByDOMid(uint64_t id, uint32_t& documentIndex, uint32_t& pageIndex) = 0;
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference,
                                                    uint32_t* documentIndex = nullptr,

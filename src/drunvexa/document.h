@@ -31,7 +31,7 @@ public:
     virtual void removePage(const shared_ptr<IPage>& page) = 0; // It removes every occurrence.
     virtual void removePageAt(uint32_t index) = 0;
 
-    // These throw errTargetNotFound and errAnnotationNotFound when no page has what is looked for.
+    // The ID is that of a link target, not of a page. These throw errTargetNotFound and errAnnotationNotFound.
     virtual uint32_t getPageIndexForDOMid(uint64_t id) = 0;
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference,
                                                    uint32_t* pageIndex = nullptr) = 0;

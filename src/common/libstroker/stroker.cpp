@@ -634,6 +634,30 @@ bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
     return false;
 }
 
+bool geometryHasPoints(const IDOMPathGeometry& geometry) {
+    const CDOMPointsList elements = getSimpleElements(geometry, false);
+    enum { nothing, point, line } drawn = nothing; // since the last move
+    Point start;
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        switch (elements.kind(i)) {
+        case eMoveTo:
+            if (drawn == point)
+                return true;
+            start = elements.point(i);
+            drawn = nothing;
+            break;
+        case eEndPath:
+            break;
+        case eClosePath:
+            drawn = drawn == line ? line : point;
+            break;
+        default:
+            drawn = drawn == line || elements.point(i) != start ? line : point;
+        }
+    }
+    return drawn == point;
+}
+
 bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin) {
     double limit = path.getStrokeMiterLimit();
     shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();

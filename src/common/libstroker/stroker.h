@@ -35,6 +35,8 @@ shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode&
 double getSolidHairlineThickness(const Matrix& toPage);
 
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry);
+// Tells whether any subpath has lines, but none that leaves its start.
+bool geometryHasPoints(const IDOMPathGeometry& geometry);
 // Tells whether any corner is so sharp that the miter limit cuts it. Where a curve takes part in the corner, an angle
 // that is wider by less than the margin (in radians) counts, too.
 bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin = 0);

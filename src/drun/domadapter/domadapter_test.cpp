@@ -243,6 +243,21 @@ TEST_F(DOMAdapterTest, onlyHairlinesNeedNoThickness) {
     }
 }
 
+TEST_F(DOMAdapterTest, squareCapsShowWhereALineHasNoLength) {
+    for (const eMiterStyle style : {eMiterClipped, eMiterBeveled}) { // The first is that of XPS, the other that of PDF.
+        auto page = IDOMFixedPage::create(factory, 8, 4);
+        const auto line = IDOMPathNode::createStroked(factory, path("M 2,2 L 2,2 M 6,0 L 6,1"), rgb(0, 0, 0));
+        line->setStrokeThickness(2);
+        line->setStrokeStartLineCap(eCapSquare);
+        line->setStrokeEndLineCap(eCapSquare);
+        line->setStrokeMiterStyle(style);
+        page->appendChild(line);
+        const bool shows = style == eMiterClipped;
+        EXPECT_EQ(draw(page),
+                  shows ? ".....##.\n.##..##.\n.##.....\n........\n" : ".....##.\n.....##.\n........\n........\n");
+    }
+}
+
 // A corner of 13 degrees is within the limit, though not if the curve were the lines that follow it.
 TEST_F(DOMAdapterTest, cornersAtCurvesKeepTheirPoints) {
     auto page = IDOMFixedPage::create(factory, 64, 32);

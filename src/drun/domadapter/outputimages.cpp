@@ -253,6 +253,10 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
     if (image.mask) {
         image.encodedMask->describeMask(encoded);
         record.mask_interpolate = m_page.interpolates(*image.mask);
+        // An empty mask hides the picture, but the engine would take it for none.
+        refused = encoded.mask.data.empty();
+        if (refused)
+            co_return;
     }
     const CPlace place = enter(Matrix(), image.isWhole ? nullptr
                                                        : IDOMPathGeometry::createFromRect(m_page.factory, viewport,

@@ -58,18 +58,23 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
     gs_stroke_margin(&gs);
 }
 
-// The engine knows one kind of cap for a stroke, and XPS clips mitres where it bevels them.
+// The engine knows one kind of cap for a stroke. XPS clips mitres where the engine bevels them, and a line without a
+// length is a square there if its caps are, where the engine draws nothing.
 bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry, bool draws) {
     const int32_t cap = path.getStrokeStartLineCap();
     if (cap != path.getStrokeEndLineCap() || cap == eCapTriangle || (path.isDashed() && path.getStrokeDashCap() != cap))
         return false;
     if (geometryHasUnstrokedSegments(geometry))
         return false;
+    if (path.getStrokeMiterStyle() == eMiterBeveled)
+        return true;
+    if (cap == eCapSquare && geometryHasPoints(geometry))
+        return false;
     // The engine draws curves as lines, which may form a sharper corner. It would then bevel one that is within the
     // limit.
     constexpr double lineStraysFromCurve = 0.2; // radians
-    return !(path.getStrokeMiterStyle() == eMiterClipped && path.getStrokeMiterLimit() != 1 &&
-             path.getStrokeThickness() > 0 && path.getStrokeLineJoin() == eJoinMiter &&
+    return !(path.getStrokeMiterLimit() != 1 && path.getStrokeThickness() > 0 &&
+             path.getStrokeLineJoin() == eJoinMiter &&
              strokeAffectedByMiterLimit(path, draws ? lineStraysFromCurve : 0));
 }
 

@@ -243,6 +243,14 @@ TEST_F(DOMDeviceTest, takesShadingFunctionsAsPostScriptWritesThem) {
 }
 
 // A developer's callback hears what the page goes without.
+TEST_F(DOMDeviceTest, unknownIntentsAreRelativeColorimetric) {
+    const shared_ptr<IDOMFixedPage> page = drawPdf("/Saturation ri /Nonsense ri 0 0 5 5 re f");
+    const auto path =
+        page ? dynamicCast<IDOMPathNode>(page->getFirstChild()->getFirstChild()->getFirstChild()) : nullptr;
+    ASSERT_TRUE(path) << m_messages;
+    EXPECT_EQ(path->getRenderingIntent(), eIntentRelativeColorimetric);
+}
+
 TEST_F(DOMDeviceTest, reportsWhatItIgnores) {
     static std::string heard;
     heard.clear();

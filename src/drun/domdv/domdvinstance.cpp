@@ -148,11 +148,12 @@ template<class Node> void CDomDvInstance::applyGraphicsStateParameters(Node& nod
     const rip::gstate& gs = *m_context->gs;
     if (!intent)
         intent = gs.rendering_intent ? gs.rendering_intent : m_context->params.default_rendering_intent;
-    if (const eRenderingIntent known = intentNamed(intent); known != eIntentNone)
-        node.setRenderingIntent(known);
-    else
+    const eRenderingIntent known = intentNamed(intent);
+    if (known == eIntentNone)
         dizDebugMessage("DrunVexa::CDomDvInstance::applyRenderingIntent",
                         "Ignoring unsupported or bad rendering intent");
+    // A mark without an intent would take that of its colours' profile.
+    node.setRenderingIntent(known != eIntentNone ? known : eIntentRelativeColorimetric);
     if (m_device->getPdfVersion() >= 2)
         node.setBlackPointCompensation(m_device->getBlackPointCompensation());
     m_device->getDeviceFunctions().applyTo(node, *m_device);

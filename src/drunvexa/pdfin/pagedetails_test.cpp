@@ -130,6 +130,23 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     EXPECT_EQ(print(), "new|");
 }
 
+TEST_F(PageDetails, textOfAutomaticSizeFitsItsField) {
+    const CEDLString widget = "<< /Subtype /Widget /F 4 /DA (/F 0 Tf) ";
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R] >>"},
+                            {5, widget + "/FT /Tx /V (gypsy) /Rect [0 0 72 15] /MK << /BC [0] >> >>"},
+                            {6, widget + "/FT /Ch /Opt [(a) (b)] /Rect [0 40 72 140] /MK << /BC [0] >> >>"}}));
+    const std::vector<shared_ptr<ITextRun>> runs =
+        extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0)));
+    ASSERT_EQ(textOf(runs), "gypsy|a|b|");
+    const double topOfFrame = document->getPage(0)->getHeight() - 96.0 / 72;
+    const double descender = runs[0]->getCorners(true)[2].y;
+    EXPECT_LT(descender, topOfFrame);
+    EXPECT_GT(descender, topOfFrame - 1) << "the text fills its field";
+    EXPECT_NEAR(runs[1]->getFontSizeOnPage(), 12 * 96.0 / 72, 0.01);
+}
+
 TEST_F(PageDetails, fieldsPrintAfterTheFormHasBeenRead) {
     const CEDLString widget =
         " /Subtype /Widget /Parent 5 0 R /F 4 /DA (/F 9 Tf) /Rect [0 0 50 20] /AP << /N 8 0 R >> >>";

@@ -260,25 +260,31 @@ TEST_F(PDFSource, numbersDoNotFollowTheLocale) {
     EXPECT_EQ(version.getWideString(), u"1.7");
 }
 
-TEST_F(PDFSource, aFormOnTwoPagesHasTheDefaultColoursOfEach) {
-    const CEDLString page = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /F 5 0 R >> ";
+TEST_F(PDFSource, whatPagesShareHasTheDefaultColoursOfEach) {
+    const CEDLString page = "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /F 5 0 R >> "
+                            "/Shading << /S 8 0 R >> ";
     const shared_ptr<IDocument> document = open(
         with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 /MediaBox [0 0 9 9] >>"},
                        {3, page + ">> >>"},
-                       {4, stream("/F Do")},
-                       {5, stream("9 0 0 9 0 0 cm /I Do", "/Subtype /Form /BBox [0 0 9 9] "
+                       {4, stream("/F Do 5 0 4 9 re W n /S sh")},
+                       {5, stream("4 0 0 9 0 0 cm /I Do", "/Subtype /Form /BBox [0 0 9 9] "
                                                           "/Resources << /XObject << /I 6 0 R >> >>")},
                        {6, stream("333", "/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
                                          "/ColorSpace /DeviceRGB")},
                        {7, page + "/ColorSpace << /DefaultRGB [/CalRGB << /WhitePoint [1 1 1] /Gamma [9 9 9] >>] >> "
-                                  ">> >>"}}));
+                                  ">> >>"},
+                       {8, "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 9 0] "
+                           "/Function << /FunctionType 2 /Domain [0 1] /C0 [.2 .2 .2] /C1 [.2 .2 .2] /N 1 >> >>"}}));
     CRenderParameters parameters;
-    parameters.width = parameters.height = 1;
-    uint8_t pixels[2][3] = {};
+    parameters.width = 2;
+    parameters.height = 1;
+    uint8_t pixels[2][6] = {};
     for (uint32_t i = 0; i < 2; ++i)
-        IDrunRenderer::create(root)->renderToBuffer(document->getPage(i)->getContent(), parameters, pixels[i], 3);
-    EXPECT_EQ(pixels[0][0], '3');
-    EXPECT_EQ(pixels[1][0], 0);
+        IDrunRenderer::create(root)->renderToBuffer(document->getPage(i)->getContent(), parameters, pixels[i], 6);
+    for (const size_t mark : {0, 3}) { // the picture in the form, and the shading
+        EXPECT_EQ(pixels[0][mark], '3') << mark;
+        EXPECT_EQ(pixels[1][mark], 0) << mark;
+    }
 }
 
 TEST_F(PDFSource, filesThatLieAreBounded) {

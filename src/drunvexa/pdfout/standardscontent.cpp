@@ -128,6 +128,7 @@ private:
         const shared_ptr<IDOMImageBrush> copy = cloneObject(*(*forPrinting)->getBrush(), m_root.get());
         copy->setViewport(brush->getViewport());
         copy->setTransform(brush->getTransform());
+        copy->setOpacity(brush->getOpacity());
         return copy;
     }
 

@@ -97,6 +97,10 @@ bool isComboBox(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
            form.getFieldFlags(widget) & IFieldEntries::eFieldCombo;
 }
 
+bool isListBox(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
+    return form.getFieldType(widget) == IFieldEntries::eChoice && !isComboBox(form, widget);
+}
+
 // Returns the value as the field shows it, or the longest option of a list box, which shows them all.
 CEDLString findShownText(IForm& form, const shared_ptr<IWidgetAnnotation>& widget) {
     const IFieldEntries::Texts values = form.getValue(widget);
@@ -115,30 +119,36 @@ CEDLString findShownText(IForm& form, const shared_ptr<IWidgetAnnotation>& widge
 
 double pixelsPerUnit(IWidgetAnnotation& widget) { return pointsToPageUnits * widget.getUserUnit(); }
 
-// Chooses the size of a field's text, which the field leaves open, in units of the page. A single line fills its box.
-double findFittingSize(IEDLClassFactory* factory, IWidgetAnnotation& widget, const shared_ptr<IDOMFont>& font,
-                       const CEDLString& text) {
-    constexpr double smallest = 4, largestWrapped = 12, margins = 4, lineSpacing = 1.2;
-    const Rect rect = widget.getRect();
-    const double unit = pixelsPerUnit(widget);
-    double width = rect.width / unit, height = rect.height / unit;
-    if (const auto look = widget.getAppearanceCharacteristics(); look && look->getRotation() % 180)
-        std::swap(width, height);
-    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
-    double ems = 0;
-    for (const char32_t character : U8StringToU32String(text))
-        ems += library->getGlyphMetrics(font, 0, library->getGlyphForUnicode(font, 0, character)).advance;
-    // Wrapped text fills its lines only in part.
-    const bool wraps = widget.getFieldFlags().value_or(0) & IFieldEntries::eFieldMultiline;
-    const double room = std::max(width - margins, 0.0) / std::max(ems, 1.0);
-    const double size = wraps ? std::sqrt(room * height / (1.5 * lineSpacing)) : room;
-    return std::max(std::min({size, height / lineSpacing, wraps ? largestWrapped : size}), smallest);
-}
-
 // The frame's thickness in units of the page, or 0 when the field has no frame.
 double getFrameWidth(IWidgetAnnotation& widget) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
     return look && look->getBorderColor() ? std::max(widget.getBorderStyle().width / pixelsPerUnit(widget), 0.0) : 0;
+}
+
+// Chooses the size of a field's text, which the field leaves open, in units of the page. A single line fills its box.
+double findFittingSize(IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
+                       const shared_ptr<IDOMFont>& font, const CEDLString& text) {
+    // A line is set in the middle of its box, with its baseline 0.4 ems below the centre. Descenders reach 0.22 ems
+    // further down.
+    constexpr double smallest = 4, largestOfMany = 12, lineSpacing = 1.2, heightAroundLine = 2 * (0.4 + 0.22);
+    const Rect rect = widget->getRect();
+    const double unit = pixelsPerUnit(*widget);
+    const double frame = std::max(getFrameWidth(*widget), 1.0);
+    double width = rect.width / unit, height = rect.height / unit;
+    if (const auto look = widget->getAppearanceCharacteristics(); look && look->getRotation() % 180)
+        std::swap(width, height);
+    const double tallest = std::max((height - 2 * frame) / heightAroundLine, smallest);
+    if (isListBox(form, widget))
+        return std::min(tallest, largestOfMany);
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
+    double ems = 0;
+    for (const char32_t character : U8StringToU32String(text))
+        ems += library->getGlyphMetrics(font, 0, library->getGlyphForUnicode(font, 0, character)).advance;
+    const double room = std::max(width - 2 * (frame + 1), 0.0) / std::max(ems, 1.0);
+    // Wrapped text fills its lines only in part.
+    const bool wraps = form.getFieldFlags(widget) & IFieldEntries::eFieldMultiline;
+    const double size = wraps ? std::min(std::sqrt(room * height / (1.5 * lineSpacing)), largestOfMany) : room;
+    return std::clamp(size, smallest, tallest);
 }
 
 // The text that a field sets begins 2 units from the left edge of its box, and may end at the very right edge. This
@@ -469,7 +479,7 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
     const CDefaultAppearanceFont named =
         parseDefaultAppearanceFont(form->getDefaultAppearance(copy)).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(copy, *form, caption, page);
-    const double size = named.size > 0 ? named.size : findFittingSize(m_root.get(), *copy, font, caption);
+    const double size = named.size > 0 ? named.size : findFittingSize(m_root.get(), copy, *form, font, caption);
     copy->createBasicAppearances(form, {}, font, 0, float(size * pixelsPerUnit(*copy)));
     addFrame(m_root.get(), *copy);
 }
@@ -511,8 +521,8 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     const CDefaultAppearanceFont named = parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(copy, *form, text, page);
     if (named.size == 0)
-        copy->setDefaultAppearance(
-            prependDefaultAppearanceFont(appearance, {"F", float(findFittingSize(m_root.get(), *copy, font, text))}));
+        copy->setDefaultAppearance(prependDefaultAppearanceFont(
+            appearance, {"F", float(findFittingSize(m_root.get(), copy, *form, font, text))}));
     copy->createBasicAppearances(form, {}, font, 0, 0);
     const IFieldEntries::eQuadding quadding =
         type == IFieldEntries::eText ? form->getQuadding(copy) : IFieldEntries::eLeft;
@@ -552,7 +562,7 @@ bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget,
     if (!shown || shown->empty())
         return shown.has_value();
     // The text of a list box doesn't tell which option is highlighted, nor that of a password what it is.
-    const bool isList = type == IFieldEntries::eChoice && !isComboBox(form, widget);
+    const bool isList = isListBox(form, widget);
     const bool isPassword = type == IFieldEntries::eText && form.getFieldFlags(widget) & IFieldEntries::eFieldPassword;
     const bool showsValue = !isList && showsText(*shown, withoutBlanks(U8StringToU32String(text)));
     if (isPassword || showsValue || hasFormat(form, widget, page))

@@ -484,6 +484,12 @@ ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_va
     return make_array(ctx, {"ICCBased"_n, remembered.as<ps_array>()->items[1], space});
 }
 
+bool pdf_takes_default_space(rip_context* ctx, pdf_exec_state& state, ps_value space) {
+    ps_value remembered = ps_no_value;
+    const ps_holder replaced(ctx, apply_defaults(ctx, state, space, true, remembered));
+    return remembered != ps_no_value || replaced.get() != space;
+}
+
 ps_value pdf_colour_space_translate_icc(rip_context* ctx, pdf_exec_state& state, ps_value array) {
     translator work(ctx, state);
     const ps_value space = work.translate(array);

@@ -101,7 +101,10 @@ rip_status pdf_pattern_find(rip_context* ctx, pdf_exec_state& state);
 
 // Pushes a frame that makes the state's resources ready for use, and returns `again`.
 rip_status pdf_resources_prepare_push(rip_context* ctx, pdf_exec_state& state);
+// Makes a shading ready for use by all contents.
 ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value value);
+// Returns a new reference to the prepared shading, or to a copy in the content's default space, or an error.
+ps_value pdf_shading_in_content(rip_context* ctx, pdf_exec_state& state, ps_dict* shading);
 ps_value pdf_function_resolve(rip_context* ctx, pdf_document* doc, ps_value value);
 // Makes the procedure { function execfunction }.
 ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value value);
@@ -126,6 +129,8 @@ bool pdf_colours_differ(const colour_record& a, const colour_record& b);
 ps_value pdf_intent_program_new(rip_context* ctx);
 // Looks a colour space up in the resources and applies the default spaces. Returns a new reference or an error.
 ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_value operand);
+// Says whether a default space stands for the device space that this space is, or is built on.
+bool pdf_takes_default_space(rip_context* ctx, pdf_exec_state& state, ps_value space);
 // Resolves the space of a shading or an image, and translates it into one of the engine's.
 ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value space);
 // Returns the device's space with so many components, or ps_no_value if there is none.

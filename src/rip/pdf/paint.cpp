@@ -350,9 +350,12 @@ rip_status op_shading(rip_context* ctx, ps_object*) {
         ps_pop(ctx);
         return rip_status::ok;
     }
-    auto* source = found.as<ps_dict>();
+    const ps_holder shading(ctx, pdf_shading_in_content(ctx, *state, found.as<ps_dict>()));
+    if (shading.get().is_error())
+        return shading.get().status();
+    auto* source = shading.get().as<ps_dict>();
     if (!ps_dict_find(source, "Background"_n))
-        return push_shading(ctx, *state, found);
+        return push_shading(ctx, *state, source);
     // The background is for patterns alone.
     ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
     if (!copy)

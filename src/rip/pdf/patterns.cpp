@@ -41,8 +41,10 @@ rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, p
     if (!ps_get_int(ps_dict_get(dict, "PatternType"_n), &type))
         return rip_status::typecheck;
     if (type == 2) {
-        const ps_value shading = pdf_shading_prepare(ctx, state, ps_dict_get(dict, "Shading"_n));
-        return shading == ps_no_value ? rip_status::undefined : ps_dict_give(ctx, dict, "Shading"_n, shading);
+        const ps_holder shading(ctx, pdf_shading_prepare(ctx, state, ps_dict_get(dict, "Shading"_n)));
+        if (!ps_is_dict(shading.get()))
+            return shading.get() == ps_no_value ? rip_status::undefined : shading.get().status();
+        return ps_dict_give(ctx, dict, "Shading"_n, pdf_shading_in_content(ctx, state, shading.get().as<ps_dict>()));
     }
     if (type != 1 || !pdf_is_stream(pattern))
         return rip_status::typecheck;

@@ -115,6 +115,17 @@ ps_value pdf_function_procedure(rip_context* ctx, pdf_document* doc, ps_value va
 
 // ----- shadings
 
+// Prepared shadings hold their colour space, with its profile, under this key too. No file has such a key.
+static constexpr ps_value shared_space = ps_value::of_int(0);
+
+static rip_status set_shading_space(rip_context* ctx, ps_dict* shading, ps_value space) {
+    if (space.is_error())
+        return space.status();
+    const int32_t profile = pdf_icc_unwrap(space);
+    RETURN_IF_FAILED(ps_dict_give(ctx, shading, "ColorSpace"_n, ps_ref(space)));
+    return profile < 0 ? rip_status::ok : ps_dict_give(ctx, shading, "ICCBased"_n, ps_value::of_int(profile));
+}
+
 ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value value) {
     pdf_document* doc = state.document;
     const int32_t number = pdf_is_ref(value) ? pdf_ref_number(value) : -1;
@@ -136,15 +147,13 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
     const ps_value given = pdf_dict_resolve_in_place(ctx, doc, dict, "ColorSpace"_n);
     if (given == ps_no_value)
         return rip_status::undefined;
-    if (ps_dict_get(dict, "ICCBased"_n) == ps_no_value) { // It wasn't prepared before.
+    if (ps_dict_get(dict, shared_space) == ps_no_value) { // It wasn't prepared before.
+        // Contents with other default spaces may use it, too.
+        const auto defaults = std::exchange(state.default_spaces, {});
         const ps_holder space(ctx, pdf_colour_space_for(ctx, state, given));
-        ps_value plain = space.get();
-        if (plain.is_error())
-            return plain;
-        const int32_t profile = pdf_icc_unwrap(plain);
-        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "ColorSpace"_n, ps_ref(plain)));
-        if (profile >= 0)
-            RETURN_IF_FAILED(ps_dict_give(ctx, dict, "ICCBased"_n, ps_value::of_int(profile)));
+        state.default_spaces = defaults;
+        RETURN_IF_FAILED(set_shading_space(ctx, dict, space.get()));
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, shared_space, ps_ref(space.get())));
     }
     pdf_dict_complete(ctx, doc, dict,
                       {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
@@ -166,6 +175,21 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
     if (number >= 0)
         RETURN_IF_FAILED(pdf_cache_store(ctx, doc, number, dict));
     return ps_ref(ps_value(dict));
+}
+
+ps_value pdf_shading_in_content(rip_context* ctx, pdf_exec_state& state, ps_dict* shading) {
+    const ps_value shared = ps_dict_get(shading, shared_space);
+    if (shared == ps_no_value || !pdf_takes_default_space(ctx, state, shared))
+        return ps_ref(ps_value(shading));
+    const vm_mode_guard mode(ctx, 0);
+    ps_dict* copy = ps_dict_new(ctx, shading->capacity, 0);
+    if (!copy)
+        return rip_status::VMerror;
+    ps_holder held(ctx, copy);
+    RETURN_IF_FAILED(ps_dict_copy_into(ctx, shading, copy));
+    const ps_holder space(ctx, pdf_colour_space_for(ctx, state, shared));
+    RETURN_IF_FAILED(set_shading_space(ctx, copy, space.get()));
+    return held.release();
 }
 
 // ----- without references

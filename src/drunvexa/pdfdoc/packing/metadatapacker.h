@@ -135,7 +135,8 @@ private:
     // metadatapackerstructure.cpp
     void packStructure();
     bool removeMissingContent(IPDFObjectStore& elementStore) const;
-    void removeElementsOfMissingPages(IPDFObjectStore& root, std::vector<shared_ptr<IPDFObjectStore>>& elements);
+    void removeElementsOfMissingPages(const shared_ptr<IPDFObjectStore>& root,
+                                      std::vector<shared_ptr<IPDFObjectStore>>& elements);
     void nameRedrawnForms(const std::vector<shared_ptr<IPDFReference>>& elements) const;
     void moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference>>& elements) const;
 

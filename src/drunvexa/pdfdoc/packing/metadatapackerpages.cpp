@@ -184,6 +184,21 @@ CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, IAnnotation& an
     return copy != m_copiedAnnotations.end() ? copy->second : mapReference(annotation.getReference()->getIdentity());
 }
 
+// Finds the annotations that the page had in its file and has lost since. Its dictionary still lists them.
+static std::set<CPDFFarReference> findRemovedAnnotations(const CPageLevelMetadata& page) {
+    std::set<CPDFFarReference> removed;
+    const shared_ptr<IPDFObjectStore>& store = page.objectStore;
+    const auto dictionary =
+        store && static_cast<CObjectStore&>(*store).hasRoot() ? asDictionary(store->getRoot()) : nullptr;
+    const auto list = dictionary ? dynamicCast<IPDFArray>(resolveIn(*store, dictionary->get("Annots"))) : nullptr;
+    for (uint32_t i = 0; list && i < list->getLength(); ++i)
+        if (const auto annotation = dynamicCast<IPDFFarReference>(list->get(i)))
+            removed.insert(annotation->getValue());
+    for (const shared_ptr<IAnnotation>& annotation : page.annotations)
+        removed.erase(annotation->getReference()->getIdentity());
+    return removed;
+}
+
 void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const PageRecord& record,
                                       const std::set<CPDFFarReference>& copies) {
     std::map<CPDFFarReference, shared_ptr<IPDFFarReference>> popupParents;
@@ -212,6 +227,14 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
             ->getRoot()
             ->hash();
     };
+    const std::set<CPDFFarReference> removed = findRemovedAnnotations(page);
+    const auto namesRemoved = [&removed](IAnnotation& annotation, const char* key) {
+        const auto other =
+            removed.empty()
+                ? shared_ptr<IPDFFarReference>()
+                : dynamicCast<IPDFFarReference>(asDictionary(annotation.getObjectStore()->getRoot())->get(key));
+        return other && removed.contains(other->getValue());
+    };
     m_absentFields.clear();
     const shared_ptr<IPDFArray> list = IPDFArray::create(0);
     // A clone that was added beside its original has the same identity, but is another annotation once it was changed.
@@ -237,9 +260,18 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
         const auto& parents = annotation->getType() == IAnnotation::ePopup ? popupParents : m_widgetParents;
         const auto found = parents.find(identity);
         const shared_ptr<IPDFFarReference> parent = found == parents.end() ? nullptr : found->second;
+        // A comment's pop-up goes with it, and so do the notes that tell its state. Its replies stay, as comments of
+        // their own.
+        const bool repliesToRemoved = namesRemoved(*annotation, "IRT");
+        if ((!parent && annotation->getType() == IAnnotation::ePopup && namesRemoved(*annotation, "Parent")) ||
+            (repliesToRemoved && asDictionary(annotation->getObjectStore()->getRoot())->get("StateModel")))
+            continue;
         attempt([&] {
             const shared_ptr<IPDFReference> reference = packAnnotation(*annotation, parent, page, record);
             list->append(reference);
+            if (repliesToRemoved)
+                for (const char* key : {"IRT", "RT"})
+                    asDictionary(m_storage->lookupReference(reference))->remove(key);
             if (isFirst && !copies.contains(identity))
                 return;
             m_copiedAnnotations[{getPageCount(), annotation.get()}] = reference->getValue();

@@ -28,6 +28,56 @@ template<class Condition> void removeKids(IPDFObjectStore& store, const Conditio
     asDictionary(store.getRoot())->put("K", remaining);
 }
 
+// Removes the element's links to others that are related to it.
+template<class Condition> void removeRelated(IPDFObjectStore& element, const Condition& condition) {
+    const shared_ptr<IPDFDictionary> dictionary = asDictionary(element.getRoot());
+    const auto related = dynamicCast<IPDFArray>(resolveIn(element, dictionary->get("Ref")));
+    if (!related)
+        return;
+    const shared_ptr<IPDFArray> remaining = IPDFArray::create(0);
+    for (uint32_t i = 0; i < related->getLength(); ++i)
+        if (!condition(related->get(i)))
+            remaining->append(related->get(i));
+    if (remaining->getLength() == 0)
+        dictionary->remove("Ref");
+    else if (remaining->getLength() < related->getLength())
+        dictionary->put("Ref", remaining);
+}
+
+// Removes the names of elements from the tree that finds them by these.
+template<class Condition>
+void removeIds(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& root, const Condition& condition) {
+    CObjectStoreDictImplementation structure;
+    structure.setFactoryAndStore(factory, root);
+    const shared_ptr<IPDFDictionary> tree = structure.getDictionaryEntry("IDTree");
+    if (!tree)
+        return;
+    const shared_ptr<IPDFArray> names = IPDFArray::create(0);
+    structure.walkNameTree(tree, [&](const CEDLString& id, const shared_ptr<IPDFObject>& element) {
+        if (element->getType() != ePDFFarReference || condition(element))
+            return;
+        names->append(IPDFString::create(id));
+        names->append(element);
+    });
+    const shared_ptr<IPDFDictionary> remaining = IPDFDictionary::create(factory);
+    remaining->put("Names", names);
+    asDictionary(root->getRoot())->put("IDTree", remaining);
+}
+
+// Documents may call their cells what they like, and tell in the root's /RoleMap what they are.
+bool isTableCell(IPDFObjectStore& root, const IPDFDictionary& element) {
+    const shared_ptr<IPDFDictionary> roles =
+        asDictionary(resolveIn(root, asDictionary(root.getRoot())->get("RoleMap")));
+    auto type = dynamicCast<IPDFName>(element.get("S"));
+    constexpr int longestChain = 10; // A damaged map may lead back to itself.
+    for (int i = 0; type && i < longestChain; ++i) {
+        if (type->getValue() == "TD" || type->getValue() == "TH")
+            return true;
+        type = dynamicCast<IPDFName>(roles ? resolveIn(root, roles->get(type->getValue())) : nullptr);
+    }
+    return false;
+}
+
 } // namespace
 
 void CMetadataPacker::setStructParents(uint32_t pageIndex, int32_t value) {
@@ -99,7 +149,7 @@ bool CMetadataPacker::removeMissingContent(IPDFObjectStore& elementStore) const 
 
 // An element goes with its page. Its title and its replacement texts would still tell what stood there, and screen
 // readers would read them out.
-void CMetadataPacker::removeElementsOfMissingPages(IPDFObjectStore& root,
+void CMetadataPacker::removeElementsOfMissingPages(const shared_ptr<IPDFObjectStore>& root,
                                                    std::vector<shared_ptr<IPDFObjectStore>>& elements) {
     const auto identityOf = [](IPDFObjectStore& store) { return store.getRootReference()->getValue(); };
     const auto parentOf = [](IPDFObjectStore& store) {
@@ -128,9 +178,8 @@ void CMetadataPacker::removeElementsOfMissingPages(IPDFObjectStore& root,
             continue;
         emptied.insert(identity);
         const shared_ptr<IPDFDictionary> dictionary = asDictionary(element->getRoot());
-        const auto type = dynamicCast<IPDFName>(dictionary->get("S"));
         // The other cells of a row must stay in their columns.
-        if (!isParentEmptied && type && (type->getValue() == "TD" || type->getValue() == "TH")) {
+        if (!isParentEmptied && isTableCell(*root, *dictionary)) {
             for (const char* key : {"T", "Alt", "ActualText", "E"})
                 dictionary->remove(key);
             continue;
@@ -145,9 +194,12 @@ void CMetadataPacker::removeElementsOfMissingPages(IPDFObjectStore& root,
         const auto element = dynamicCast<IPDFFarReference>(kid);
         return element && removed.contains(element->getValue());
     };
-    removeKids(root, isRemoved);
-    for (const shared_ptr<IPDFObjectStore>& element : elements)
+    removeKids(*root, isRemoved);
+    removeIds(m_factory, root, isRemoved);
+    for (const shared_ptr<IPDFObjectStore>& element : elements) {
         removeKids(*element, isRemoved);
+        removeRelated(*element, isRemoved);
+    }
 }
 
 // On pages that are drawn anew, an element's content lies in the new forms.
@@ -237,7 +289,7 @@ void CMetadataPacker::packStructure() {
     IStructure::Stores elementStores;
     CEDLVector<shared_ptr<IPDFFarReference>> referencedObjects;
     structure->writeToObjectStores(store, elementStores, referencedObjects);
-    removeElementsOfMissingPages(*store, elementStores);
+    removeElementsOfMissingPages(store, elementStores);
     std::vector<CPDFFarReference> references;
     for (const shared_ptr<IPDFFarReference>& reference : referencedObjects) {
         if (m_objects->keepsNumber(reference->getValue()))
