@@ -58,29 +58,28 @@ struct crypt_state {
 // ----- opening
 
 // While it lives, OpenSSL also offers this thread the ciphers that it no longer does by itself. Most certificate files
-// in use are encrypted with 40 bits of RC2. The caller's own settings of OpenSSL stay as they are.
+// in use are encrypted with 40 bits of RC2. The caller's own settings of OpenSSL stay as they are. Keys and
+// certificates that are made in the meantime must be freed before it.
 class old_ciphers {
 public:
-    explicit old_ciphers(OSSL_LIB_CTX* library) : former(library ? OSSL_LIB_CTX_set0_default(library) : nullptr) {}
+    old_ciphers() {
+        if (library)
+            former = OSSL_LIB_CTX_set0_default(library.get());
+    }
     ~old_ciphers() {
-        if (former)
+        if (library)
             OSSL_LIB_CTX_set0_default(former);
     }
     old_ciphers(const old_ciphers&) = delete;
     old_ciphers& operator=(const old_ciphers&) = delete;
 
-    // Returns null when memory is short. Without the module of old ciphers there are only the usual ones.
-    static OSSL_LIB_CTX* create_library() {
-        OSSL_LIB_CTX* library = OSSL_LIB_CTX_new();
-        if (library) {
-            OSSL_PROVIDER_load(library, "default");
-            OSSL_PROVIDER_load(library, "legacy");
-        }
-        return library;
-    }
-
 private:
-    OSSL_LIB_CTX* former;
+    using provider = owned<OSSL_PROVIDER, OSSL_PROVIDER_unload>;
+
+    owned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> library{OSSL_LIB_CTX_new()};
+    provider usual{library ? OSSL_PROVIDER_load(library.get(), "default") : nullptr};
+    provider old{library ? OSSL_PROVIDER_load(library.get(), "legacy") : nullptr}; // It may not be installed.
+    OSSL_LIB_CTX* former = nullptr;
 };
 
 class opening {
@@ -383,8 +382,14 @@ private:
     // ----- certificates
 
     rip_status open_by_certificate(int32_t& effective) {
-        library.reset(old_ciphers::create_library());
-        const old_ciphers offered(library.get());
+        const old_ciphers ciphers;
+        const rip_status status = read_by_certificate(effective);
+        key.reset();
+        certificate.reset();
+        return status;
+    }
+
+    rip_status read_by_certificate(int32_t& effective) {
         if (!load_certificate()) {
             const rip_status answer = dev_control(ctx, control::access_refused);
             return answer != rip_status::ok ? answer : rip_status::invalidaccess;
@@ -463,7 +468,6 @@ private:
     pdf_security& security;
     const ps_dict* dict;
     std::unique_ptr<crypt_state> state;
-    owned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> library; // The key and the certificate are made with it.
     owned<EVP_PKEY, EVP_PKEY_free> key;
     owned<X509, X509_free> certificate;
     int32_t filter_permissions = 0;
