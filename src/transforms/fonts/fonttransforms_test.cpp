@@ -441,6 +441,14 @@ TEST_F(FontTransforms, cidFontsAreSplitByFontDict) {
         EXPECT_EQ(COTFFont::create(root, fontOf(page, i))->getNumFDs(), 1u);
         expectSound(fontOf(page, i));
     }
+    // Readers of the new font measure it by its em alone.
+    const Font mixed = withTables(font, [](Tables& tables) {
+        CCFFFont cff;
+        cff.initFromData(tables[tagOf("CFF ")]);
+        cff.setFontMatrix({0.0005, 0, 0, 0.0005, 0, 0}, 1);
+        tables[tagOf("CFF ")] = cff.write();
+    });
+    expectSound(fontOf(transformed(splitter, dressedRun(mixed)), 1));
     const auto ligature = run(font, u"x", "(1:2)1;2");
     ligature->setFill(solid(0, 0, 1, 0.5f));
     EXPECT_EQ(runsOf(transformed(splitter, ligature)).size(), 2u);
