@@ -249,6 +249,13 @@ TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
         EXPECT_EQ(drawn[y * width + 5], 0) << y;
 }
 
+// The filter is read to its end of data after the image, and here there is none.
+TEST_F(BandPages, AnImagesProcedureMayGiveTheSameTextForEver) {
+    const std::string image = "gsave 50 50 scale 2 2 8 [2 0 0 2 0 0] ", rest = " image grestore 60 60 20 20 rectfill";
+    EXPECT_EQ(page("fileband", "", image + "{ (00 80) } /ASCIIHexDecode filter" + rest),
+              page("fileband", "", image + "{ <0080> }" + rest));
+}
+
 // At this slope, the centres of many pixels lie on edges between rows of the mask, each of which begins elsewhere.
 TEST_F(BandPages, SlantedRowsOfMasksLeaveNoPixelOut) {
     const std::string place = "[70 30 -30 70 40 10] concat ";

@@ -496,6 +496,23 @@ TEST_F(Renderer, developersAreToldWhatWasRefused) {
     EXPECT_EQ(refuse(parameters, true), "Unsupported space for rendering!");
 }
 
+TEST_F(Renderer, translucentMarksLookTheSameOnPaperAndOnAWhiteShape) {
+    const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(root.get()),
+                                     rgb = IDOMColorSpaceDeviceRGB::create(root.get());
+    page->setPageGroup(IDOMTransparencyGroup::create(root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal, cmyk,
+                                                     /*isolated=*/true, /*knockout=*/false));
+    fill({2, 0, 2, 6}, cmyk, {0, 0, 0, 0});
+    fill({0, 0, 4, 6}, cmyk, {1, 1, 1, 1}, 0.5f);
+    fill({6, 0, 2, 6}, cmyk, {0.5f, 0.5f, 0.5f, 0.5f});
+    const std::vector<uint8_t> pixels = renderPixels(rgb, {0, 0, 12, 1}, 12, 1);
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint8_t* const row = &pixels[12 * plane];
+        EXPECT_EQ(row[0], row[2]);
+        EXPECT_NEAR(row[0], row[6], 1);
+        EXPECT_EQ(row[5], 255);
+    }
+}
+
 // A viewer draws what its window shows, and a printer's memory may hold a few rows.
 TEST_F(Renderer, tilesHaveThePixelsOfTheWholePicture) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());

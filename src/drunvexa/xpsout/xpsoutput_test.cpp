@@ -429,10 +429,12 @@ TEST_F(XPSOutput, transferFunctionsGetWhatTheGroupsMakeOfAColour) {
 }
 
 TEST_F(XPSOutput, resultsOfTransferFunctionsStayAsBrightInGroupsOfInks) {
+    // XPS blends in RGB, so only white may be translucent here.
     const Assembly source = openPDF(
         {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Group<</S/Transparency/CS/DeviceCMYK>>/Resources<<"
              "/ExtGState<</Half<</ca 0.5>>/Negative<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>>>"},
-         {4, stream("q /Half gs 0 72 36 36 re f Q /Negative gs 1 0 0 rg 0 0 36 36 re f 0 1 1 0 k 36 0 36 36 re f")}});
+         {4,
+          stream("q /Half gs 1 g 0 72 36 36 re f Q /Negative gs 1 0 0 rg 0 0 36 36 re f 0 1 1 0 k 36 0 36 36 re f")}});
     EXPECT_EQ(countDifferences(source, read(write(source, {{"targetcolorspace", "sRGB"}})), 3), 0u);
 }
 
@@ -1436,6 +1438,13 @@ TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
                         "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "
                         "value='pack://application:,,,/attachment1-%E9.xml'/></Annotation>"),
               2u);
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(countWith(square +
+                        "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "
+                        "value='pack://application:,,,/attachment2-gone.txt'/></Annotation>"),
+              1u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (gone.txt)"});
     CEDLString deep;
     for (int i = 0; i < 10'000; ++i)
         deep += "<Field type='array'>";

@@ -130,16 +130,18 @@ ps_value image_job::read(bool& ended) {
     return rip_status::ok;
 }
 
+// The file, string or procedure from which the first of the filters reads.
+static const file_body* bottom(const image_source& s) {
+    const file_body* f = ps_as_file(s.file)->body;
+    while (ps_is_file(f->underlying))
+        f = ps_as_file(f->underlying)->body;
+    return f;
+}
+
 // Two filters on one file cannot be read in turns. Jobs that do this send the whole mask first.
 bool image_job::mask_precedes_image() const {
     if (from_document || interleave != image_interleave::separate || !key_low.empty() || !has_image() || !has_mask())
         return false;
-    const auto bottom = [](const image_source& s) {
-        const file_body* f = ps_as_file(s.file)->body;
-        while (ps_is_file(f->underlying))
-            f = ps_as_file(f->underlying)->body;
-        return f;
-    };
     const ps_file* first = ps_as_file(sources[0].file);
     return first->body != ps_as_file(sources[1].file)->body && first->body != bottom(sources[0]) &&
            bottom(sources[0]) == bottom(sources[1]) && ps_file_chain_delimited(first);
@@ -385,8 +387,13 @@ ps_value image_job::run() {
             }
             if (const image_source& s = sources[source]; s.file.object()->refs == 1) {
                 ps_file* file = ps_as_file(s.file);
-                if (file->body->kind == file_kind::decoder && ps_file_chain_delimited(file)) {
-                    file->body->take(std::max<int64_t>(file->body->avail, 0));
+                // A procedure may give the same text each time, and so never the end of its data.
+                constexpr int64_t most_from_procedure = 1 << 22;
+                const bool is_endless = bottom(s)->kind == file_kind::proc_source && drained > most_from_procedure;
+                if (file->body->kind == file_kind::decoder && ps_file_chain_delimited(file) && !is_endless) {
+                    const int64_t rest = std::max<int64_t>(file->body->avail, 0);
+                    file->body->take(rest);
+                    drained += rest;
                     const cont_frame* top = ctx->exec_top;
                     const file_step step = ps_file_fill(ctx, file);
                     if (step == file_step::wait)
@@ -396,6 +403,7 @@ ps_value image_job::run() {
                 }
             }
             ++source;
+            drained = 0;
             break;
         case stage::done:
             return rip_status::ok;

@@ -87,6 +87,7 @@ private:
     stage next = stage::install_colour;
     bool begun = false, drops = false;
     size_t source = 0;                     // the source that is read next
+    int64_t drained = 0;                   // the bytes that it gave after the image's last row
     int32_t image_rows = 0, mask_rows = 0; // the rows taken so far
     int32_t balance = 0;                   // This keeps an image and a mask of different heights in step.
     // The block that was read last has this many rows of each kind, and this many steps have been delivered.

@@ -69,6 +69,22 @@ void to_luminosity_on_black(const blend_layout& layout, layer_pixels at, int32_t
         at.alpha()[i] = blend_times(light[i], at.alpha()[i]);
 }
 
+bool has_opacity_plate(const page_output& page) {
+    return std::ranges::any_of(page.writers, [](const band_writer* w) { return w->colorant == alpha_plate; });
+}
+
+// Lays pixels on white paper. Where there is nothing, the page's own paper stays.
+void lay_on_paper(const blend_layout& layout, layer_pixels at, int32_t count) {
+    uint16_t* const alpha = at.alpha();
+    for (int c = 0; c < layout.count; ++c) {
+        uint16_t* const colour = at.colour(c);
+        for (int32_t i = 0; i < count; ++i)
+            colour[i] = static_cast<uint16_t>(blend_times(colour[i], alpha[i]) + (blend_one - alpha[i]));
+    }
+    for (int32_t i = 0; i < count; ++i)
+        alpha[i] = alpha[i] ? blend_one : uint16_t{0};
+}
+
 // Calls run(x0, x1, y) for all spans inside the box, from the top down.
 template<class Run> void each_span(const region& r, const pixel_box& box, Run&& run) {
     for (int32_t i = r.band_count(); i-- > 0;) {
@@ -291,7 +307,8 @@ struct compositor::layer : tiled_layer {
     const channels* space = nullptr;
     bool knockout = false;
     bool is_mask = false, by_alpha = false, has_transfer = false;
-    bool is_in_mask = false; // It is a soft mask, or a group in one.
+    bool is_in_mask = false;  // It is a soft mask, or a group in one.
+    bool is_on_paper = false; // It is the page's own group, in a space of its own.
     uint16_t transfer[257];
     // These channels of a pattern have been painted, see tr_group_of_pattern. In other groups this is empty.
     std::vector<bool> painted;
@@ -578,6 +595,7 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
         top()->is_mask = is_mask;
         top()->is_in_mask |= is_mask;
         top()->by_alpha = is_mask && group.space == 0;
+        top()->is_on_paper = is_page && plain && outer.tiles().empty() && !has_opacity_plate(page);
         if (group.flags & tr_group_of_pattern)
             top()->painted.resize(space.all.size());
     }
@@ -761,6 +779,10 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
             if (group.painted.empty() || group.painted[static_cast<size_t>(c)])
                 planes[static_cast<size_t>(c)] = at.colour(c);
         }
+        // White is part of what the page blends, and so a translucent mark looks the same on paper and on a white
+        // shape.
+        if (group.is_on_paper)
+            lay_on_paper(from.layout, at, n);
         if (&from != &to)
             RETURN_IF_FAILED(convert(ctx, group, into, source, n, room));
         awaited_transfers awaited = group.awaited_at(x, y);

@@ -260,13 +260,16 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
         const auto& parents = annotation->getType() == IAnnotation::ePopup ? popupParents : m_widgetParents;
         const auto found = parents.find(identity);
         const shared_ptr<IPDFFarReference> parent = found == parents.end() ? nullptr : found->second;
-        // A comment's pop-up goes with it. Its replies stay, as comments of their own.
-        if (!parent && annotation->getType() == IAnnotation::ePopup && namesRemoved(*annotation, "Parent"))
+        // A comment's pop-up goes with it, and so do the notes that tell its state. Its replies stay, as comments of
+        // their own.
+        const bool repliesToRemoved = namesRemoved(*annotation, "IRT");
+        if ((!parent && annotation->getType() == IAnnotation::ePopup && namesRemoved(*annotation, "Parent")) ||
+            (repliesToRemoved && asDictionary(annotation->getObjectStore()->getRoot())->get("StateModel")))
             continue;
         attempt([&] {
             const shared_ptr<IPDFReference> reference = packAnnotation(*annotation, parent, page, record);
             list->append(reference);
-            if (namesRemoved(*annotation, "IRT"))
+            if (repliesToRemoved)
                 for (const char* key : {"IRT", "RT"})
                     asDictionary(m_storage->lookupReference(reference))->remove(key);
             if (isFirst && !copies.contains(identity))
