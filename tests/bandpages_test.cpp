@@ -671,6 +671,19 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
     }
 }
 
+// A smoothed page is painted larger, and its dots can still be finer than the pixels that it gets.
+TEST_F(BandPages, FineDotsKeepTheirToneOnAntiAliasedPages) {
+    for (const std::string matrix : {"matrix", "[.7 .7 -.7 .7 3.3 1.7]"})
+        for (const std::string type : {"1", "2"}) {
+            const std::string program = tiling("/TilingType " + type + " /BBox [0 0 1.1 1.1] /XStep 1.1 /YStep 1.1",
+                                               "0 0 0.275 0.275 rectfill", matrix) +
+                                        "0 0 144 180 rectfill";
+            const Pixels pixels = page("filebandseparationaa", ";aafactor=3", program);
+            const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
+            EXPECT_NEAR((double(pixels.size()) - light) / (144 * 180), 1.0 / 16, 0.01) << program;
+        }
+}
+
 // The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.
 TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
     const std::string area = "10 10 130 190 rectfill";
