@@ -695,7 +695,7 @@ TEST_F(PDFOutput, fileForRecipientsOpensWithTheirKey) {
     EXPECT_LACKS(file.bytes, "/Standard");
     const shared_ptr<IPDFInput> input = IPDFInput::create(getRoot(root), nullptr);
     EXPECT_THROW(input->open(streamOf(file.bytes)), IEDLError);
-    input->setCertificateStream(streamOf(identity.run("openssl pkcs12 -export -in $F -passout pass:")));
+    input->setCertificateStream(streamOf(identity.run("openssl pkcs12 -export -legacy -in $F -passout pass:")));
     EXPECT_EQ(input->open(streamOf(file.bytes))->getDocument(0)->getPage(0)->getAnnotations()[0]->getContents(),
               "Note");
     output->setRecipientsEncryption(128, {{}}, true);

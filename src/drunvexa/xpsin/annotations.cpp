@@ -1,6 +1,7 @@
 // The elements of the annotations part.
 #include "drunvexa/xpsin/annotations.h"
 
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/xpsin/xpsprovider.h"
 
@@ -90,8 +91,10 @@ struct Reading {
             return nullptr;
         const CEDLString name = uri.substr(std::strlen(xpsPartUriPrefix));
         const CXPSInputPart part = provider.getPart(xpsResolvePartName(base, name));
-        if (!part)
+        if (!part) {
+            reportLoss(lossAttachedFile, findFileName(name));
             return nullptr;
+        }
         const shared_ptr<IPDFStream> stream = IPDFStream::create(factory, part.stream);
         stream->put("Length", IPDFObject::createNumber(double(part.size)));
         stream->put("Type", makeName("EmbeddedFile"));

@@ -1438,6 +1438,13 @@ TEST_F(XPSOutput, faultyAnnotationsCostNoPage) {
                         "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "
                         "value='pack://application:,,,/attachment1-%E9.xml'/></Annotation>"),
               2u);
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(countWith(square +
+                        "<Annotation Type='FileAttachment' PageNumber='1' BBox='1,2'><Field name='FS' type='uri' "
+                        "value='pack://application:,,,/attachment2-gone.txt'/></Annotation>"),
+              1u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (gone.txt)"});
     CEDLString deep;
     for (int i = 0; i < 10'000; ++i)
         deep += "<Field type='array'>";

@@ -109,6 +109,14 @@ float units_of(const cff_font& font) {
     return is_given(m) ? units_of(m) : 1000;
 }
 
+// Tells whether the Font DICTs alone say how large their glyphs are. A font may hold a part of another one, whose
+// glyphs keep their size, whatever the em is.
+bool is_sized_by_parts(const cff_font& font) {
+    const cff_record& first = font.dict_of(0);
+    return font.top().cid_keyed && !is_given(font.top().font_matrix) && is_given(first.font_matrix) &&
+           !lacks_usual_matrix(font, first);
+}
+
 } // namespace
 
 bool face_program::state::open(int index, tt_glyph_source* source) {
@@ -125,6 +133,8 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
         if (cff)
             matrix_units = units_of(*cff);
         units = metrics.units ? static_cast<float>(metrics.units) : matrix_units;
+        if (cff && is_sized_by_parts(*cff))
+            matrix_units = units;
         return cff || truetype;
     }
     if (byte_at(data, 0) == 1)

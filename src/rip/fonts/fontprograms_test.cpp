@@ -642,34 +642,38 @@ TEST_F(FontPrograms, tablesAreAtLeastAsLongAsTheyMustBe) {
 
 // An OpenType font has its widths in one unit, while each Font DICT may draw in a unit of its own.
 TEST(OpenTypeFonts, charstringsAreCopiedWithWidthsInTheirOwnUnits) {
-    cff_build build;
-    build.name = build.registry = build.ordering = "Units";
-    build.top.cid_keyed = true;
-    build.dicts.resize(2);
-    build.dicts[1].font_matrix = {0.0005F, 0, 0, 0.0005F, 0, 0};
-    build.glyphs = {{{}, 0, 0, {14}}, {{}, 1, 1, {14}}};
-    std::map<std::string, byte_buffer> tables{{"CFF ", cff_assemble(build)},
-                                              {"head", byte_buffer(54)},
-                                              {"hhea", byte_buffer(36)},
-                                              {"hmtx", {1, 144, 0, 0, 1, 144, 0, 0}}}; // Both glyphs are 400 wide.
-    store_be_n(1000, &tables["head"][18], 2, 0);
-    store_be_n(2, &tables["hhea"][34], 2, 0);
+    for (const bool is_first_usual : {true, false}) {
+        cff_build build;
+        build.name = build.registry = build.ordering = "Units";
+        build.top.cid_keyed = true;
+        build.dicts.resize(2);
+        build.dicts[1].font_matrix = {0.0005F, 0, 0, 0.0005F, 0, 0};
+        if (!is_first_usual)
+            build.dicts[0] = build.dicts[1];
+        build.glyphs = {{{}, 0, 0, {14}}, {{}, 1, 1, {14}}};
+        std::map<std::string, byte_buffer> tables{{"CFF ", cff_assemble(build)},
+                                                  {"head", byte_buffer(54)},
+                                                  {"hhea", byte_buffer(36)},
+                                                  {"hmtx", {1, 144, 0, 0, 1, 144, 0, 0}}}; // Both glyphs are 400 wide.
+        store_be_n(1000, &tables["head"][18], 2, 0);
+        store_be_n(2, &tables["hhea"][34], 2, 0);
 
-    byte_buffer font{'O', 'T', 'T', 'O', 0, static_cast<uint8_t>(tables.size()), 0, 0, 0, 0, 0, 0};
-    font.resize(12 + 16 * tables.size());
-    for (size_t entry = 12; const auto& [tag, table] : tables) {
-        std::ranges::copy(tag, &font[entry]);
-        store_be_n(static_cast<uint32_t>(font.size()), &font[entry + 8], 4, 0);
-        store_be_n(static_cast<uint32_t>(table.size()), &font[entry + 12], 4, 0);
-        font.insert(font.end(), table.begin(), table.end());
-        entry += 16;
-    }
-    const std::unique_ptr<face_program> face(face_program::open(font));
-    ASSERT_TRUE(face);
-    for (const auto& [glyph, width] : {std::pair{0U, 400.0F}, {1U, 800.0F}}) {
-        exported_glyph copy;
-        EXPECT_TRUE(face->export_glyph(nullptr, glyph, copy));
-        EXPECT_EQ(copy.advance, width) << glyph;
+        byte_buffer font{'O', 'T', 'T', 'O', 0, static_cast<uint8_t>(tables.size()), 0, 0, 0, 0, 0, 0};
+        font.resize(12 + 16 * tables.size());
+        for (size_t entry = 12; const auto& [tag, table] : tables) {
+            std::ranges::copy(tag, &font[entry]);
+            store_be_n(static_cast<uint32_t>(font.size()), &font[entry + 8], 4, 0);
+            store_be_n(static_cast<uint32_t>(table.size()), &font[entry + 12], 4, 0);
+            font.insert(font.end(), table.begin(), table.end());
+            entry += 16;
+        }
+        const std::unique_ptr<face_program> face(face_program::open(font));
+        ASSERT_TRUE(face);
+        for (const auto& [glyph, width] : {std::pair{0U, is_first_usual ? 400.0F : 800.0F}, {1U, 800.0F}}) {
+            exported_glyph copy;
+            EXPECT_TRUE(face->export_glyph(nullptr, glyph, copy));
+            EXPECT_EQ(copy.advance, width) << glyph << is_first_usual;
+        }
     }
 }
 

@@ -17,6 +17,7 @@
 #include <openssl/evp.h>
 #include <openssl/pkcs12.h>
 #include <openssl/pkcs7.h>
+#include <openssl/provider.h>
 #include <string>
 #include <utility>
 #include <vector>
@@ -55,6 +56,31 @@ struct crypt_state {
 };
 
 // ----- opening
+
+// While it lives, OpenSSL also offers this thread the ciphers that it no longer does by itself. Most certificate files
+// in use are encrypted with 40 bits of RC2. The caller's own settings of OpenSSL stay as they are. Keys and
+// certificates that are made in the meantime must be freed before it.
+class old_ciphers {
+public:
+    old_ciphers() {
+        if (library)
+            former = OSSL_LIB_CTX_set0_default(library.get());
+    }
+    ~old_ciphers() {
+        if (library)
+            OSSL_LIB_CTX_set0_default(former);
+    }
+    old_ciphers(const old_ciphers&) = delete;
+    old_ciphers& operator=(const old_ciphers&) = delete;
+
+private:
+    using provider = owned<OSSL_PROVIDER, OSSL_PROVIDER_unload>;
+
+    owned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> library{OSSL_LIB_CTX_new()};
+    provider usual{library ? OSSL_PROVIDER_load(library.get(), "default") : nullptr};
+    provider old{library ? OSSL_PROVIDER_load(library.get(), "legacy") : nullptr}; // It may not be installed.
+    OSSL_LIB_CTX* former = nullptr;
+};
 
 class opening {
 public:
@@ -356,6 +382,14 @@ private:
     // ----- certificates
 
     rip_status open_by_certificate(int32_t& effective) {
+        const old_ciphers ciphers;
+        const rip_status status = read_by_certificate(effective);
+        key.reset();
+        certificate.reset();
+        return status;
+    }
+
+    rip_status read_by_certificate(int32_t& effective) {
         if (!load_certificate()) {
             const rip_status answer = dev_control(ctx, control::access_refused);
             return answer != rip_status::ok ? answer : rip_status::invalidaccess;

@@ -200,7 +200,7 @@ struct CHiddenText::CCollector {
                 collect(*unpackFormInstance(maker.m_factory, instance), state);
             return;
         }
-        const CTransformState within = state.forNode(node, {});
+        const CTransformState within = state.forNode(node, {.linearPart = true, .translation = true});
         for (IDOMNode* child = node.firstChild(); child; child = child->nextSibling())
             collect(*child, within);
         if (node.getNodeType() == eNodeCharPathGroup)

@@ -438,6 +438,24 @@ TEST_F(RendererTransform, filledAndStrokedLettersAreFoundOnce) {
     EXPECT_EQ(findText("(a) Tj 9 0 Td (a) Tj 0 9 Td (a) Tj"), u"aaa");
 }
 
+TEST_F(RendererTransform, hiddenTextStandsWhereItsLettersAre) {
+    const auto page =
+        openPDF({"BT /F 9 Tf 5 30 Td (a) Tj ET"}, "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>")->getPage(0);
+    const auto findRun = [](IDOMNode& content) {
+        CEDLVector<shared_ptr<IDOMNode>> runs;
+        content.findNodesOfType(eNodeGlyphs, runs, false);
+        return runs[0];
+    };
+    const auto matrixOf = [](IDOMNode& run) { return static_cast<IDOMGlyphs&>(run).getRenderTransform(); };
+
+    const shared_ptr<IDOMNode> run = findRun(*page->getContent());
+    const Matrix outer{2, 0, 0, 2, 50, 100}, inner{0, 1, -1, 0, 7, 0};
+    const shared_ptr<IDOMGroup> group = IDOMGroup::create(factory, outer), within = IDOMGroup::create(factory, inner);
+    within->appendChild(run->cloneNode(factory));
+    group->appendChild(within);
+    EXPECT_EQ(matrixOf(*findRun(*CHiddenText(factory).copyFrom(*group))), concat(concat(matrixOf(*run), inner), outer));
+}
+
 TEST_F(RendererTransform, aFormThatPlacesItselfIsAnError) {
     const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(), {0, 0, 1, 1});
     form->appendChild(IDOMFormInstance::create(factory, form));

@@ -194,6 +194,7 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
                 current->settings.runs.clear();
             }
             current->seen = true;
+            current->cut_off |= size > start.size();
             if (!packed.empty()) {
                 join(all_packed);
                 packed_left.data = all_packed;

@@ -112,7 +112,8 @@ struct jpx_component {
 
 // All tile-parts of one tile, joined.
 struct jpx_tile {
-    bool seen = false; // False means that the codestream has no part of this tile.
+    bool seen = false;    // False means that the codestream has no part of this tile.
+    bool cut_off = false; // True means that the codestream ends within a part of this tile.
     jpx_settings settings;
     std::vector<uint8_t> packets;
     bool has_packed_headers = false; // The packets' headers lie in `packed_headers`, not in front of their bodies.

@@ -226,6 +226,16 @@ TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
     data.resize(data.size() / 2);
     EXPECT_EQ(decoded(data).size(), size);
     EXPECT_EQ(losses, 1);
+
+    // It may end between two of its many packets.
+    data = compressed(1, "-r 20,1 -c [64,64],[32,32],[16,16]");
+    const bytes whole = reference(1);
+    for (int i = 0; i < 300; ++i) {
+        losses = 0;
+        data.pop_back();
+        const bool is_whole = decoded(data) == whole;
+        EXPECT_TRUE(is_whole || losses == 1) << i;
+    }
 }
 
 TEST_F(OpenJPEG, tilesMayBeginBetweenTwoSamplesOfAComponent) {

@@ -241,7 +241,10 @@ bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs
     try {
         for (const jpx_packet_run& run : runs.empty() ? std::span(&everything, 1) : runs)
             reader.read_run(run, layout.precincts);
-        return true;
+        // The file may end between two packets, too.
+        return !tile.cut_off || std::ranges::all_of(layout.precincts, [&tile](const jpx_precinct& p) {
+            return p.layers_read >= tile.settings.layers;
+        });
     } catch (const jpx_trouble&) {
         return false;
     }
