@@ -141,6 +141,18 @@ TEST(DistillerText, glyphsThatRestoreTakesAwayMakeRoomForOthers) {
         EXPECT_EQ(countOf(file.picture(page), "#"), pixels) << page;
 }
 
+TEST(DistillerText, glyphProceduresThatRestoreTakesAwayMakeRoomForOthers) {
+    const PDFFile file = distil(R"(
+        /F << /FontType 3 /FontMatrix [1 0 0 1 0 0] /FontBBox [0 0 1 1] /Encoding StandardEncoding /CharProcs 1 dict
+            /BuildGlyph { 1 0 0 0 1 1 setcachedevice exch /CharProcs get exch get exec } >> definefont pop
+        /page { save exch /F findfont /CharProcs get exch /a exch put
+                /F 10 selectfont 2 2 moveto (a) show restore showpage } def
+        { 0 0 1 1 rectfill } page { 0 0 .5 .5 rectfill } page)");
+    EXPECT_EQ(file.complaints(), "");
+    for (const auto& [page, pixels] : {std::pair{1, 100}, {2, 25}})
+        EXPECT_EQ(countOf(file.picture(page), "#"), pixels) << page;
+}
+
 TEST(DistillerText, cidFontsOfType1CharstringsAreEmbedded) {
     const std::string job = R"(
         /F << /CIDFontType 0 /FontBBox [0 0 500 500] /CIDCount 9 /FDBytes 0 /GDBytes 1

@@ -253,6 +253,15 @@ TEST(ProcedureGlyphs, thatAJobAddsToAnOlderFontGoWithTheJob) {
           fontTools);
 }
 
+TEST(ProcedureGlyphs, thatRestoreTakesAwayMakeRoomForOthers) {
+    check({{"/Drawn base dup /FontType 3 put dup /CharProcs 1 dict put dup /BuildGlyph { 4 0 0 0 3 3 setcachedevice "
+            "exch /CharProcs get exch get exec } put definefont pop "
+            "/add { /Drawn findfont /CharProcs get /a 3 -1 roll put /Drawn 1 selectfont (a) show } def "
+            "0 0 moveto save { 0 0 3 1 rectfill } add restore 8 0 moveto { 0 0 1 3 rectfill } add picture",
+            "................ ........#....... ........#....... ###.....#......."}},
+          fontTools);
+}
+
 TEST(ShowOperators, proceduresBetweenCharacters) {
     check({{"/Helvetica 10 selectfont 0 0 moveto { pop pop 100 0 rmoveto } (ab) kshow currentpoint pop =", "111.12"},
            {"/Courier 10 selectfont 0 0 moveto { pop pop /Courier 20 selectfont } (abc) kshow currentpoint pop tell "

@@ -99,6 +99,7 @@ private:
     uint16_t appendGlyph(const shared_ptr<COTFGlyph>& glyph);
     void keepCodes(const CGlyphSet& wanted);
     void keepFD(uint8_t fd, COTFGlyph::eGlyphType type);
+    void changeUnitsPerEm(double units); // The metrics follow, and the outlines don't.
 
     // Merging. A budget bounds what comparing nested components may cost.
     bool glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs) const;

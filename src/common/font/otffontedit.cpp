@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <set>
 
 namespace DIZ {
@@ -337,8 +338,47 @@ void COTFFont::convertFDToNameKeyed(uint8_t fd) {
 void COTFFont::reduceToFD(uint8_t fd) {
     if (!isCIDKeyedCFF())
         throwError(errUndefined);
+    const double emScale = m_glyphs.empty() ? 0 : m_cff->getFontMatrix(m_glyphs[0]->fdIndex).d;
+    const double scale = m_cff->getFontMatrix(fd).d;
     m_cff->keepOnlyFD(fd);
     keepFD(fd, COTFGlyph::eCFFCID);
+    // The em is measured in the units of the first glyph's Font DICT. Those that stay may have others.
+    if (emScale > 0 && scale > 0)
+        changeUnitsPerEm(m_head.unitsPerEm * emScale / scale);
+}
+
+// No other font may share the glyphs.
+void COTFFont::changeUnitsPerEm(double units) {
+    constexpr double fewest = 16, most = 16384;
+    const auto rounded = uint16_t(std::round(std::clamp(units, fewest, most)));
+    if (rounded == m_head.unitsPerEm || m_head.unitsPerEm == 0)
+        return;
+    const double factor = double(rounded) / m_head.unitsPerEm;
+    m_head.unitsPerEm = rounded;
+    const auto scale = [factor](auto&... lengths) {
+        const auto scaled = [factor](auto length) {
+            using Length = std::numeric_limits<decltype(length)>;
+            return decltype(length)(
+                std::clamp(std::round(length * factor), double(Length::min()), double(Length::max())));
+        };
+        ((lengths = scaled(lengths)), ...);
+    };
+    const auto scaleHeader = [&](Font::TTHeaderFields& header) {
+        scale(header.ascender, header.descender, header.lineGap, header.advanceMax, header.minFirstSideBearing,
+              header.minSecondSideBearing, header.maxExtent, header.caretOffset);
+    };
+    scaleHeader(m_hhea);
+    if (m_vhea)
+        scaleHeader(*m_vhea);
+    if (m_vorg)
+        scale(m_vorg->defaultVertOriginY);
+    scale(m_os2.sTypoAscender, m_os2.sTypoDescender, m_os2.sTypoLineGap, m_os2.usWinAscent, m_os2.usWinDescent);
+    for (const shared_ptr<COTFGlyph>& glyph : m_glyphs) {
+        scale(glyph->horizontal.advance, glyph->horizontal.sideBearing, glyph->vertical.advance,
+              glyph->vertical.sideBearing, glyph->verticalOriginY);
+        glyph->calcHash();
+    }
+    rebuildIndexes();
 }
 
 bool COTFFont::sanitiseCFF(Matrix& matrix) {

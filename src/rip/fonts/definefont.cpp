@@ -240,6 +240,10 @@ private:
         }
         procedure(record->build_char, "BuildChar"_n);
         procedure(record->build_glyph, "BuildGlyph"_n);
+        if (record->by_procedure())
+            take(record->char_procs, "CharProcs"_n, type_dict);
+        if (record->char_procs)
+            ctx->fonts->with_char_procs.insert(record);
         int32_t v;
         if (ps_get_int(get("WMode"_n), &v)) {
             record->has_wmode = true;

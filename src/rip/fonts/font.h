@@ -57,6 +57,7 @@ struct font_record : ps_object {
     float metrics_unit;     // One unit of Metrics, Metrics2 and CDevProc is this long in glyph space.
     glyph_program* program; // The reference is counted. It is null when procedures or descendants draw the glyphs.
     ps_value encoding, char_strings, metrics, metrics2, cdevproc, build_char, build_glyph;
+    ps_value char_procs;   // This is where glyph procedures usually look for what they draw.
     ps_value cid_map;      // This is the CIDMap of a TrueType CIDFont, or 0.
     uint8_t cid_map_width; // Each entry of the CIDMap has this many bytes (GDBytes).
     bool usual_cdevproc;   // True when CDevProc only sets `vertical_advance` and an origin above the glyph's middle.
@@ -128,6 +129,7 @@ struct font_globals {
 
     // These fonts' CDevProc has been asked about a glyph. The pointers are not counted.
     std::unordered_set<font_record*> with_layouts;
+    std::unordered_set<font_record*> with_char_procs; // These aren't counted either.
 
     const told_glyph* telling = nullptr; // The innermost cshow whose procedure runs has told it of this glyph.
     show_job* showing = nullptr;         // This is the innermost text operator whose glyph procedure runs.

@@ -36,8 +36,10 @@ font_record* font_record_new(rip_context* ctx, font_type type) {
 bool font_record_release(rip_context* ctx, ps_object* object) {
     auto* record = static_cast<font_record*>(object);
     for (ps_value v : {record->encoding, record->char_strings, record->metrics, record->metrics2, record->cdevproc,
-                       record->build_char, record->build_glyph, record->cid_map})
+                       record->build_char, record->build_glyph, record->char_procs, record->cid_map})
         ps_unref(ctx, v);
+    if (record->char_procs && ctx->fonts)
+        ctx->fonts->with_char_procs.erase(record);
     if (record->layouts && ctx->fonts)
         ctx->fonts->with_layouts.erase(record);
     delete record->layouts;
@@ -210,8 +212,21 @@ void font_forget_job_glyphs(rip_context* ctx) {
     retire_sizes(ctx, changeable); // A display list has pinned those that are left.
 }
 
+// Everybody who keeps what a glyph procedure has drawn tells the fonts apart by their serial numbers.
+static void renew_restored_procedures(font_globals& fonts) {
+    std::vector<ps_object*> restored;
+    for (font_record* record : fonts.with_char_procs)
+        if (ps_object* procedures = record->char_procs.object(); procedures->attributes & attr_restored) {
+            record->serial = ++fonts.last_serial;
+            restored.push_back(procedures); // Another font may share them.
+        }
+    for (ps_object* procedures : restored)
+        procedures->attributes &= ~attr_restored;
+}
+
 void font_forget_restored_glyphs(rip_context* ctx) {
     font_globals& fonts = *ctx->fonts;
+    renew_restored_procedures(fonts);
     std::unordered_map<glyph_program*, std::pair<uint64_t, uint64_t>> changed;
     const auto is_restored = [](uint64_t bits) {
         const ps_value holder = ps_value::from_bits(bits);

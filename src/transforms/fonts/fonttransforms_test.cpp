@@ -441,6 +441,17 @@ TEST_F(FontTransforms, cidFontsAreSplitByFontDict) {
         EXPECT_EQ(COTFFont::create(root, fontOf(page, i))->getNumFDs(), 1u);
         expectSound(fontOf(page, i));
     }
+    // Some readers measure a font by its em alone, so that has to follow the matrix of the Font DICT.
+    const Font mixed = withTables(font, [](Tables& tables) {
+        CCFFFont cff;
+        cff.initFromData(tables[tagOf("CFF ")]);
+        cff.setFontMatrix({0.0005, 0, 0, 0.0005, 0, 0}, 1);
+        tables[tagOf("CFF ")] = cff.write();
+        tables[tagOf("head")].replace(18, 2, "\x03\xe8");
+    });
+    const Font small = fontOf(transformed(splitter, dressedRun(mixed)), 1);
+    EXPECT_EQ(IFontLibrary::create(factory)->getUnitsPerEm(small, 0), 2000U);
+    expectSound(small);
     const auto ligature = run(font, u"x", "(1:2)1;2");
     ligature->setFill(solid(0, 0, 1, 0.5f));
     EXPECT_EQ(runsOf(transformed(splitter, ligature)).size(), 2u);
