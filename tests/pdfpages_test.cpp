@@ -1955,6 +1955,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {"<< /LW /x /LC 9 /ca 0.5 >>"},
          "r.......",
          "2 graphics settings"},
+        {"a transfer function of two values",
+         "/A gs 1 0 0 rg" + cells(0),
+         {"<< /TR 7 0 R >>", stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop }")},
+         "R.......",
+         "1 graphics setting is damaged"},
         {"too many levels", tooManyLevels + cells(0), {}, "K.......", "4"}, // some 400 commands are ignored
         {"an unknown font",
          "BT /Z 90 Tf 2 -20 Td (I) Tj ET",
