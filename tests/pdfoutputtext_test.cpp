@@ -463,6 +463,22 @@ TEST_F(PDFOutputText, aMissingIdentityFontIsRemappedUnlessToldOtherwise) {
     EXPECT_EQ(write(open(source)).picture(), unmapped);
 }
 
+TEST_F(PDFOutputText, theCallersFontForAStandardOneIsEmbedded) {
+    const std::string source =
+        PdfText(
+            onePage("BT 10 30 Td /F 9 Tf (a) Tj /G 9 Tf (a) Tj ET", "/Font << /F 5 0 R /G 6 0 R >>", "",
+                    {"<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding << /Differences [97 /afii10017] "
+                     ">> >>",
+                     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>"}))
+            .withTable();
+    const shared_ptr<IPDFInput> input = IPDFInput::create(getRoot(root), nullptr);
+    input->setBase35FontReplacement("Helvetica", "DejaVuSerif");
+    const shared_ptr<IDocumentAssembly> opened = input->open(streamOf(source));
+    input->setBase35FontReplacement("Helvetica", ""); // concerns only what is opened from now on
+    EXPECT_EQ(fontsOf(write(opened)), "Helvetica Type 1C yes;Helvetica Type 1 no;");
+    EXPECT_EQ(fontsOf(write(input->open(streamOf(source)))), "Helvetica Type 1 no;");
+}
+
 TEST_F(PDFOutputText, theEnvironmentChangesHowFontsAreWritten) {
     const struct {
         const char *variable, *value;

@@ -16,6 +16,12 @@ CDrunBase35Fonts::CDrunBase35Fonts(const shared_ptr<DrunVexa::IDrunVexa>& root) 
 
 CDrunBase35Fonts::~CDrunBase35Fonts() = default;
 
+shared_ptr<CDrunBase35Fonts> CDrunBase35Fonts::clone() const {
+    shared_ptr<CDrunBase35Fonts> copy = create(m_fontSource);
+    copy->m_replacements = m_replacements;
+    return copy;
+}
+
 void CDrunBase35Fonts::setReplacement(const CEDLString& baseName, const CEDLString& fontName) {
     if (baseName.empty())
         throwError(errBadArguments);

@@ -18,6 +18,7 @@ public:
     static shared_ptr<CDrunBase35Fonts> create(const shared_ptr<DrunVexa::IDrunVexa>& root);
     explicit CDrunBase35Fonts(const shared_ptr<DrunVexa::IDrunVexa>& root);
     ~CDrunBase35Fonts() override;
+    shared_ptr<CDrunBase35Fonts> clone() const;
 
     // An empty font name takes the replacement back.
     void setReplacement(const CEDLString& baseName, const CEDLString& fontName);

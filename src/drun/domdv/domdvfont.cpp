@@ -137,7 +137,7 @@ CDomDvFont::CDomDvFont(CDomDevice& device, const rip::pdf_font_data& font, ps_va
     while (font.embedded && rip::font_name_has_subset_tag(m_description.name))
         m_description.name.erase(0, rip::subset_tag_length);
     m_description.composite = bool(font.codes);
-    m_description.smallCapitals = font.small_capitals;
+    m_description.goesAlong = font.small_capitals || font.chosen;
     if (dict) {
         readDescription(device, *dict);
         if (font.small_capitals && m_description.flags >= 0) // The characters no longer tell it.
@@ -231,7 +231,7 @@ CDomDvFont::CFace CDomDvFont::makeFace(CDomDevice& device, const shared_ptr<IDOM
                                        const shared_ptr<IDOMFontOpenType::CCIDMap>& cidMap,
                                        CDocumentFontSource::ListCharacters listCharacters) {
     IDOMFontOpenType::Data data;
-    data.embedded = description.embedded || description.smallCapitals;
+    data.embedded = description.embedded || description.goesAlong;
     data.name = description.name;
     data.subset = description.subset;
     data.descriptorFlags = description.flags;

@@ -23,8 +23,9 @@ struct CFontDescription {
     bool subset = false;    // The document embeds a part of the font, as its name's tag tells.
     bool composite = false; // Its glyphs are chosen by CID.
     bool trueType = false;  // The program has TrueType outlines.
-    // The substitute shows capitals for small letters. Readers have no such font, so documents that are written get it.
-    bool smallCapitals = false;
+    // No reader would choose this substitute: it has small capitals, or the caller has chosen it. So documents that are
+    // written get it.
+    bool goesAlong = false;
     int32_t flags = -1;     // They are negative if the descriptor gives none.
     DIZ::CEDLString panose;
     DIZ::CEDLString registry, ordering;

@@ -131,20 +131,23 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
 }
 
 TEST_F(PageDetails, textOfAutomaticSizeFitsItsField) {
-    const CEDLString widget = "<< /Subtype /Widget /F 4 /DA (/F 0 Tf) ";
+    const CEDLString widget = "<< /Subtype /Widget /F 4 /DA (/F 0 Tf) /MK << /BC [0] >> ";
     const shared_ptr<IDocument> document =
-        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R] >> >>"},
-                            {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R] >>"},
-                            {5, widget + "/FT /Tx /V (gypsy) /Rect [0 0 72 15] /MK << /BC [0] >> >>"},
-                            {6, widget + "/FT /Ch /Opt [(a) (b)] /Rect [0 40 72 140] /MK << /BC [0] >> >>"}}));
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R 8 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R 8 0 R] >>"},
+                            {5, widget + "/FT /Tx /V (gypsy) /Rect [0 0 72 15] >>"},
+                            {6, widget + "/FT /Tx /V (a\\ry) /Ff 4096 /Rect [0 0 72 20] >>"},
+                            {8, widget + "/FT /Ch /Opt [(a) (b)] /Rect [0 40 72 140] >>"}}));
     const std::vector<shared_ptr<ITextRun>> runs =
         extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0)));
-    ASSERT_EQ(textOf(runs), "gypsy|a|b|");
+    ASSERT_EQ(textOf(runs), "gypsy|a|y|a|b|");
     const double topOfFrame = document->getPage(0)->getHeight() - 96.0 / 72;
-    const double descender = runs[0]->getCorners(true)[2].y;
-    EXPECT_LT(descender, topOfFrame);
-    EXPECT_GT(descender, topOfFrame - 1) << "the text fills its field";
-    EXPECT_NEAR(runs[1]->getFontSizeOnPage(), 12 * 96.0 / 72, 0.01);
+    for (const int lastLine : {0, 2}) {
+        const double descender = runs[size_t(lastLine)]->getCorners(true)[2].y;
+        EXPECT_LT(descender, topOfFrame) << lastLine;
+        EXPECT_GT(descender, topOfFrame - 2) << lastLine << ": the text fills its field";
+    }
+    EXPECT_NEAR(runs[3]->getFontSizeOnPage(), 12 * 96.0 / 72, 0.01);
 }
 
 TEST_F(PageDetails, fieldsPrintAfterTheFormHasBeenRead) {

@@ -66,9 +66,11 @@ public:
     void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) override {
         if (baseName.empty() || (fontName.empty() && !m_settings.base35Fonts))
             return;
-        if (!m_settings.base35Fonts)
-            m_settings.base35Fonts = CDrunBase35Fonts::create(m_root);
-        m_settings.base35Fonts->setReplacement(baseName, fontName);
+        // Documents that are open keep the fonts that they were opened with.
+        const shared_ptr<CDrunBase35Fonts> changed =
+            m_settings.base35Fonts ? m_settings.base35Fonts->clone() : CDrunBase35Fonts::create(m_root);
+        changed->setReplacement(baseName, fontName);
+        m_settings.base35Fonts = changed;
     }
     void setRemapIdentityFonts(bool remap) override { m_settings.remapIdentityFonts = remap; }
     void setOnlyDraws(bool onlyDraws) override { m_settings.onlyDraws = onlyDraws; }

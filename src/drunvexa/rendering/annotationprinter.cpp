@@ -125,32 +125,6 @@ double getFrameWidth(IWidgetAnnotation& widget) {
     return look && look->getBorderColor() ? std::max(widget.getBorderStyle().width / pixelsPerUnit(widget), 0.0) : 0;
 }
 
-// Chooses the size of a field's text, which the field leaves open, in units of the page. A single line fills its box.
-double findFittingSize(IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
-                       const shared_ptr<IDOMFont>& font, const CEDLString& text) {
-    // A line is set in the middle of its box, with its baseline 0.4 ems below the centre. Descenders reach 0.22 ems
-    // further down.
-    constexpr double smallest = 4, largestOfMany = 12, lineSpacing = 1.2, heightAroundLine = 2 * (0.4 + 0.22);
-    const Rect rect = widget->getRect();
-    const double unit = pixelsPerUnit(*widget);
-    const double frame = std::max(getFrameWidth(*widget), 1.0);
-    double width = rect.width / unit, height = rect.height / unit;
-    if (const auto look = widget->getAppearanceCharacteristics(); look && look->getRotation() % 180)
-        std::swap(width, height);
-    const double tallest = std::max((height - 2 * frame) / heightAroundLine, smallest);
-    if (isListBox(form, widget))
-        return std::min(tallest, largestOfMany);
-    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
-    double ems = 0;
-    for (const char32_t character : U8StringToU32String(text))
-        ems += library->getGlyphMetrics(font, 0, library->getGlyphForUnicode(font, 0, character)).advance;
-    const double room = std::max(width - 2 * (frame + 1), 0.0) / std::max(ems, 1.0);
-    // Wrapped text fills its lines only in part.
-    const bool wraps = form.getFieldFlags(widget) & IFieldEntries::eFieldMultiline;
-    const double size = wraps ? std::min(std::sqrt(room * height / (1.5 * lineSpacing)), largestOfMany) : room;
-    return std::clamp(size, smallest, tallest);
-}
-
 // The text that a field sets begins 2 units from the left edge of its box, and may end at the very right edge. This
 // moves it off the frame.
 void moveTextOffFrame(IWidgetAnnotation& widget, IFieldEntries::eQuadding quadding) {
@@ -177,6 +151,53 @@ int32_t countCombCells(IForm& form, const shared_ptr<IWidgetAnnotation>& widget)
                 dynamicCast<IPDFInteger>(resolveIn(*store, asDictionary(store->getRoot())->get("MaxLen"))))
             return std::clamp(length->getValue(), 0, mostCells);
     return 0;
+}
+
+// Chooses the size of a field's text, which the field leaves open, in units of the page. A single line fills its box.
+double findFittingSize(IEDLClassFactory* factory, const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
+                       const shared_ptr<IDOMFont>& font, const CEDLString& text) {
+    constexpr double smallest = 4, lineSpacing = 1.2, descent = 0.22; // The last two are in ems.
+    const Rect rect = widget->getRect();
+    const double unit = pixelsPerUnit(*widget);
+    const double frame = std::max(getFrameWidth(*widget), 1.0);
+    double width = rect.width / unit, height = rect.height / unit;
+    if (const auto look = widget->getAppearanceCharacteristics(); look && look->getRotation() % 180)
+        std::swap(width, height);
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
+    const GlyphAdvances getAdvance = [&](char32_t character) {
+        return float(library->getGlyphMetrics(font, 0, library->getGlyphForUnicode(font, 0, character)).advance);
+    };
+    const CEDLU32String characters = U8StringToU32String(text);
+
+    const bool wraps = form.getFieldType(widget) == IFieldEntries::eText &&
+                       form.getFieldFlags(widget) & IFieldEntries::eFieldMultiline;
+    if (wraps || isListBox(form, widget)) {
+        // The lines begin at the top of the box. A list may go on below it.
+        const double margin = wraps ? 2 : 8.0 / 3;
+        const auto fits = [&](double size) {
+            const size_t lines = wraps ? layOutLines(characters, getAdvance, float((width - margin) / size)).size() : 1;
+            return margin + (1 + descent + (double(lines) - 1) * lineSpacing) * size <= height - frame;
+        };
+        constexpr double largest = 12, step = 0.5;
+        int steps = 0;
+        for (int tooMany = int((largest - smallest) / step) + 1; tooMany - steps > 1;) {
+            const int middle = (steps + tooMany) / 2;
+            (fits(smallest + middle * step) ? steps : tooMany) = middle;
+        }
+        return smallest + steps * step;
+    }
+
+    double ems = 0, widest = 0;
+    for (const char32_t character : characters) {
+        const double advance = getAdvance(character);
+        ems += advance;
+        widest = std::max(widest, advance);
+    }
+    const int32_t cells = countCombCells(form, widget);
+    const double widthOfText = cells ? widest * cells : std::max(ems, 1.0);
+    const double room = std::max(width - 2 * (frame + 1), 0.0) / std::max(widthOfText, 1.0);
+    // The line is set in the middle of its box, with its baseline 0.4 ems below the centre.
+    return std::max(std::min(room, (height - 2 * frame) / (2 * (0.4 + descent))), smallest);
 }
 
 // Puts each character of the text that a field has set into the middle of its cell.

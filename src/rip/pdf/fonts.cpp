@@ -571,8 +571,10 @@ private:
             return substitute_font(ctx, wanted, false);
         }
         if (const std::string other = base35_replacement(); !other.empty())
-            if (const substitute_faces found = font_by_name(ctx, {other}))
+            if (const substitute_faces found = font_by_name(ctx, {other})) {
+                data.chosen = true;
                 return found;
+            }
         if (const substitute_faces found = font_by_name(ctx, wanted))
             return found;
         if (const std::string other = descriptor ? name_of(descriptor, "FontName"_n) : ""; !other.empty())

@@ -83,6 +83,8 @@ public:
     bool guessed = false;
     // True when the substitute has small capitals in the place of small letters, as the font that it stands for does.
     bool small_capitals = false;
+    // True when the host has chosen the font that is shown in the place of a standard one.
+    bool chosen = false;
     // True when the font is neither embedded nor installed, and the substitute's letters look different.
     bool replaced = false;
     // Only PostScript can draw this font: a font dictionary, which is shown by character code or CID. The font holds a

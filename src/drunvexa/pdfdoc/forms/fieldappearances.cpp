@@ -257,9 +257,12 @@ private:
         const double rowHeight = lineSpacing * m_fontSize;
         const int32_t topIndex = std::max(m_widget->getTopIndex(), 0);
         const double top = inner.y - topIndex * rowHeight;
-        if (topIndex > 0) // The descenders of the row above would show.
+        if (topIndex > 0) {
+            // The descenders of the row above would show. They reach a little into the first row.
+            const double reach = 0.03 * m_fontSize;
             text.setClip(IDOMPathGeometry::createFromRect(
-                m_factory, {0, inner.y, inner.width + 2 * choiceMargin, inner.height + choiceMargin}));
+                m_factory, {0, inner.y + reach, inner.width + 2 * choiceMargin, inner.height + choiceMargin - reach}));
+        }
         const auto selection = createAppearanceBrush(m_factory, createDeviceColor(m_factory, selectionColor));
         for (const uint32_t row : findSelectedRows(options)) {
             const Rect bar{0, top + row * rowHeight, inner.width, rowHeight};
