@@ -691,8 +691,9 @@ struct stopped_frame {
         return stage++ == 1 ? ps_false : ps_value(rip_status::ok);
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        // A started procedure has a frame that answers for it, which is gone if its last step is the `restore`.
         if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, object);
+            return stage > 0 || vm_object_survives_restore(frame.ctx, object);
         ps_unref(frame.ctx, object);
         return true;
     }
