@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::array<ps_value, 3> device_spaces = {"DeviceGray"_n, "DeviceRGB"_n, "DeviceCMYK"_n};
 constexpr std::array<ps_value, 3> default_names = {"DefaultGray"_n, "DefaultRGB"_n, "DefaultCMYK"_n};
+constexpr int deepest_space = 8; // Spaces that are nested deeper form a circle.
 
 int device_kind(ps_value space) {
     const auto* found = std::find(device_spaces.begin(), device_spaces.end(), space);
@@ -77,7 +78,7 @@ public:
     ps_value translate(ps_value space) {
         if (!ps_is_array(space))
             return rip_status::typecheck;
-        if (++depth > 8) // The spaces form a circle.
+        if (++depth > deepest_space)
             return rip_status::rangecheck;
         const ps_value result = by_family(space.as<ps_array>());
         --depth;
@@ -421,7 +422,10 @@ private:
 
 // Puts the content's default spaces where device spaces are named. `remembered`: a default with a profile that was met;
 // borrowed. The caller's reference, or an error.
-ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space, bool look_up, ps_value& remembered) {
+ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space, bool look_up, ps_value& remembered,
+                        int depth = 0) {
+    if (depth > deepest_space)
+        return rip_status::rangecheck;
     if (const int kind = device_kind(space); kind >= 0) {
         const ps_value replacement = state.default_spaces[static_cast<size_t>(kind)];
         if (is_icc_triple(replacement)) {
@@ -434,10 +438,10 @@ ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space,
         const ps_value found =
             look_up ? pdf_resource_lookup(state.resources, resource_category::color_space, space) : ps_no_value;
         if (found != ps_no_value)
-            return apply_defaults(ctx, state, found, false, remembered);
+            return apply_defaults(ctx, state, found, false, remembered, depth + 1);
         // Some writers use the short names of inline images everywhere.
         const ps_value whole = ctx->params.repair_broken_pdf ? pdf_colorspace_name_expand(ctx, space) : space;
-        return whole == space ? space : apply_defaults(ctx, state, whole, false, remembered);
+        return whole == space ? space : apply_defaults(ctx, state, whole, false, remembered, depth + 1);
     }
     if (!ps_is_array(space))
         return space.is_error() ? space : ps_value(rip_status::typecheck);
@@ -451,7 +455,7 @@ ps_value apply_defaults(rip_context* ctx, pdf_exec_state& state, ps_value space,
     if (!inner || inner >= array->length)
         return ps_ref(space);
     const ps_holder item(ctx, pdf_resolve(ctx, state.document, array->items[inner]));
-    const ps_value replaced = apply_defaults(ctx, state, item.get(), look_up, remembered);
+    const ps_value replaced = apply_defaults(ctx, state, item.get(), look_up, remembered, depth + 1);
     if (replaced.is_error())
         return replaced;
     const ps_holder held(ctx, replaced);
