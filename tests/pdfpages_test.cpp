@@ -1810,7 +1810,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "/Inks cs 1 scn" + cells(0) + "/B Do",
          {stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ nonsense }"), form(then)},
          ".......R",
-         "2 colours or patterns are damaged"},
+         "Colours or patterns are damaged; what is painted in them was left out"},
         {"a colour without all of its inks",
          "1 0 0 rg 0.1 0 0.7 k" + cells(0),
          {},
