@@ -300,6 +300,9 @@ TEST(Library, resources) {
             "/CIDFont defineresource pop /Both findfont /FontName get = /Both /CIDFont findresource /CIDFontName get = "
             "/Both /CIDFont undefineresource /Both findfont /FontName get =",
             "Times-Roman Both Times-Roman"},
+           {"/Both /Times-Roman findfont definefont pop /X /90ms-RKSJ-H [ /Both ] composefont pop "
+            "/Both findfont /FontName get =",
+            "%%[ Both CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Times-Roman"},
            {"/Perceptual findcolorrendering = =", "false DefaultColorRendering"},
            {"/ColorRendering /ProcSet findresource /GetHalftoneName get exec =", "DefaultType5Halftone"},
            {"MacOSRomanCharSet dup /Euro get = /currency known =", "219 false"},
