@@ -500,6 +500,10 @@ TEST_F(BandPages, Forms) {
          "execform "
          "25 10 translate g execform",
          "f execform 50 100 translate f execform", 1},
+        // an error that the program catches: what was painted before it shows
+        {"5 5 20 20 rectfill 0.5 setgray 30 5 20 20 rectfill 1 0 div",
+         "{ f execform } stopped { clear } if 50 100 translate { f execform } stopped { clear } if 0 0 9 9 rectfill",
+         2},
     };
     for (const auto& c : cases) {
         std::string program = form + c.use;
@@ -665,6 +669,19 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / (144 * 180), c.tone, 0.06) << program;
         EXPECT_TRUE(page("filepage", "", program) == pixels) << program;
     }
+}
+
+// A smoothed page is painted larger, and its dots can still be finer than the pixels that it gets.
+TEST_F(BandPages, FineDotsKeepTheirToneOnAntiAliasedPages) {
+    for (const std::string matrix : {"matrix", "[.7 .7 -.7 .7 3.3 1.7]"})
+        for (const std::string type : {"1", "2"}) {
+            const std::string program = tiling("/TilingType " + type + " /BBox [0 0 1.1 1.1] /XStep 1.1 /YStep 1.1",
+                                               "0 0 0.275 0.275 rectfill", matrix) +
+                                        "0 0 144 180 rectfill";
+            const Pixels pixels = page("filebandseparationaa", ";aafactor=3", program);
+            const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
+            EXPECT_NEAR((double(pixels.size()) - light) / (144 * 180), 1.0 / 16, 0.01) << program;
+        }
 }
 
 // The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.

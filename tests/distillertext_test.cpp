@@ -411,6 +411,20 @@ TEST(DistillerText, trueTypeFontsNameTheirEncoding) {
     }
 }
 
+// Readers would show the Windows character of a code that the font's own tables lack.
+TEST(DistillerText, codesWithoutAGlyphShowTheSignForOne) {
+    const auto picture = [](const std::string& text) {
+        return distil("<< /TrueTypeNotDef true >> setuserparams " + trueTypeFont() +
+                      "/T << /Encoding [256 {/.notdef} repeat] dup 67 /Adieresis put common >> "
+                      "definefont 40 scalefont setfont 9 9 moveto " +
+                      text + " show")
+            .picture();
+    };
+    const std::string both = picture("<43c4>");
+    EXPECT_GT(countOf(both, "#"), countOf(picture("<43>"), "#"));
+    EXPECT_TRUE(both == picture("<4301>"));
+}
+
 TEST(DistillerText, wholeTrueTypeFonts) {
     const PDFFile file = distil(trueTypeFont() + "/Serif 10 selectfont 9 9 moveto (AB) show", "/SubsetFonts false");
     EXPECT_EQ(fontsOf(file) + wordsOf(file), "Serif TrueType yes no;AB ");

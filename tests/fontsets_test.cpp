@@ -478,9 +478,10 @@ TEST(CffSets, fontsAndCidFonts) {
            {keyed + font + "/FDArray get 0 get /FontName get =", "Part"},
            {keyed + "/CIDToGIDMap /Identity" + font + "cids <0001> width", "500"},
            {keyed + "/CIDToGIDMap <000001> /GDBytes 1" + font + "cids <0002> width", "500"},
+           // In an OpenType font the widths of `hmtx` count, which are others here.
            {"<< /DataSource" + withTables({{"CFF ", cff(false)}}) +
                 ">> one dup /FontType get = 1000 scalefont setfont (A) width",
-            "2 500"},
+            "2 200"},
            {"{ (junk) definefontset } fails { 1 definefontset } fails { (junk) PDFdefinefontset } fails",
             "invalidfont typecheck invalidfont"},
            {"/d 1 dict def d /DataSource { d /DataSource null put () } 0 () /SubFileDecode filter put "

@@ -696,6 +696,14 @@ TEST_F(PdfReader, drawsContent) {
     }
 }
 
+TEST_F(PdfReader, inksWhoseFunctionFailsArePaintedInTheFirstColourOfTheirAlternate) {
+    EXPECT_EQ(draw(PdfText(onePage("1 g /Ink cs 0.5 scn " + square,
+                                   "/ColorSpace << /Ink [/Separation /Blue /DeviceGray 5 0 R] >>", "",
+                                   {stream("/FunctionType 4 /Domain [0 1] /Range [0 1]", "{ pop pop }")}))
+                       .withTable()),
+              squarePicture);
+}
+
 TEST_F(PdfReader, operatorsOfAFormTakeNoOperandFromItsCaller) {
     for (const std::string name : {"BMC", "ri", "Do"})
         EXPECT_EQ(draw(PdfText(onePage("/F Do", "/XObject << /F 5 0 R >>", "",

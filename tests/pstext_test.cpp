@@ -9,7 +9,9 @@ TEST(FontDictionaries, standardFontsDescribeThemselves) {
             "true true"},
            {"/Courier findfont dup /Encoding get StandardEncoding eq = /FontInfo get /isFixedPitch get =", "true true"},
            {"[ /Times-Roman /Unheard ] { findfont /SubstFontName get = } forall", "Times-Roman Helvetica"},
-           {"/Symbol findfont /Encoding get 97 get =", "alpha"}},
+           {"/Symbol findfont /Encoding get 97 get =", "alpha"},
+           // a code without a glyph
+           {"[ /Symbol /ZapfDingbats ] { 1000 selectfont (\\001) stringwidth pop tell } forall", "250 278"}},
           fontTools);
 }
 

@@ -74,16 +74,21 @@ rip_status push_map(rip_context* ctx, map_kind kind, ps_value procedure, colour_
     return rip_status::again;
 }
 
-// Most tint transforms only compute and need no interpreter. False: this one does.
+// Most tint transforms only compute and need no interpreter. False: this one does. One that fails gives zeros in a
+// document, as in other readers, and its page model tells of that once. A program gets the error from the interpreter.
 bool transform(rip_context* ctx, colour_record& c, ps_value procedure, std::span<const float> tints, bool overprint,
                bool mode, rip_status& status) {
     const size_t n = c.flags & cspace_ncomps;
     const auto f =
         procedure_function(ctx, {procedure, std::vector<float_range>(tints.size(), {0, 1}), static_cast<int32_t>(n)});
     float v[4];
-    if (!f || f->domain.size() != tints.size() || static_cast<size_t>(f->outputs) != n || n > 4 ||
-        failed((*f)(tints.data(), v)))
+    if (!f || f->domain.size() != tints.size() || static_cast<size_t>(f->outputs) != n || n > 4)
         return false;
+    if (failed((*f)(tints.data(), v))) {
+        if (!ctx->params.repair_broken_pdf || !(ctx->gs->state_flags & state_document_content))
+            return false;
+        std::fill_n(v, n, 0.0F);
+    }
     status = colour_set_values(ctx, c, {v, n}, overprint, mode);
     return true;
 }

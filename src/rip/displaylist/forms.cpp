@@ -92,6 +92,8 @@ struct form_frame {
     display_list* list;  // counted
     step at;
     bool restore_due, cacheable, records;
+    // The procedure runs under `stopped`, since what it paints before an error is to show. Afterwards: it has stopped.
+    bool may_stop;
     rip_matrix pattern_base;
     uint32_t last_pattern_before, oldest_pattern_before; // oldest_pattern_set of the form around this one
 
@@ -129,7 +131,11 @@ ps_value form_frame::run(cont_frame& frame) {
         gs->colour.flags |= colour_force_update;
         gs->procedure_use = (gs->procedure_use | 1) & ~2U;
         pattern_base = std::exchange(ctx->graphics->pattern_base, gs->ctm);
-        return ps_dict_get(dictionary, "PaintProc"_n);
+        may_stop = records && !is_document(gs);
+        if (!may_stop)
+            return ps_dict_get(dictionary, "PaintProc"_n);
+        RETURN_IF_FAILED(ps_push_ref(ctx, ps_dict_get(dictionary, "PaintProc"_n)));
+        return ps_dict_get(ctx->systemdict, "stopped"_n);
     case step::recorded: {
         gs->colour.flags &= ~uint32_t{colour_force_update};
         gs->procedure_use &= ~1U;
@@ -140,6 +146,11 @@ ps_value form_frame::run(cont_frame& frame) {
             return gs_pop(ctx);
         }
         at = step::drawn;
+        if (may_stop) {
+            may_stop = *ctx->op == ps_true;
+            cacheable &= !may_stop;
+            ps_pop(ctx);
+        }
         const rip_status status = take_list(ctx);
         if (status != rip_status::ok)
             return status;
@@ -147,8 +158,10 @@ ps_value form_frame::run(cont_frame& frame) {
     }
     case step::drawn: {
         at = step::finished;
-        const rip_status status = draw_list(ctx, form, list);
-        return accepted(status);
+        const rip_status status = accepted(draw_list(ctx, form, list));
+        if (status != rip_status::ok)
+            return status;
+        [[fallthrough]];
     }
     case step::finished:
         if (std::exchange(restore_due, false)) {
@@ -156,7 +169,7 @@ ps_value form_frame::run(cont_frame& frame) {
             ctx->graphics->pattern_base = pattern_base;
             return gs_pop(ctx);
         }
-        return rip_status::ok;
+        return std::exchange(may_stop, false) ? ps_dict_get(ctx->systemdict, "stop"_n) : ps_value(rip_status::ok);
     }
     return rip_status::ok;
 }

@@ -236,11 +236,12 @@ void drop_rounding_errors(rip_matrix& m) {
 }
 
 // A cell of about a pixel can't show its marks: the smallest speck fills the pixel, and so the whole area. It is drawn
-// larger, and the area keeps its tone.
-bool enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step, float y_step) {
-    constexpr float tiny = 1.5F, enlarged = 4; // pixels
+// larger, and the area keeps its tone. On a smoothed page, the pixels are those of the result.
+bool enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step, float y_step, int32_t samples_per_pixel) {
+    constexpr float enlarged = 4;
+    const float tiny = 1.5F * static_cast<float>(samples_per_pixel);
     // Boxes beyond the step may hold marks that can be seen.
-    const auto is_tiny = [](float step, float pixels, float size) {
+    const auto is_tiny = [tiny](float step, float pixels, float size) {
         return pixels > 0 && pixels < tiny && size <= 2 * step;
     };
     const float width = std::hypot(m.a, m.b) * x_step, height = std::hypot(m.c, m.d) * y_step;
@@ -289,8 +290,9 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     if (!(gs->device_flags & dev_keeps_geometry))
         drop_rounding_errors(m);
     rip_matrix enlarged = m;
+    const int32_t samples = gs->page_device ? gs->page_device->samples_per_pixel : 1;
     const bool is_enlarged = gs->device_flags & dev_takes_regions && !(gs->device_flags & dev_keeps_geometry) &&
-                             enlarge_tiny_cell(enlarged, box, x_step, y_step);
+                             enlarge_tiny_cell(enlarged, box, x_step, y_step, samples);
     if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry))
         for (rip_matrix* placed : {&m, &enlarged}) {
             snap_steps(placed->a, placed->b, x_step);

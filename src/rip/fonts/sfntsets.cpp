@@ -1,5 +1,6 @@
 // definesfntfontset and readhexsfnt: the fonts of a TrueType or OpenType file become Type 42 fonts or CIDFonts, and
 // those with CFF outlines are handed to the CFF font sets.
+#include "rip/fonts/cff/opentype.h"
 #include "rip/fonts/cff/reader.h"
 #include "rip/fonts/fontsets.h"
 #include "rip/fonts/sfntfonts.h"
@@ -328,7 +329,6 @@ private:
     }
 
     ps_value define_cff(bool as_cid_font) {
-        const font_bytes table = view.file.table(sfnt_tag("CFF "));
         ps_value cff_name = given_name().is_name() ? given_name().literal() : ps_null;
         // The fonts of a collection often share one program, which can have the name of only one of them.
         if (const std::string own = sfnt_text(view.file, sfnt_text_id::postscript_name);
@@ -336,7 +336,7 @@ private:
             cff_name = ps_name_intern(ctx, own);
         if (cff_name.is_error())
             return cff_name.status();
-        cff_set_request request{std::make_shared<const std::vector<uint8_t>>(table.begin(), table.end()),
+        cff_set_request request{std::make_shared<const byte_buffer>(cff_of_opentype(view.file)),
                                 from_job,
                                 as_cid_font,
                                 cid_is_index,

@@ -5,8 +5,8 @@ rip_folder(fonts
     cff/flatten.cpp
     cff/hints.cpp
     cff/masters.cpp
+    cff/opentype.cpp
     cff/reader.cpp
-    cff/reversal.cpp
     cff/type1.cpp
     cff/type1file.cpp
     cff/type1writer.cpp

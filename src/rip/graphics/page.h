@@ -85,6 +85,7 @@ struct page_params : ps_object {
     float resolution[2] = {0, 0}; // in pixels per inch; 0 until it is known
     pixel_box device_box{};       // the raster
     pixel_box imageable_box{};    // the initial clip
+    int32_t samples_per_pixel = 1; // along each axis; pages that are smoothed are painted so much larger
 
     std::string media_color, media_type, media_class;
     float media_weight = 0;

@@ -45,6 +45,7 @@ public:
 
     void describe(page_params& page) const override {
         plane_job::describe(page);
+        page.samples_per_pixel = scale;
         page.fixed_resolution = options.aa_factor == 0;
         if (page.fixed_resolution)
             return;

@@ -4,7 +4,7 @@
 #include "platform/file.h"
 #include "platform/inflate.h"
 #include "platform/paths.h"
-#include "rip/fonts/cff/reversal.h"
+#include "rip/fonts/cff/opentype.h"
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
@@ -116,27 +116,19 @@ protected:
 
 // ----- base fonts
 
-// Returns the CFF table of an OpenType file, which is empty if there is none.
-byte_buffer read_cff_table(const std::string& path) {
-    constexpr int64_t most_bytes = 1 << 26;
-    const byte_buffer bytes = platform::read_file(path, most_bytes);
-    sfnt_file tables;
-    if (!tables.open(bytes))
-        return {};
-    const font_bytes outlines = tables.table(sfnt_tag("CFF "));
-    return {outlines.begin(), outlines.end()};
-}
-
 // The contours of this installed font run clockwise, and those of all other standard fonts counterclockwise. The
 // direction counts when glyphs and other shapes are filled as one path.
 constexpr std::string_view clockwise_font = "StandardSymbolsPS";
 
 // Returns the outlines of an OpenType font as a program that defines them, or null if the file isn't one.
 bytes_ptr read_base_font(const std::string& path, std::string_view name) {
-    byte_buffer outlines = read_cff_table(path);
-    if (name == clockwise_font)
-        if (byte_buffer reversed = cff_with_reversed_contours(outlines); !reversed.empty())
-            outlines = std::move(reversed);
+    constexpr int64_t most_bytes = 1 << 26;
+    const byte_buffer bytes = platform::read_file(path, most_bytes);
+    sfnt_file file;
+    if (!file.open(bytes))
+        return nullptr;
+    byte_buffer outlines =
+        cff_of_opentype(file, name == clockwise_font ? contour_direction::reversed : contour_direction::as_given);
     if (outlines.empty())
         return nullptr;
     const std::string program =

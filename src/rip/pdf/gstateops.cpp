@@ -425,13 +425,15 @@ struct extgstate_frame {
         return value == "Identity"_n ? ps_ref(identity) : working_procedure(ctx, value);
     }
 
-    // Each colour that is set later runs these functions. One that always fails would cost all of them, so it is
-    // refused.
+    // Each colour that is set later runs these functions. One that always fails, or takes more values than the one that
+    // it is given, would cost all of them, so it is refused.
     ps_value working_procedure(rip_context* ctx, ps_value value) {
         ps_holder procedure(ctx, pdf_function_procedure(ctx, state->document, value));
         const std::shared_ptr<const function> made = function_of_procedure(ctx, procedure.get());
-        if (!made || made->inputs() != 1)
+        if (!made)
             return procedure.release();
+        if (made->inputs() != 1)
+            return rip_status::rangecheck;
         std::vector<float> results(static_cast<size_t>(made->outputs));
         const auto [low, high] = made->domain[0];
         rip_status status = rip_status::ok;

@@ -277,7 +277,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
         converter.is_hairline = stroke && has_next_to_no_width(ctx, options);
-        converter.may_part = stroke;
+        converter.is_stroke = stroke;
         return convert(converter);
     }
     if (pixel_box r; !stroke && find_centres_in_rect(path, r)) {
@@ -297,7 +297,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
         return status;
     ps_unref(ctx, std::exchange(result, nullptr));
     scan_converter plain(ctx, pixel_rule::centre, inside, first, end);
-    plain.may_part = stroke;
+    plain.is_stroke = stroke;
     return convert(plain);
 }
 

@@ -71,7 +71,8 @@ struct region_scratch {
 struct scan_workspace {
     struct scan_edge* edges;
     int32_t* buckets; // first edge of each row, or -1
-    struct active_edge *active, *merged;
+    struct active_edge* active;
+    struct active_column* merged;
     struct level_side_end* side_ends;
     uint32_t edges_capacity, buckets_capacity, active_capacity, merged_capacity, side_ends_capacity;
 };

@@ -21,6 +21,30 @@ struct active_edge {
     bool operator<(const active_edge& other) const { return left < other.left; }
 };
 
+// Floats leave coordinates of one place so far apart, the more the larger the page is.
+static int64_t noise_at(int64_t pixel) { return 2 + std::abs(pixel) / 512; }
+
+// Tells what lies between lines that meet on the edge between two columns.
+struct meeting_lines {
+    uint32_t contours = 0; // the marks of their contours, combined: 0 when each of these goes there and back
+    int8_t least_beside = INT8_MAX, most_beside = INT8_MIN;
+
+    void add(const scan_edge& edge) {
+        contours ^= edge.contour;
+        least_beside = std::min(least_beside, edge.least_beside);
+        most_beside = std::max(most_beside, edge.most_beside);
+    }
+    // A contour without width shows, but not the common side of a shape and its hole.
+    bool show(int32_t column) const { return contours == 0 || most_beside - least_beside > noise_at(column); }
+    bool lie_left() const { return contours != 0 && least_beside + most_beside < 0; }
+};
+
+// The active edges that begin in one column.
+struct active_column {
+    int32_t left, right, winding;
+    meeting_lines thin; // those without a pixel of their own
+};
+
 namespace {
 
 constexpr int fraction_bits = 28, more_bits = fraction_bits - 12;
@@ -104,7 +128,9 @@ void scan_converter::add_pixels(int64_t row, int64_t low, int64_t high) {
         edge->low = column(low);
         edge->high = column(high);
         edge->rows = 1;
+        edge->contour = 0;
         edge->winding = 0;
+        edge->least_beside = edge->most_beside = 0;
     }
 }
 
@@ -134,7 +160,11 @@ void scan_converter::add_edge(point a, point b) {
     edge->x = x + (begin - from) * dx;
     edge->dx = dx;
     edge->rows = static_cast<int32_t>(end - begin);
+    edge->contour = contour_mark;
     edge->winding = rising ? 1 : -1;
+    const auto [least, most] = std::minmax(a.beside_column, b.beside_column);
+    edge->least_beside = run == 0 ? static_cast<int8_t>(least) : INT8_MIN;
+    edge->most_beside = run == 0 ? static_cast<int8_t>(most) : INT8_MAX;
     edge->low = INT32_MIN;
     edge->high = INT32_MAX;
     if (pixels == pixel_rule::centre) { // the pixels from the first centre at or beyond x on
@@ -178,7 +208,7 @@ void scan_converter::add_cover_ends(point bottom, point top, double slope, int64
 
 void scan_converter::make_room() {
     constexpr uint32_t most_edges = 250'000; // 12 MB
-    if (may_part && edge_count >= most_edges)
+    if (is_stroke && edge_count >= most_edges)
         finish_part();
 }
 
@@ -186,12 +216,14 @@ scan_converter::point scan_converter::place_of(device_point p) const {
     const point exact{to_fixed(p.x), to_fixed(p.y)};
     if (pixels != pixel_rule::cover)
         return exact;
-    const int64_t y = settled_on_edge(exact.y);
-    return {settled_on_edge(exact.x), y, exact.y - y};
+    const int64_t x = settled_on_edge(exact.x), y = settled_on_edge(exact.y);
+    return {x, y, exact.x - x, exact.y - y};
 }
 
 void scan_converter::begin(device_point p) {
     start = at = place_of(p);
+    if (!is_stroke)
+        contour_mark += 0x9E3779B9; // The marks of a few contours don't combine to 0.
     first_direction = direction = 0;
     flat = {at.x, at.x, at.y};
 }
@@ -284,7 +316,9 @@ void scan_converter::add_slivers() {
         beside += int64_t{end.sides} * end.beside;
         squares += int64_t{end.sides} * end.beside * end.beside;
         const bool cancel = rule == fill_rule::evenodd ? sides % 2 == 0 : winding == 0;
-        const bool differ = sides * squares != beside * beside; // Without thickness there was nothing to lose.
+        // Without thickness there was nothing to lose. The places of both ends are added up.
+        const int64_t noise = 2 * noise_at(end.row);
+        const bool differ = sides * squares - beside * beside > noise * noise;
         if (!cancel || !differ)
             continue;
         const int64_t next = work.side_ends[i + 1].x; // There is one, as some sides haven't ended yet.
@@ -322,33 +356,60 @@ void sort_active(active_edge* edges, int32_t count, int32_t sorted) {
 
 // Writes the edges in order, those that begin in the same column as one, and returns their number. This takes one look
 // at each edge and each of the `columns` from `first` on, where sorting takes many.
-int32_t merge_by_column(const active_edge* edges, int32_t count, int32_t first, int32_t columns, active_edge* merged) {
+int32_t merge_by_column(const active_edge* edges, int32_t count, const scan_edge* all, int32_t first, int32_t columns,
+                        active_column* merged) {
     for (int32_t i = 0; i < columns; ++i)
-        merged[i] = {first + i, INT32_MIN, -1, 0};
+        merged[i] = {first + i, INT32_MIN, 0, {}};
     for (int32_t i = 0; i < count; ++i) {
-        active_edge& column = merged[edges[i].left - first];
+        active_column& column = merged[edges[i].left - first];
         column.right = std::max(column.right, edges[i].right);
         column.winding += edges[i].winding;
+        if (edges[i].right <= edges[i].left)
+            column.thin.add(all[edges[i].edge]);
     }
-    const auto is_free = [](const active_edge& column) { return column.right == INT32_MIN; };
+    const auto is_free = [](const active_column& column) { return column.right == INT32_MIN; };
     return static_cast<int32_t>(std::remove_if(merged, merged + columns, is_free) - merged);
 }
 
+meeting_lines lines_between(const active_edge* edge, const active_edge* end, const scan_edge* all) {
+    meeting_lines lines;
+    for (; edge != end; ++edge)
+        lines.add(all[edge->edge]);
+    return lines;
+}
+meeting_lines lines_between(const active_column* column, const active_column*, const scan_edge*) {
+    return column->thin; // Lines that meet begin in one column.
+}
+
 // The spans of a row. `keep_thin`: where edges meet, one pixel is left.
-int32_t* write_spans(const active_edge* edges, int32_t count, int32_t inside_mask, bool keep_thin, int32_t* out) {
+template<class Edge>
+int32_t* write_spans(const Edge* edges, int32_t count, const scan_edge* all, int32_t inside_mask, bool keep_thin,
+                     int32_t* const out) {
     int32_t start = edges[0].left, end = edges[0].right, winding = edges[0].winding;
-    const auto write = [&] {
-        if (keep_thin && end <= start)
-            end = start + 1;
+    int32_t* xs = out;
+    const Edge* first = edges; // that of the current span
+    const auto write = [&](const Edge* next) {
+        if (keep_thin && end <= start) {
+            const meeting_lines lines = lines_between(first, next, all);
+            const bool show = lines.show(start);
+            if (show)
+                end = start + 1;
+            if (show && lines.lie_left()) {
+                end = start--;
+                if (xs != out && xs[-1] >= start)
+                    start = *(xs -= 2);
+            }
+        }
         if (start < end) {
-            *out++ = start;
-            *out++ = end;
+            *xs++ = start;
+            *xs++ = end;
         }
     };
     for (int32_t i = 1; i < count; ++i) {
-        const active_edge& edge = edges[i];
+        const Edge& edge = edges[i];
         if (end < edge.left && !(winding & inside_mask)) {
-            write();
+            write(&edge);
+            first = &edge;
             start = edge.left;
             end = edge.right;
         } else {
@@ -356,8 +417,8 @@ int32_t* write_spans(const active_edge* edges, int32_t count, int32_t inside_mas
         }
         winding += edge.winding;
     }
-    write();
-    return out;
+    write(edges + count);
+    return xs;
 }
 
 int32_t left_of(const scan_edge& edge) {
@@ -394,12 +455,12 @@ public:
             if (active_count > few_edges && columns < active_count) {
                 if (!reserve(ctx, work.merged, work.merged_capacity, static_cast<size_t>(columns)))
                     return false;
-                const int32_t merged =
-                    merge_by_column(active, active_count, first_column, static_cast<int32_t>(columns), work.merged);
-                end = write_spans(work.merged, merged, inside_mask, keep_thin, end);
+                const int32_t merged = merge_by_column(active, active_count, work.edges, first_column,
+                                                       static_cast<int32_t>(columns), work.merged);
+                end = write_spans(work.merged, merged, work.edges, inside_mask, keep_thin, end);
             } else if (active_count) {
                 sort_active(work.active, active_count, sorted);
-                end = write_spans(active, active_count, inside_mask, keep_thin, end);
+                end = write_spans(active, active_count, work.edges, inside_mask, keep_thin, end);
             }
             out.add_row(row, end);
             pass_rows(upright ? undisturbed_rows(rows_left) : 1);

@@ -27,8 +27,12 @@ struct scan_edge {
     int64_t width;     // On a row, the pixels from x to x + width belong to the edge.
     int32_t low, high; // Those pixels are limited to these columns.
     int32_t rows;      // The edge has still to cross so many rows.
-    int32_t winding;   // This is 1 or -1. With 0 only the edge's own pixels count.
     int32_t next;      // This is the next edge that begins in the same row, or -1.
+    uint32_t contour;  // This marks the edge's contour. All of a stroke have the same mark.
+    int8_t winding;    // This is 1 or -1. With 0 only the edge's own pixels count.
+    // An upright line lay so far from the edge between two columns before it was settled there, at its one end and at
+    // the other. The values of lines that lean are far apart.
+    int8_t least_beside, most_beside;
 };
 
 // Where a level line on the edge between two rows begins (sides is 1) or ends (-1), from left to right.
@@ -63,13 +67,14 @@ public:
     // Set for the outline of a stroke with next to no width. Both its level sides can fall on the edge between two
     // rows; they then paint the upper one.
     bool is_hairline = false;
-    // Set for strokes. Very long ones are converted in parts, because their edges could fill the memory.
-    bool may_part = false;
+    // Set for strokes. Very long ones are converted in parts, because their edges could fill the memory. The thinnest
+    // show also where both their sides fall on the edge between two columns.
+    bool is_stroke = false;
 
 private:
     struct point {
         int64_t x, y;
-        int64_t beside_row = 0; // what settling took from y
+        int64_t beside_column = 0, beside_row = 0; // what settling took from x and y
     };
     struct plateau { // Here a contour goes neither up nor down.
         int64_t low, high, y;
@@ -101,6 +106,7 @@ private:
     // These describe the contour being read. Directions are 1 for rising y, -1 for falling, 0 before the first line
     // that does either.
     point start{}, at{};
+    uint32_t contour_mark = 0;
     int first_direction = 0, direction = 0;
     plateau first_plateau{}, flat{};
 };

@@ -52,8 +52,29 @@ TEST_F(ScanTest, fillsPaintWhatTheyTouch) {
 }
 
 TEST_F(ScanTest, framesKeepSidesThinnerThanAHair) {
-    EXPECT_EQ(paint("m 1 0 l 5 0 l 5 4 l 1 4 h m 2 .005 l 4 .005 l 4 3.995 l 2 3.995 h", fill_rule::evenodd, 6, 4),
-              ".####.\n.#..#.\n.#..#.\n.####.\n");
+    for (const char* hole : {"m 2 .005 l 4 .005 l 4 3.995 l 2 3.995 h", "m 1.005 1 l 4.995 1 l 4.995 3 l 1.005 3 h"})
+        EXPECT_EQ(paint(std::string("m 1 0 l 5 0 l 5 4 l 1 4 h ") + hole, fill_rule::evenodd, 6, 4),
+                  ".####.\n.#..#.\n.#..#.\n.####.\n")
+            << hole;
+}
+
+TEST_F(ScanTest, holesThatReachTheSideOfTheirShapeLeaveNoLine) {
+    const std::string shape = "m 1 1 l 4 1 l 4 4 l 1 4 h ";
+    const struct {
+        const char *hole, *picture;
+    } cases[] = {
+        {"m 3 2 l 4 2 l 4 3 l 3 3 h", ".....\n.###.\n.##..\n.###.\n.....\n"},
+        {"m 1 2 l 2 2 l 2 3 l 1 3 h", ".....\n.###.\n..##.\n.###.\n.....\n"},
+        {"m 2 3 l 3 3 l 3 4 l 2 4 h", ".....\n.#.#.\n.###.\n.###.\n.....\n"},
+        {"m 1 2 l 4 2 l 4 3 l 1 3 h", ".....\n.###.\n.....\n.###.\n.....\n"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(paint(shape + c.hole, fill_rule::evenodd, 5, 5), c.picture) << c.hole;
+        std::string many = shape + c.hole; // more lines than columns
+        for (int i = 0; i < 10; ++i)
+            many += " m 9 0 l 9 5 l 9 0 h";
+        EXPECT_EQ(paint(many, fill_rule::evenodd, 5, 5), c.picture) << c.hole;
+    }
 }
 
 TEST_F(ScanTest, linesOfHardlyAnyWidthShowOnPixelEdges) {

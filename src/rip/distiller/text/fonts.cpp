@@ -273,6 +273,19 @@ std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
     return std::nullopt;
 }
 
+// Where the tables of a TrueType font have no glyph for a code, readers show the character that Windows has for it. A
+// control character stands for none, so that they show the font's own sign for a missing glyph. Spaces keep their code,
+// since searches find them.
+int32_t code_without_character(const dist_font& font, int32_t own) {
+    constexpr int32_t no_break_space = 0xA0;
+    if (own <= ' ' || own == no_break_space)
+        return own;
+    for (int32_t code = 1; code < ' '; ++code)
+        if (!font.codes[static_cast<size_t>(code)] && code != '\t' && code != '\n' && code != '\r')
+            return code;
+    return own;
+}
+
 std::string unique_name(rip_context* ctx, dist_face& face, const text_code& shown, uint32_t number) {
     constexpr size_t longest = 100;
     std::string stem = shown.selector.is_name() ? std::string(ps_name_chars(ctx, shown.selector).substr(0, longest))
@@ -346,8 +359,9 @@ void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& sh
     }
     if (!font || !free_code(*font, own_code))
         font = &dist_font_add(state, face, false);
+    const bool is_missing = face.kind == dist_face_kind::truetype && glyph.number == 0;
     glyph.font = font;
-    glyph.code = *free_code(*glyph.font, own_code);
+    glyph.code = *free_code(*font, is_missing ? code_without_character(*font, own_code) : own_code);
     glyph.font->codes[glyph.code] = &glyph;
 }
 

@@ -161,6 +161,7 @@ void t2_machine::take_width(bool given) {
     if (width_known || program)
         return;
     width_known = true;
+    done |= measures_only;
     if (!given || !count)
         return;
     if (!in_accent)

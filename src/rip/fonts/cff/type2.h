@@ -42,6 +42,7 @@ public:
 
     float advance = 0;               // This is the last glyph's advance, in the font's units.
     t2_listener* listener = nullptr; // A listener is told of the glyph in place of the shape (flatten.h).
+    bool measures_only = false;      // A glyph ends as soon as its advance is known.
 
 private:
     static constexpr int stack_size = 192; // The format's limit is 48, which some fonts exceed.
