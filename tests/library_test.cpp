@@ -265,6 +265,11 @@ TEST(Library, resources) {
             "resourceforall = (NimbusSansFallback-GB1-90ms*) { = } 200 string /Font resourceforall",
             "2"},
            {"0 (*) { pop 1 add exit } 200 string /CMap resourceforall =", "1"},
+           // The directory of the files names no device.
+           {"currentsystemparams /GenericResourceDir get << /GenericResourceDir (own/) >> setsystemparams "
+            "(own/Encoding/Odd) (w) file closefile (O*) { = } 9 string /Encoding resourceforall "
+            "(own/Encoding/Odd) deletefile << /GenericResourceDir 3 -1 roll >> setsystemparams",
+            "Odd"},
            {"5 [ /a ] /Encoding defineresource pop (Standard*) { = } 40 string /Encoding resourceforall "
             "(*) { dup 5 eq { = } { pop } ifelse } 40 string /Encoding resourceforall",
             "StandardEncoding 5"},
