@@ -638,11 +638,15 @@ private:
               missing(loader.descriptor ? loader.number_of(loader.descriptor, "MissingWidth"_n, 0) : 0) {}
 
         bool given() const { return ps_is_array(widths.get()); }
+        bool has(int code) const {
+            return given() && code >= first && code <= last &&
+                   static_cast<uint32_t>(code - first) < widths.get().as<ps_array>()->length;
+        }
         float of(int code) const {
-            const auto at = static_cast<uint32_t>(code - first);
-            if (!given() || code < first || code > last || at >= widths.get().as<ps_array>()->length)
+            if (!has(code))
                 return missing;
-            const ps_holder width(owner.ctx, pdf_resolve(owner.ctx, owner.doc, widths.get().as<ps_array>()->items[at]));
+            const ps_holder width(owner.ctx,
+                                  pdf_resolve(owner.ctx, owner.doc, widths.get().as<ps_array>()->items[code - first]));
             return number(width.get(), missing);
         }
 
@@ -694,6 +698,7 @@ private:
             glyph.advance = own;
             if (has_widths) {
                 glyph.advance = widths.of(code) / 1000;
+                glyph.has_width = widths.has(code);
                 if (!embedded && glyph.glyph)
                     glyph.stretch = stretch_to(glyph.advance, own);
             }
@@ -715,8 +720,9 @@ private:
         };
         standard(given.get());
         // An array stands for the usual encoding. What that doesn't find keeps the code that the font itself has for
-        // it.
-        if (ps_is_array(given.get()) && has_letters)
+        // it. The glyphs of Type 3 fonts have nothing but names, so they get that encoding also when theirs is missing.
+        const bool is_missing = !given.get().is_name() && !ps_is_dict(given.get());
+        if ((ps_is_array(given.get()) || (procedures && is_missing)) && has_letters)
             base = encoding_named(ctx, "StandardEncoding"_n);
         const ps_dict* details = ps_is_dict(given.get()) ? given.get().as<ps_dict>() : nullptr;
         if (details) {
