@@ -112,6 +112,25 @@ TEST(ImageFilters, jpegComponentsMayBeReducedInAnyWay) {
     }
 }
 
+// Readers learn the colour transform from the marker, by the codes that all of them know.
+TEST(ImageFilters, jpegEncoderNamesItsColourTransform) {
+    const struct {
+        const char *params, *code;
+    } cases[] = {
+        {"/Rows 4 /Colors 3", "1"},
+        {"/Rows 4 /Colors 3 /ColorTransform 0", "0"},
+        {"/Rows 3 /Colors 4", "0"},
+        {"/Rows 3 /Colors 4 /ColorTransform 1", "2"},
+        {"/Rows 4 /Colors 3 /NoMarker true", "none"},
+    };
+    PsInstance instance("");
+    for (const auto& c : cases) {
+        instance.runJob(tools + "12 string << /Columns 1 " + c.params +
+                        " >> /DCTEncode encoded (Adobe) search { pop pop 6 get } { pop (none) } ifelse =print");
+        EXPECT_EQ(instance.takeOutput(), c.code) << c.params;
+    }
+}
+
 // A job's own tables need codes for what is in the image, and for nothing else.
 TEST(ImageFilters, jpegEncoderRefusesMissingHuffmanCodes) {
     const struct {

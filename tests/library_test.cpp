@@ -265,6 +265,11 @@ TEST(Library, resources) {
             "resourceforall = (NimbusSansFallback-GB1-90ms*) { = } 200 string /Font resourceforall",
             "2"},
            {"0 (*) { pop 1 add exit } 200 string /CMap resourceforall =", "1"},
+           // The directory of the files names no device.
+           {"currentsystemparams /GenericResourceDir get << /GenericResourceDir (own/) >> setsystemparams "
+            "(own/Encoding/Odd) (w) file closefile (O*) { = } 9 string /Encoding resourceforall "
+            "(own/Encoding/Odd) deletefile << /GenericResourceDir 3 -1 roll >> setsystemparams",
+            "Odd"},
            {"5 [ /a ] /Encoding defineresource pop (Standard*) { = } 40 string /Encoding resourceforall "
             "(*) { dup 5 eq { = } { pop } ifelse } 40 string /Encoding resourceforall",
             "StandardEncoding 5"},
@@ -294,6 +299,15 @@ TEST(Library, resources) {
             "true setglobal /NobodysOther findfont /FontName get = false setglobal put",
             "NobodysOther"},
            {"/NimbusSansFallback dup /CIDFont findresource pop /CIDFont undefineresource", ""},
+           // Programs write both fonts that they made of one under its name.
+           {"/Both /Times-Roman findfont definefont pop /Both << /CIDFontType 1 /FontMatrix matrix /FontBBox "
+            "[ 0 0 1 1 ] /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> /BuildGlyph { } >> "
+            "/CIDFont defineresource pop /Both findfont /FontName get = /Both /CIDFont findresource /CIDFontName get = "
+            "/Both /CIDFont undefineresource /Both findfont /FontName get =",
+            "Times-Roman Both Times-Roman"},
+           {"/Both /Times-Roman findfont definefont pop /X /90ms-RKSJ-H [ /Both ] composefont pop "
+            "/Both findfont /FontName get =",
+            "%%[ Both CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Times-Roman"},
            {"/Perceptual findcolorrendering = =", "false DefaultColorRendering"},
            {"/ColorRendering /ProcSet findresource /GetHalftoneName get exec =", "DefaultType5Halftone"},
            {"MacOSRomanCharSet dup /Euro get = /currency known =", "219 false"},

@@ -756,6 +756,14 @@ TEST_F(PdfReader, showsText) {
     }
 }
 
+TEST_F(PdfReader, type3GlyphsAreFoundByTheirUsualCodesWithoutAnEncoding) {
+    const std::string font = "<< /Type /Font /Subtype /Type3 /FontMatrix [0.1 0 0 0.1 0 0] /FontBBox [0 0 10 10] "
+                             "/FirstChar 97 /Widths [20] /CharProcs << /a 6 0 R >> >>";
+    const std::string square = stream("", "20 0 d0 0 0 10 10 re f");
+    EXPECT_EQ(draw(PdfText(onePage("BT /T 1 Tf (aa) Tj ET", "/Font << /T 5 0 R >>", "", {font, square})).withTable()),
+              "........\n........\n........\n#.#.....\n");
+}
+
 // Stripes that start with the content that names them, not with the page.
 TEST_F(PdfReader, patternsLieInTheirContentsSpace) {
     const std::string stripes = "/Pattern cs /P scn 0 0 8 2 re f ";

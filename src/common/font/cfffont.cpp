@@ -1,5 +1,6 @@
 #include "common/font/cfffont.h"
 
+#include "common/font/cffcalls.h"
 #include "controller/values/byteorder.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
@@ -18,6 +19,8 @@ constexpr const char* standardStrings[] = {
 #include "../data/fonts/cffstrings.inc"
 };
 constexpr size_t standardCount = std::size(standardStrings);
+
+const char* const blankSubr = "\x0b"; // It returns at once.
 
 // A range of standard strings: the first and how many there are.
 struct StringRange {
@@ -489,8 +492,17 @@ void CCFFFont::addSubr(Index& subrs, uint32_t index, const CEDLString& bytes) {
     if (index > 0xfffe)
         throwError(errBadArguments);
     if (index >= subrs.size())
-        subrs.resize(index + 1, "\x0b");
+        subrs.resize(index + 1, blankSubr);
     subrs[index] = bytes;
+}
+void CCFFFont::keepOnlySubrs(const CCFFCalls& called) {
+    for (uint32_t i = 0; i < getNumGlobalSubrs(); ++i)
+        if (!called.callsGlobalSubr(i))
+            m_globalSubrs[i] = blankSubr;
+    for (uint32_t fd = 0; fd < std::max(getNumFDs(), 1u); ++fd)
+        for (uint32_t i = 0; i < getNumLocalSubrs(fd); ++i)
+            if (!called.callsLocalSubr(i, fd))
+                part(fd).subrs[i] = blankSubr;
 }
 
 uint16_t CCFFFont::getNumGlyphs() const {

@@ -12,6 +12,7 @@
 
 namespace DIZ {
 
+class CCFFCalls;
 class IOutputStream;
 
 // The keys of DICTs. A key of two bytes has the escape byte, 12, as its high byte.
@@ -96,6 +97,7 @@ public:
     const CEDLString& getLocalSubr(uint32_t index, uint32_t fd) const { return at(part(fd).subrs, index); }
     void addGlobalSubr(uint32_t index, const CEDLString& bytes) { addSubr(m_globalSubrs, index, bytes); }
     void addLocalSubr(uint32_t index, const CEDLString& bytes, uint32_t fd) { addSubr(part(fd).subrs, index, bytes); }
+    void keepOnlySubrs(const CCFFCalls& called); // The others just return.
 
     const CEDLString& getCharString(uint16_t glyph) const { return at(m_charStrings, glyph); }
     const CEDLString& getGlyphName(uint16_t glyph) const; // Only name-keyed fonts have glyph names.

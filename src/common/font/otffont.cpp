@@ -303,6 +303,7 @@ void COTFFont::readSubstitutions(const CEDLString& bytes) {
 
 void COTFFont::markModified() {
     m_modified = true;
+    m_calledSubrs.reset();
     if (!std::exchange(m_domFontMade, true)) {
         try {
             m_domFont = IDOMFontOpenType::createFromData(m_factory, m_fontData);
@@ -483,6 +484,7 @@ void COTFFont::createFontTablesAndAddToPackager(COTFPackager& packager) {
 }
 
 void COTFFont::addCFFOutlines(COTFPackager& packager) {
+    m_cff->keepOnlySubrs(getCalledSubrs());
     m_cff->clearGlyphs();
     for (const auto& glyph : m_glyphs) {
         if (glyph->type == COTFGlyph::eCFFCID)

@@ -1,6 +1,7 @@
 // An OpenType font taken apart to be edited: glyphs added, left out or renumbered, fonts merged, renamed ...
 #pragma once
 
+#include "common/font/cffcalls.h"
 #include "common/font/cfffont.h"
 #include "common/font/otfglyph.h"
 #include "dom/resources/domfontopentype.h"
@@ -104,11 +105,12 @@ private:
     // Merging. A budget bounds what comparing nested components may cost.
     bool glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs) const;
     bool componentsEqual(const COTFFont& other, const COTFGlyph& own, const COTFGlyph& theirs, int& budget) const;
-    bool cffFontsAreCompatible(const CCFFFont& other) const;
+    bool cffFontsAreCompatible(const COTFFont& other) const;
     bool accentsKeepTheirParts(const COTFFont& other) const;
+    const CCFFCalls& getCalledSubrs() const;
     void renameGlyph(uint16_t id, const CEDLString& name);
     uint16_t mergeGlyph(const COTFFont& other, uint16_t glyph, CGlyphMap& merged, int depth);
-    void mergeSubrs(const CCFFFont& other);
+    void mergeSubrs(const COTFFont& other);
     void mergeVerticalSubstitutions(const COTFFont& other, const CGlyphMap& merged);
     uint16_t allocateFreeCID() const;
 
@@ -132,6 +134,7 @@ private:
     std::optional<Font::TTVORGTable> m_vorg;
     std::optional<Font::TTBlobTable> m_cvt, m_prep, m_fpgm;
     std::optional<CCFFFont> m_cff;
+    mutable std::optional<CCFFCalls> m_calledSubrs; // They are found when needed, until the next change.
     Rect m_bbox;
     CGlyphMap m_verticalSubstitutions, m_halfWidthSubstitutions;
 

@@ -310,6 +310,70 @@ TEST_F(FontModel, accentedLettersKeepTheirPartsWhenMerged) {
     expectSameGlyph(font, letter, build(*one), merged.at(letter));
 }
 
+// Glyph A takes the number of its second call from its first, and B's call follows a hint mask of two bytes, the second
+// of which looks like a call.
+TEST_F(FontModel, subsetsKeepOnlyTheSubroutinesThatTheyCall) {
+    using DIZ::Font::tagOf;
+    const Font plain = openBytes(readFile(fonts[1].file));
+    const auto readProgram = [](const Font& font) {
+        const auto table = readTableBlob(font->getFontOpenTypeTableAccessor(0), tagOf("CFF "));
+        CCFFFont program;
+        program.initFromData({reinterpret_cast<const char*>(table->getStorage()), size_t(table->getPackedSize())});
+        return program;
+    };
+    const CCFFFont source = readProgram(plain);
+    CCFFFont program = source;
+    program.clearGlyphs();
+    enum : uint8_t { leavesNumber, drawsTriangle, drawsWide, isUnused, count }; // of the global subroutines
+    const auto callOperand = [](int subr) { return char(139 + subr - 107); };
+    const CEDLString triangle = "\xef\x06\xef\x07\x0b",
+                     wide = "\xf3\x06\xef\x07\x0b"; // 100 (or 104) hlineto 100 vlineto
+    program.addGlobalSubr(leavesNumber, {callOperand(drawsTriangle), '\x0b'});
+    program.addGlobalSubr(drawsTriangle, triangle);
+    program.addGlobalSubr(drawsWide, wide);
+    program.addGlobalSubr(isUnused, triangle);
+    const CEDLString start = "\xef\x16", call = "\x1d", end = "\xef\x06\x0e"; // 100 hmoveto, 100 hlineto endchar
+    CEDLString nineStems;
+    for (int i = 0; i < 18; ++i)
+        nineStems += "\x8c";
+    const std::map<CEDLString, CEDLString> own = {
+        {"A", start + callOperand(leavesNumber) + call + call + end},
+        {"B", nineStems + "\x12\x13\x80" + call + start + callOperand(drawsWide) + call + end}};
+    for (uint16_t i = 0; i < source.getNumGlyphs(); ++i) {
+        const CEDLString& name = source.getGlyphName(i);
+        program.addGlyph(own.contains(name) ? own.at(name) : "\x0e", name);
+    }
+    COTFPackager packager;
+    addTables(packager, plain, program.write());
+    const Font font = openBytes(packager.write());
+
+    const auto subset = [&](uint32_t code) {
+        const shared_ptr<COTFFont> model = load(font);
+        model->subsetGlyphs(glyphsOf(*model, {code}));
+        return build(*model);
+    };
+    const auto getSubrs = [&](const Font& written) {
+        const CCFFFont kept = readProgram(written);
+        std::vector<CEDLString> subrs;
+        for (uint32_t i = 0; i < count; ++i)
+            subrs.push_back(kept.getGlobalSubr(i));
+        return subrs;
+    };
+    const CEDLString blank = "\x0b", number = program.getGlobalSubr(leavesNumber);
+    const Font first = subset('A'), second = subset('B');
+    EXPECT_EQ(getSubrs(first), (std::vector{number, triangle, blank, blank}));
+    EXPECT_EQ(getSubrs(second), (std::vector{blank, blank, wide, blank}));
+
+    const shared_ptr<COTFFont> one = load(first), other = load(second);
+    ASSERT_TRUE(one->fontsAreCompatible(*other));
+    COTFFont::CGlyphMap merged;
+    one->mergeFont(*other, merged);
+    const Font both = build(*one);
+    EXPECT_EQ(getSubrs(both), (std::vector{number, triangle, wide, blank}));
+    for (const uint32_t code : {'A', 'B'})
+        expectSameGlyph(font, load(font)->getGlyphForCode(code), both, one->getGlyphForCode(code));
+}
+
 // The font has K where it is written downwards instead of A, and W instead of B.
 TEST_F(FontModel, mergedFontsKeepTheirVerticalForms) {
     using DIZ::Font::tagOf;

@@ -32,7 +32,8 @@ bool sameNumbers(const CCFFFont::Numbers* a, const CCFFFont::Numbers* b) {
     });
 }
 
-// What both have must be the same; either may have more, unless calls would count from another number then.
+// What the glyphs of both call must be the same. Either may have more subroutines, unless calls would count from
+// another number then.
 template<class F> bool sameSubrs(uint32_t a, uint32_t b, F&& isEqual) {
     const auto haveSameBias = (a < 1240) == (b < 1240) && (a < 33900) == (b < 33900);
     if ((a == 0) != (b == 0) || !haveSameBias)
@@ -81,8 +82,17 @@ bool COTFFont::glyphsEqual(const COTFFont& other, uint16_t own, uint16_t theirs)
 
 // ---- Fonts that fit together
 
-bool COTFFont::cffFontsAreCompatible(const CCFFFont& other) const {
-    const CCFFFont& cff = *m_cff;
+const CCFFCalls& COTFFont::getCalledSubrs() const {
+    if (!m_calledSubrs) {
+        CCFFCalls& calls = m_calledSubrs.emplace(*m_cff);
+        for (const shared_ptr<COTFGlyph>& glyph : m_glyphs)
+            calls.addGlyph(*m_cff, glyph->data, glyph->fdIndex);
+    }
+    return *m_calledSubrs;
+}
+
+bool COTFFont::cffFontsAreCompatible(const COTFFont& otherFont) const {
+    const CCFFFont &cff = *m_cff, &other = *otherFont.m_cff;
     uint32_t fonts = 1;
     if (cff.isCIDFont() != other.isCIDFont())
         return false;
@@ -100,8 +110,10 @@ bool COTFFont::cffFontsAreCompatible(const CCFFFont& other) const {
             return false;
     }
     if (cff.getFontMatrix() != other.getFontMatrix() ||
-        !sameSubrs(cff.getNumGlobalSubrs(), other.getNumGlobalSubrs(),
-                   [&](uint32_t i) { return cff.getGlobalSubr(i) == other.getGlobalSubr(i); }))
+        !sameSubrs(cff.getNumGlobalSubrs(), other.getNumGlobalSubrs(), [&](uint32_t i) {
+            return cff.getGlobalSubr(i) == other.getGlobalSubr(i) || !getCalledSubrs().callsGlobalSubr(i) ||
+                   !otherFont.getCalledSubrs().callsGlobalSubr(i);
+        }))
         return false;
     for (uint32_t fd = 0; fd < fonts; ++fd) {
         for (eCFFKey key : {eCFFBlueScale, eCFFBlueShift, eCFFBlueFuzz, eCFFExpansionFactor, eCFFdefaultWidthX,
@@ -112,8 +124,10 @@ bool COTFFont::cffFontsAreCompatible(const CCFFFont& other) const {
                             eCFFStemSnapV, eCFFStdHW, eCFFStdVW})
             if (!sameNumbers(cff.findPrivate(key, fd), other.findPrivate(key, fd)))
                 return false;
-        if (!sameSubrs(cff.getNumLocalSubrs(fd), other.getNumLocalSubrs(fd),
-                       [&](uint32_t i) { return cff.getLocalSubr(i, fd) == other.getLocalSubr(i, fd); }))
+        if (!sameSubrs(cff.getNumLocalSubrs(fd), other.getNumLocalSubrs(fd), [&](uint32_t i) {
+                return cff.getLocalSubr(i, fd) == other.getLocalSubr(i, fd) ||
+                       !getCalledSubrs().callsLocalSubr(i, fd) || !otherFont.getCalledSubrs().callsLocalSubr(i, fd);
+            }))
             return false;
     }
     return true;
@@ -144,8 +158,7 @@ bool COTFFont::fontsAreCompatible(const COTFFont& other) const {
         m_post.has_value() != other.m_post.has_value() || m_hasGlyphNames != other.m_hasGlyphNames ||
         (m_vhea && m_vhea->version != other.m_vhea->version) || m_maxp.version != other.m_maxp.version ||
         !samePacked(head, otherHead) || !samePacked(m_cvt, other.m_cvt) || !samePacked(m_fpgm, other.m_fpgm) ||
-        !samePacked(m_prep, other.m_prep) || (m_cff && !cffFontsAreCompatible(*other.m_cff)) ||
-        !accentsKeepTheirParts(other))
+        !samePacked(m_prep, other.m_prep) || (m_cff && !cffFontsAreCompatible(other)) || !accentsKeepTheirParts(other))
         return false;
 
     // Where both have a glyph for something, it must be the same one.
@@ -276,6 +289,8 @@ uint16_t COTFFont::mergeGlyph(const COTFFont& other, uint16_t id, CGlyphMap& mer
 
 void COTFFont::mergeFont(const COTFFont& other, CGlyphMap& merged) {
     merged.clear();
+    if (m_cff)
+        mergeSubrs(other); // This has to know which subroutines the glyphs called before.
     for (size_t i = 0; i < other.m_glyphs.size(); ++i)
         mergeGlyph(other, uint16_t(i), merged, 0);
 
@@ -322,17 +337,22 @@ void COTFFont::mergeFont(const COTFFont& other, CGlyphMap& merged) {
     mergeHeader(m_hhea, other.m_hhea);
     if (m_vhea && other.m_vhea)
         mergeHeader(*m_vhea, *other.m_vhea);
-    if (m_cff)
-        mergeSubrs(*other.m_cff);
     markModified();
 }
 
-void COTFFont::mergeSubrs(const CCFFFont& other) {
-    for (uint32_t i = m_cff->getNumGlobalSubrs(); i < other.getNumGlobalSubrs(); ++i)
-        m_cff->addGlobalSubr(i, other.getGlobalSubr(i));
-    for (uint32_t fd = 0; fd < std::max(other.getNumFDs(), 1u); ++fd)
-        for (uint32_t i = m_cff->getNumLocalSubrs(fd); i < other.getNumLocalSubrs(fd); ++i)
-            m_cff->addLocalSubr(i, other.getLocalSubr(i, fd), fd);
+void COTFFont::mergeSubrs(const COTFFont& otherFont) {
+    const CCFFFont& other = *otherFont.m_cff;
+    const CCFFCalls &called = getCalledSubrs(), &calledByOther = otherFont.getCalledSubrs();
+    const uint32_t ownGlobals = m_cff->getNumGlobalSubrs();
+    for (uint32_t i = 0; i < other.getNumGlobalSubrs(); ++i)
+        if (i >= ownGlobals || (!called.callsGlobalSubr(i) && calledByOther.callsGlobalSubr(i)))
+            m_cff->addGlobalSubr(i, other.getGlobalSubr(i));
+    for (uint32_t fd = 0; fd < std::max(other.getNumFDs(), 1u); ++fd) {
+        const uint32_t ownLocals = m_cff->getNumLocalSubrs(fd);
+        for (uint32_t i = 0; i < other.getNumLocalSubrs(fd); ++i)
+            if (i >= ownLocals || (!called.callsLocalSubr(i, fd) && calledByOther.callsLocalSubr(i, fd)))
+                m_cff->addLocalSubr(i, other.getLocalSubr(i, fd), fd);
+    }
 }
 
 // A subset may have a glyph's vertical form and only an empty place for the glyph itself.

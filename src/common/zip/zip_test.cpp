@@ -274,9 +274,10 @@ TEST_F(ZipTest, wrongChecksumsSizesAndCountsDontCostTheData) {
     bytes[header + 16] ^= 0x41; // the checksum
     CLossReport losses;
     const CLossScope scope(&losses);
-    EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), content);
+    for (int reads = 0; reads < 2; ++reads)
+        EXPECT_EQ(contentOf(open(bytes)->getEntryStream("a")), content);
     EXPECT_EQ(losses.describe(),
-              std::vector<std::string>{"1 part of the package has a wrong checksum and may be damaged"});
+              std::vector<std::string>{"1 part of the package has a wrong checksum and may be damaged (a)"});
 }
 
 } // namespace DIZ

@@ -15,6 +15,7 @@ constexpr CLossKind lossChecksum{"part of the package has a wrong checksum and m
                                  "parts of the package have wrong checksums and may be damaged"};
 
 struct MemberFacts {
+    CEDLString name;
     bool deflated = false;
     int64_t size = 0;
     uint32_t crc = 0;
@@ -98,7 +99,7 @@ private:
         const bool differs = m_crc != m_facts.crc;
         m_goesOn = differs && m_facts.deflated && !m_ended && !m_source->isAtEnd();
         if (differs && isAtEnd())
-            reportLoss(lossChecksum);
+            reportLoss(lossChecksum, m_facts.name);
     }
 
     int64_t m_summed = 0; // the CRC covers the bytes before this position
@@ -144,7 +145,7 @@ void checkZipEntryReadable(const ZipEntryInfo& entry) {
 shared_ptr<IInputStream> createZipMember(IEDLClassFactory* factory, const shared_ptr<IInputStream>& storedBytes,
                                          const ZipEntryInfo& entry, ReadNotification notification, void* context) {
     checkZipEntryReadable(entry);
-    MemberFacts facts{entry.method == zipDeflated, int64_t(entry.size), entry.crc, notification, context};
+    MemberFacts facts{entry.name, entry.method == zipDeflated, int64_t(entry.size), entry.crc, notification, context};
     if (facts.deflated)
         return makeMember(IInputStream::createFlateDecoder(factory, storedBytes, true), facts);
     // Readers allocate by the length of a stream, so it must be one that the file can back.

@@ -184,6 +184,8 @@ private:
             break;
         case 'A': {
             Point radii = readPoint();
+            if (radii.x < 0 || radii.y < 0)
+                throwBadText();
             double rotation = readNumber();
             bool large = readFlag(), clockwise = readFlag();
             m_path.arcTo(radii, rotation, large, clockwise ? eSweepClockwise : eSweepCounterclockwise, readPoint(),

@@ -237,7 +237,7 @@ TEST_F(XPSInput, aStreamThatFailsIsNoDamagedFile) {
 }
 
 TEST_F(XPSInput, aFileThatEndsWithinAListShowsWhatTheListNamesUntilThere) {
-    const std::string checksum = "1 part of the package has a wrong checksum and may be damaged",
+    const std::string checksum = "1 part of the package has a wrong checksum and may be damaged ([Content_Types].xml)",
                       list = "1 list of pages is damaged and was read in part (/3/DOC.fdoc)";
     const struct {
         CEDLString lastPart, end, pages;

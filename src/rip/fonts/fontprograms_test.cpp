@@ -622,6 +622,20 @@ TEST(Type1File, isOfNoUseWithFewOfItsGlyphs) {
     EXPECT_FALSE(open(head + first + "end")->is_cut_off()); // Subsets may announce more than they have.
 }
 
+// A blank must not show the glyph that follows it in the file.
+TEST_F(FontPrograms, glyphsInAnyOrderKeepTheirOutlines) {
+    std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const std::unique_ptr<face_program> whole(face_program::open(data));
+    constexpr size_t directory = 12, entry_size = 16, place_at = 8, moved = 1000;
+    for (size_t at = directory; at < directory + be16_at(data, 4) * entry_size; at += entry_size)
+        if (be32_at(data, at) == sfnt_tag("loca"))
+            std::fill_n(&data[be32_at(data, at + place_at) + moved * 4], 4, uint8_t{0});
+    const std::unique_ptr<face_program> face(face_program::open(data));
+    ASSERT_TRUE(whole && face);
+    for (uint32_t glyph = 0; glyph < moved - 1; ++glyph)
+        EXPECT_EQ(face->outline(glyph)->points.size(), whole->outline(glyph)->points.size()) << glyph;
+}
+
 TEST_F(FontPrograms, tablesAreAtLeastAsLongAsTheyMustBe) {
     std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
     const std::unique_ptr<face_program> whole(face_program::open(data));

@@ -715,8 +715,9 @@ private:
         };
         standard(given.get());
         // An array stands for the usual encoding. What that doesn't find keeps the code that the font itself has for
-        // it.
-        if (ps_is_array(given.get()) && has_letters)
+        // it. The glyphs of Type 3 fonts have nothing but names, so they get that encoding also when theirs is missing.
+        const bool is_missing = !given.get().is_name() && !ps_is_dict(given.get());
+        if ((ps_is_array(given.get()) || (procedures && is_missing)) && has_letters)
             base = encoding_named(ctx, "StandardEncoding"_n);
         const ps_dict* details = ps_is_dict(given.get()) ? given.get().as<ps_dict>() : nullptr;
         if (details) {

@@ -395,6 +395,21 @@ TEST_F(ColorConverter, spotsAreKeptMergedOrDropped) {
     }
 }
 
+TEST_F(ColorConverter, marksWithoutAnyInkDontTurnWhite) {
+    const auto page =
+        openPDF({"0.5 g 0 0 72 72 re f /N cs 1 scn 0 0 20 72 re f /S sh "
+                 "20 0 0 72 50 0 cm BI /W 1 /H 1 /BPC 8 /CS /N ID \xff EI"},
+                "/ColorSpace<</N 10 0 R>>/Shading<</S<</ShadingType 2/ColorSpace 10 0 R"
+                "/Coords[0 0 9 0]/BBox[25 0 45 72]/Extend[true true]/Function 11 0 R>>>>",
+                {"[/Separation/None/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 1]>>]",
+                 "<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[1]>>"})
+            ->getPage(0);
+    const CPicture before = render(page->getContent(), 1, cmyk);
+    converter->setSpotColorHandling(true, false, {}, {}, {}, true);
+    converter->transformPage(page);
+    EXPECT_EQ(render(page->getContent(), 1, cmyk).countDifferences(before, 1), 0u);
+}
+
 // Both inks contain magenta, of which their overprint has less than the sum.
 TEST_F(ColorConverter, mergedSpotsOfAMeshOverprintBetweenItsCorners) {
     const auto page =

@@ -315,7 +315,8 @@ CPageColorants CColorRouter::findPageColorants(const shared_ptr<IDOMNode>& node)
 
 std::unique_ptr<CColorRouter::CSpotRoute> CColorRouter::findSpotRoute(const Space& space, const CTransformState& state,
                                                                       bool preserveBlack) const {
-    if (!m_settings.handlesSpots() || !isDeviceN(getBaseOf(space)))
+    // A mark in "None" has no ink to lose. It never knocked anything out.
+    if (!m_settings.handlesSpots() || !isDeviceN(getBaseOf(space)) || isAllNoneColorSpace(space))
         return nullptr;
     const auto deviceN = dynamicCast<IDOMColorSpaceDeviceN>(getBaseOf(space));
     const CConversionContext& context = getContext(state);

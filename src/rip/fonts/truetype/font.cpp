@@ -85,12 +85,14 @@ std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font, tt_glyph_sourc
     for (size_t i = 0; i < std::min(entries, f.glyphs + 1); ++i)
         offsets.push_back(f.long_loca ? be32_at(f.loca, i * 4) : be16_at(f.loca, i * 2) * 2);
     if (!std::is_sorted(offsets.begin(), offsets.end())) {
-        // Each glyph reaches to the next one in the file.
+        // Each glyph reaches to the next one in the file. Empty glyphs still end where they begin.
         std::vector<uint32_t> sorted = offsets;
         std::sort(sorted.begin(), sorted.end());
-        for (uint32_t at : offsets) {
+        for (size_t i = 0; i < offsets.size(); ++i) {
+            const uint32_t at = offsets[i];
+            const bool empty = i + 1 < offsets.size() && offsets[i + 1] == at;
             const auto next = std::upper_bound(sorted.begin(), sorted.end(), at);
-            f.lengths.push_back(next == sorted.end() ? 0 : *next - at);
+            f.lengths.push_back(empty || next == sorted.end() ? 0 : *next - at);
         }
     }
     return made;

@@ -239,8 +239,11 @@ private:
             jpeg.raw_data_in = TRUE;
         jpeg_start_compress(&jpeg, FALSE);
         if (marks) {
-            const bool transforms = jpeg.jpeg_color_space == JCS_YCbCr || jpeg.jpeg_color_space == JCS_YCCK;
-            const uint8_t adobe[] = {'A', 'd', 'o', 'b', 'e', 0, 101, uint8_t(blends ? 0x80 : 0), 0, 0, 0, transforms};
+            // Some readers take an image of four components for YCCK only by the code 2.
+            const uint8_t transform = jpeg.jpeg_color_space == JCS_YCbCr  ? 1
+                                      : jpeg.jpeg_color_space == JCS_YCCK ? 2
+                                                                          : 0;
+            const uint8_t adobe[] = {'A', 'd', 'o', 'b', 'e', 0, 101, uint8_t(blends ? 0x80 : 0), 0, 0, 0, transform};
             jpeg_write_marker(&jpeg, JPEG_APP0 + 14, adobe, sizeof adobe);
         }
     }

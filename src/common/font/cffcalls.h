@@ -1,0 +1,31 @@
+// Which subroutines of a compact font its glyphs call. Subsets drop the others.
+#pragma once
+
+#include "controller/text/edlstring.h"
+
+#include <vector>
+
+namespace DIZ {
+
+class CCFFFont;
+
+class CCFFCalls {
+public:
+    explicit CCFFCalls(const CCFFFont& font);
+
+    // The font is the one above. The glyph need not be in it yet.
+    void addGlyph(const CCFFFont& font, const CEDLString& charString, uint32_t fd);
+
+    bool callsGlobalSubr(uint32_t index) const { return m_global.at(index); }
+    bool callsLocalSubr(uint32_t index, uint32_t fd) const { return m_local.at(fd).at(index); }
+
+private:
+    class Runner;
+    void takeAll();
+
+    std::vector<bool> m_global;
+    std::vector<std::vector<bool>> m_local; // for each Font DICT
+    size_t m_budget; // This many instructions may still be followed. At 0 every subroutine counts as called.
+};
+
+} // namespace DIZ
