@@ -343,6 +343,12 @@ TEST_F(BandPages, StrokesOfGlyphsHaveWholePixels) {
     }
 }
 
+TEST_F(BandPages, OutlinesOfLinesWithoutWidthShowOnWholePixels) {
+    const std::string frame = "0 setlinewidth 10 10 moveto 30 0 rlineto 0 30 rlineto -30 0 rlineto closepath ";
+    const Pixels filled = page("fileband", "", frame + "strokepath fill");
+    EXPECT_EQ(std::count(filled.begin(), filled.end(), 0), 4 * 30);
+}
+
 TEST_F(BandPages, HairlinesOfGlyphsHaveNoGaps) {
     const Pixels pixels = page("filepage", "", R"(
         /T << /FontType 3 /FontMatrix [.01 0 0 .01 0 0] /FontBBox [0 0 100 100] /Encoding 256 array

@@ -28,7 +28,8 @@ float dot(vec a, vec b) { return a.x * b.x + a.y * b.y; }
 float cross(vec a, vec b) { return a.x * b.y - a.y * b.x; }
 float length(vec a) { return fast_hypot(a.x, a.y); }
 
-constexpr float thinnest = 0.0001F; // half width of lines of width 0
+// Half width of lines of width 0: nobody sees it, but the sides of their outlines don't fall together.
+constexpr float thinnest = 0.004F;
 
 // The pen's two axes for a direction, in device space: along it, and across it to the right side.
 struct pen {
