@@ -252,8 +252,21 @@ TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
 // The filter is read to its end of data after the image, and here there is none.
 TEST_F(BandPages, AnImagesProcedureMayGiveTheSameTextForEver) {
     const std::string image = "gsave 50 50 scale 2 2 8 [2 0 0 2 0 0] ", rest = " image grestore 60 60 20 20 rectfill";
-    EXPECT_EQ(page("fileband", "", image + "{ (00 80) } /ASCIIHexDecode filter" + rest),
+    std::string text;
+    for (int i = 0; i < 4000; ++i)
+        text += "00 80 ";
+    EXPECT_EQ(page("fileband", "", image + "{ (" + text + ") } /ASCIIHexDecode filter" + rest),
               page("fileband", "", image + "{ <0080> }" + rest));
+}
+
+// What is left would be taken for the program.
+TEST_F(BandPages, AnImageMayShowTheFirstRowsOfAMuchLargerPicture) {
+    const std::string image = "gsave 50 50 scale 2 2 8 [2 0 0 2 0 0] ", rest = " image grestore 60 60 20 20 rectfill";
+    const std::string samples = "0080" + std::string(size_t{20} << 20, '0') + ">";
+    EXPECT_EQ(page("fileband", "",
+                   "/line 65536 string def " + image + "{ currentfile line readstring pop } /ASCIIHexDecode filter" +
+                       " image\n" + samples + std::string(65536, ' ') + "grestore 60 60 20 20 rectfill"),
+              page("fileband", "", image + "{ <00800000> }" + rest));
 }
 
 // At this slope, the centres of many pixels lie on edges between rows of the mask, each of which begins elsewhere.

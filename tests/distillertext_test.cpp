@@ -415,14 +415,16 @@ TEST(DistillerText, trueTypeFontsNameTheirEncoding) {
 TEST(DistillerText, codesWithoutAGlyphShowTheSignForOne) {
     const auto picture = [](const std::string& text) {
         return distil("<< /TrueTypeNotDef true >> setuserparams " + trueTypeFont() +
-                      "/T << /Encoding [256 {/.notdef} repeat] dup 67 /Adieresis put common >> "
+                      "/T << /Encoding [256 {/.notdef} repeat] dup 67 /Adieresis put dup 68 /ydieresis put "
+                      "/CharStrings << /.notdef 0 /Adieresis 134 /ydieresis 193 >> common >> "
                       "definefont 40 scalefont setfont 9 9 moveto " +
-                      text + " show")
+                      text)
             .picture();
     };
-    const std::string both = picture("<43c4>");
-    EXPECT_GT(countOf(both, "#"), countOf(picture("<43>"), "#"));
-    EXPECT_TRUE(both == picture("<4301>"));
+    const std::string both = picture("<43c4> show");
+    EXPECT_GT(countOf(both, "#"), countOf(picture("<43> show"), "#"));
+    EXPECT_TRUE(both == picture("<4301> show"));
+    EXPECT_TRUE(picture("/.notdef glyphshow <44> show") == picture("<0144> show")); // It may come without a code.
 }
 
 TEST(DistillerText, wholeTrueTypeFonts) {

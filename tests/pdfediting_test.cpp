@@ -190,13 +190,15 @@ TEST_P(PDFEditing, aRemovedCommentTakesItsPopUpButNoReply) {
     const shared_ptr<IDocumentAssembly> assembly = open({
         "<< /Type /Catalog /Pages 2 0 R >>",
         "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
-        page("/Annots [4 0 R 5 0 R 6 0 R 7 0 R 8 0 R 9 0 R]"),
+        page("/Annots [4 0 R 5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R]"),
         note + "/Contents (Remark) /Popup 5 0 R >>",
         "<< /Type /Annot /Subtype /Popup /Rect [2 2 3 3] /Parent 4 0 R >>",
         note + "/Contents (Reply) /IRT 4 0 R /RT /R /Popup 7 0 R >>",
         "<< /Type /Annot /Subtype /Popup /Rect [2 2 3 3] /Parent 6 0 R >>",
         note + "/Contents (Answer) /IRT 6 0 R >>",
         note + "/Contents (Accepted by Ann) /IRT 4 0 R /StateModel /Review /State /Accepted >>",
+        note + "/Contents (Rejected by Ann) /IRT 9 0 R /StateModel /Review /State /Rejected /Popup 11 0 R >>",
+        "<< /Type /Annot /Subtype /Popup /Rect [2 2 3 3] /Parent 10 0 R >>",
     });
     assembly->getDocument(0)->getPage(0)->removeAnnotationAt(0);
     EXPECT_EQ(ask(write(assembly), R"(

@@ -314,14 +314,16 @@ TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
     EXPECT_EQ(countOf(write(open(deep), {{"pdfversion", "1.4"}}).text(), "/BitsPerComponent 16"), 0);
 }
 
-TEST_F(PDFOutputPaint, anEmptyMaskUncoversNothing) {
-    const CSource source{"8 0 0 2 0 0 cm /I Do",
-                         "/XObject << /I 5 0 R >>",
-                         {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 "
-                                 "/Filter /DCTDecode /Mask 6 0 R",
-                                 "the data"),
-                          stream("/Subtype /Image /Width 8 /Height 1 /ImageMask true", "")}};
-    EXPECT_EQ(countOf(write(open(source)).bytes, "the data"), 0);
+TEST_F(PDFOutputPaint, aMaskThatLacksDataUncoversNothing) {
+    for (const std::string data : {"", "\x0f"}) {
+        const CSource source{"8 0 0 2 0 0 cm /I Do",
+                             "/XObject << /I 5 0 R >>",
+                             {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 "
+                                     "/Filter /DCTDecode /Mask 6 0 R",
+                                     "the data"),
+                              stream("/Subtype /Image /Width 8 /Height 2 /ImageMask true", data)}};
+        EXPECT_EQ(countOf(write(open(source)).bytes, "the data"), 0) << data.size();
+    }
 }
 
 TEST_F(PDFOutputPaint, otherReadersCanShowWhatIsCopied) {

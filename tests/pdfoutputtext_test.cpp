@@ -537,24 +537,29 @@ TEST_F(PDFOutputText, subsetsOfACIDFontBecomeOneUnlessToldOtherwise) {
     EXPECT_EQ(fontsOf(write(open(source))), one + one);
 }
 
-// A TrueType subset has any advance for a blank that it left out, here the no-break space.
+// A TrueType subset has any advance for a blank that it left out, here the no-break space. /MissingWidth may give it
+// another one.
 TEST_F(PDFOutputText, trueTypeSubsetsNeedNotAgreeOnBlanksThatTheyLeftOut) {
     constexpr size_t noBreakSpace = 98, space = 3;
     const std::string whole = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
-    const auto fontsWithOther = [&](size_t glyph) {
+    const std::string spaceWidth = "/FirstChar 32 /LastChar 32 /Widths [318]";
+    const auto fontsWithOther = [&](size_t glyph, const std::string& widths) {
         std::vector<std::string> objects;
-        for (const std::string& program : {whole, trueTypeWith("hmtx", 4 * glyph, "\x04", whole)}) {
-            objects.push_back("<< /Type /Font /Subtype /TrueType /BaseFont /ABCDEF+Sans /Encoding /WinAnsiEncoding "
-                              "/FirstChar 32 /LastChar 32 /Widths [318] /FontDescriptor << /Flags 32 /FontFile2 " +
+        for (const auto& [program, given] :
+             {std::pair{whole, spaceWidth}, {trueTypeWith("hmtx", 4 * glyph, "\x04", whole), widths}}) {
+            objects.push_back("<< /Type /Font /Subtype /TrueType /BaseFont /ABCDEF+Sans /Encoding /WinAnsiEncoding " +
+                              given + " /FontDescriptor << /Flags 32 /MissingWidth 600 /FontFile2 " +
                               std::to_string(6 + objects.size()) + " 0 R >> >>");
             objects.push_back(stream("", program));
         }
         return fontsOf(write(open(
-            PdfText(onePage("BT /F 9 Tf (a b) Tj /G 9 Tf (b c) Tj ET", "/Font << /F 5 0 R /G 7 0 R >>", "", objects))
+            PdfText(onePage("BT /F 9 Tf (a b) Tj /G 9 Tf (bc) Tj ET", "/Font << /F 5 0 R /G 7 0 R >>", "", objects))
                 .withTable())));
     };
-    EXPECT_EQ(fontsWithOther(noBreakSpace), "Sans TrueType yes;");
-    EXPECT_EQ(fontsWithOther(space), "Sans TrueType yes;Sans TrueType yes;");
+    const std::string one = "Sans TrueType yes;";
+    EXPECT_EQ(fontsWithOther(noBreakSpace, spaceWidth), one);
+    EXPECT_EQ(fontsWithOther(space, spaceWidth), one + one);
+    EXPECT_EQ(fontsWithOther(space, "/FirstChar 98 /LastChar 99 /Widths [635 550]"), one);
 }
 
 // Images that have to be decoded get Flate, whatever their source had.

@@ -1261,6 +1261,17 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
     });
 }
 
+TEST_F(PdfPages, slantedRowsOfATranslucentMaskedImagePaintNoPixelTwice) {
+    std::string bits;
+    for (int row = 0; row < 200; ++row)
+        bits += (row % 2 ? "0F" : "00") + std::string(48, '0');
+    const Objects objects = onePage("/C gs 70 30 -30 70 30 -30 cm /A Do",
+                                    {image(100, 100, gray + "/Mask 7 0 R", std::string(20000, '0')),
+                                     image(200, 200, "/ImageMask true /BitsPerComponent 1", bits), "<< /ca .5 >>"});
+    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
+        EXPECT_NEAR(std::ranges::min(pixels), 127, 1);
+}
+
 TEST_F(PdfPages, anInterpolatedMaskIsAsSmoothWithRowsOfItsOwn) {
     const Objects objects = onePage(
         overPage + "/A Do", {image(1, 3, gray + "/Mask 7 0 R", "000000"),

@@ -251,12 +251,10 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
         record.interpolate = m_page.interpolates(*image.picture);
     }
     if (image.mask) {
-        image.encodedMask->describeMask(encoded);
-        record.mask_interpolate = m_page.interpolates(*image.mask);
-        // An empty mask hides the picture, but the engine would take it for none.
-        refused = encoded.mask.data.empty();
+        refused = !image.encodedMask->describeMask(encoded);
         if (refused)
             co_return;
+        record.mask_interpolate = m_page.interpolates(*image.mask);
     }
     const CPlace place = enter(Matrix(), image.isWhole ? nullptr
                                                        : IDOMPathGeometry::createFromRect(m_page.factory, viewport,

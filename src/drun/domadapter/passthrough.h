@@ -25,7 +25,7 @@ public:
 
     // These read the data. What they put into the record points into this object.
     void describePicture(rip::dist_encoded_image& record);
-    void describeMask(rip::dist_encoded_image& record);
+    [[nodiscard]] bool describeMask(rip::dist_encoded_image& record); // False: data is missing, so it can't be copied.
 
 private:
     explicit CEncodedImage(IEDLClassFactory* factory) : m_factory(factory) {}

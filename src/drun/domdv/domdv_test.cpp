@@ -245,7 +245,6 @@ TEST_F(DOMDeviceTest, takesShadingFunctionsAsPostScriptWritesThem) {
     }
 }
 
-// A developer's callback hears what the page goes without.
 TEST_F(DOMDeviceTest, unknownIntentsAreRelativeColorimetric) {
     const shared_ptr<IDOMFixedPage> page = drawPdf("/Saturation ri /Nonsense ri 0 0 5 5 re f");
     const auto path =
@@ -254,6 +253,7 @@ TEST_F(DOMDeviceTest, unknownIntentsAreRelativeColorimetric) {
     EXPECT_EQ(path->getRenderingIntent(), eIntentRelativeColorimetric);
 }
 
+// A developer's callback hears what the page goes without.
 TEST_F(DOMDeviceTest, reportsWhatItIgnores) {
     static std::string heard;
     heard.clear();

@@ -196,7 +196,8 @@ static decltype(CFontDescription::listWidths) makeWidthList(const rip::pdf_font_
         return [glyphs = font.simple] {
             List list;
             for (const rip::pdf_glyph& glyph : glyphs)
-                list.emplace_back(glyph.glyph, glyph.advance);
+                if (glyph.has_width)
+                    list.emplace_back(glyph.glyph, glyph.advance);
             return list;
         };
     return [widths = font.widths, usual = font.default_width, glyphs = font.cid_to_gid] {
@@ -253,7 +254,8 @@ CDocumentFontSource::ListCharacters CDomDvFont::makeCharacterList(const rip::pdf
             for (uint32_t code = 0; code < glyphs.size(); ++code) {
                 const CEDLU32String text = toUnicode ? toUnicode->lookupUnicode(code) : CEDLU32String();
                 const char32_t character = text.size() == 1 ? text[0] : named[code];
-                if (character && glyphs[code].glyph)
+                // A subset has any advance for a blank that it left out. Two of one font would disagree on it.
+                if (character && glyphs[code].glyph && (glyphs[code].has_width || !rip::pdf_is_blank(character)))
                     list.try_emplace(character, glyphs[code].glyph);
             }
             return list;

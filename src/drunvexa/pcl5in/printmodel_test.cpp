@@ -1,5 +1,7 @@
 // How marks are painted: colours, patterns, logical operations and transparency.
 #include "dom/nodes/domglyphs.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domcolor.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pcl5in/pcl5interpreter.h"
 #include "drunvexa/pcl5in/pcl5test.h"
@@ -106,6 +108,19 @@ TEST_F(Pcl5Painting, whiteInAPatternPaintsOnlyWhenItIsOpaque) {
     EXPECT_EQ(paint(redGround + hook + "\033*v1O\033*c4a2b4P", 5, 2), "###.r/#...r");
     EXPECT_EQ(paint(redGround + "\033*c2a1b1P", 3, 1), "..r");
     EXPECT_EQ(paint(redGround + hook + "\033*c2q2a1b4P", 3, 1), "..r");
+}
+
+// Viewers that smooth edges would otherwise show the dark ground between the pattern's cells.
+TEST_F(Pcl5Painting, opaquePatternsLieOnWhite) {
+    const shared_ptr<IDOMFixedPage> page =
+        pagesOf(smallPage + "\033*c20a20b0P" + hook + "\033*v1O\033*c12a12b4P").at(0);
+    CEDLVector<shared_ptr<IDOMNode>> paths;
+    page->findNodesOfType(eNodePath, paths, false);
+    ASSERT_EQ(paths.size(), 3U);
+    const auto white = dynamicCast<IDOMSolidColorBrush>(static_cast<IDOMPathNode&>(*paths[1]).getFill());
+    ASSERT_TRUE(white);
+    EXPECT_EQ(white->getColor()->getComponentValue(0), 1);
+    EXPECT_EQ(paths[1]->getBounds(true, true), paths[2]->getBounds(true, true));
 }
 
 // Where the page has larger pixels than the printer, colours mix, shades keep their tone and the lines of a hatch stay

@@ -52,6 +52,19 @@ TEST_F(DocumentObjects, embeddedFilesStaySorted) {
     EXPECT_EQ(data, read->getFileName());
 }
 
+TEST_F(DocumentObjects, damagedDataHideNoFile) {
+    const auto damaged = file("damaged");
+    damaged->setStream(
+        IInputStream::createFlateDecoder(factory, dynamicCast<IInputStream>(damaged->getStream()), false));
+    const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(factory);
+    files->addEmbeddedFile(damaged);
+    files->addEmbeddedFile(file("whole"));
+    EXPECT_EQ(namesOf(*files), "damaged whole ");
+    const auto data = dynamicCast<IInputStream>(files->getEmbeddedFiles()[0]->getStream());
+    CEDLString text;
+    EXPECT_EQ(errorOf([&] { IInputStream::readAllToString(data, text); }), errDeflate);
+}
+
 TEST_F(DocumentObjects, fileSpecificationsAreCompleted) {
     const shared_ptr<IEmbeddedFiles> files = IEmbeddedFiles::create(
         factory, storeOf("<< /Names [(x) << /UF (notes) /EF << /F << >> stream(1) >> /AFRelationship /Odd >> "

@@ -2,6 +2,7 @@
 
 #include "drunvexa/stringconversion.h"
 
+#include "controller/attempt.h"
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
@@ -103,7 +104,10 @@ shared_ptr<IFileSpecAsEmbeddedData> readEmbeddedFile(IEDLClassFactory* factory, 
         if (checkSum.size() == 16)
             data.checkSum = checkSum;
     }
-    data.stream = file->getRAInputStream();
+    // Damaged data must not hide the other files: whoever reads them gets what is left, and the error.
+    data.stream = attempt([&] { return file->getRAInputStream(); });
+    if (!data.stream)
+        data.stream = file->getInputStream();
     return createInstance<IFileSpecAsEmbeddedData>(factory, IFileSpecAsEmbeddedData::classID, &data);
 }
 

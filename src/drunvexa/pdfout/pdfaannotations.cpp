@@ -95,6 +95,8 @@ public:
     bool mend(const shared_ptr<IAnnotation>& annotation) const {
         if (annotation->getAppearances().empty())
             completeMarkupRect(*annotation);
+        if (m_isFirstPart)
+            completeHighlightColor(*annotation);
         uint32_t flags = annotation->getFlags() | IAnnotation::eFlagPrint;
         if (annotation->getType() == IAnnotation::eText)
             flags |= IAnnotation::eFlagNoZoom | IAnnotation::eFlagNoRotate;

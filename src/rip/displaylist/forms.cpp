@@ -92,7 +92,8 @@ struct form_frame {
     display_list* list;  // counted
     step at;
     bool restore_due, cacheable, records;
-    // The procedure runs under `stopped`, since what it paints before an error is to show. Afterwards: it has stopped.
+    // The procedure runs under `stopped`, since what it paints before an error is to show. After it has run, this is
+    // true if it was stopped.
     bool may_stop;
     rip_matrix pattern_base;
     uint32_t last_pattern_before, oldest_pattern_before; // oldest_pattern_set of the form around this one

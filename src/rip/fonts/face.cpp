@@ -157,8 +157,11 @@ bool face_program::state::open(int index, tt_glyph_source* source) {
 rip_matrix face_program::state::matrix_of(const cff_record* dict) const {
     const float u = matrix_units;
     rip_matrix m = type1 ? type1->matrix() : rip::matrix_of(*cff, *dict);
-    if (!type1 && !is_given(m))
-        m = {1 / u, 0, 0, 1 / u, 0, 0};
+    if (!type1 && !is_given(m)) {
+        // An OpenType font tells the em of such glyphs. In others, another Font DICT may have set it.
+        const float unit = is_sfnt ? 1 / u : 0.001F;
+        m = {unit, 0, 0, unit, 0, 0};
+    }
     m = {m.a * u, m.b * u, m.c * u, m.d * u, m.tx * u, m.ty * u};
     const auto near = [](float a, float b) { return std::abs(a - b) < 1e-4F; };
     return near(m.a, 1) && near(m.b, 0) && near(m.c, 0) && near(m.d, 1) && near(m.tx, 0) && near(m.ty, 0)

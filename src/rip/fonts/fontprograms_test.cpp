@@ -1,3 +1,4 @@
+#include "rip/fonts/cff/flatten.h"
 #include "rip/fonts/cff/hints.h"
 #include "rip/fonts/cff/type1file.h"
 #include "rip/fonts/cff/type2.h"
@@ -13,6 +14,7 @@
 #include FT_OUTLINE_H
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cctype>
 #include <cmath>
 #include <filesystem>
@@ -688,6 +690,37 @@ TEST(OpenTypeFonts, charstringsAreCopiedWithWidthsInTheirOwnUnits) {
             EXPECT_TRUE(face->export_glyph(nullptr, glyph, copy));
             EXPECT_EQ(copy.advance, width) << glyph << is_first_usual;
         }
+    }
+}
+
+// The first Font DICT sets the em. One without a matrix still draws in thousandths, and written fonts say so.
+TEST(CIDFonts, fontDictsWithAndWithoutAMatrixDrawInOneSize) {
+    cff_build build;
+    build.name = build.registry = build.ordering = "Units";
+    build.top.cid_keyed = true;
+    build.dicts.resize(2);
+    build.dicts[0].font_matrix = {0.002F, 0, 0, 0.002F, 0, 0};
+    for (const int height : {350, 700}) {
+        t2_writer triangle;
+        triangle.move({0, 0});
+        triangle.line({500 << 16, 0});
+        triangle.line({0, height << 16});
+        const auto number = static_cast<uint16_t>(build.glyphs.size());
+        build.glyphs.push_back({{}, number, static_cast<uint8_t>(number), triangle.finish(0, {})});
+    }
+    byte_buffer font = cff_assemble(build);
+    constexpr std::array<uint8_t, 2> font_matrix{12, 7}, stroke_width{12, 8};
+    const auto first = std::ranges::search(font, font_matrix), last = std::ranges::find_end(font, font_matrix);
+    ASSERT_NE(first.begin(), last.begin());
+    for (const bool is_named : {true, false}) {
+        if (!is_named)
+            std::ranges::copy(stroke_width, last.begin());
+        const std::unique_ptr<face_program> face(face_program::open({font.begin(), font.end()}));
+        ASSERT_TRUE(face);
+        for (const uint32_t glyph : {0, 1})
+            EXPECT_NEAR(std::ranges::max(face->outline(glyph)->points, {}, &device_point::y).y / face->units_per_em(),
+                        0.7, 0.001)
+                << glyph << is_named;
     }
 }
 

@@ -19,44 +19,9 @@ bool finite(device_point p) { return std::isfinite(p.x) && std::isfinite(p.y); }
 // Whole turns further than anybody can draw.
 constexpr float most_degrees = 360.0F * 1000;
 
-// Draws the arc in pieces that end at multiples of 90 degrees.
-rip_status sweep(rip_context* ctx, float cx, float cy, float r, float from, float to) {
-    if (!(std::fabs(to - from) <= most_degrees))
-        return rip_status::rangecheck;
-    const float turns = 360 * std::floor(std::min(from, to) / 360);
-    from -= turns;
-    to -= turns;
-    while (from != to) {
-        float next;
-        if (from < to) {
-            next = std::ceil(from / 90) * 90;
-            next = std::min(to, next == from ? next + 90 : next);
-        } else {
-            next = std::floor(from / 90) * 90;
-            next = std::max(to, next == from ? next - 90 : next);
-        }
-        if (rip_status status = path_arc_piece(ctx, cx, cy, r, from, next); status != rip_status::ok)
-            return status;
-        from = next;
-    }
-    return rip_status::ok;
-}
-
-// The arc's exact end, which rounding in its last piece may have missed.
-rip_status end_at(rip_context* ctx, device_point user) {
-    gstate* gs = ctx->gs;
-    device_point p;
-    if (!mtx_transform(gs->ctm, user.x, user.y, p.x, p.y))
-        return rip_status::rangecheck;
-    gs->current_point = p;
-    gs->state_flags |= state_current_point;
-    return rip_status::ok;
-}
-
-} // namespace
-
-rip_status path_arc_piece(rip_context* ctx, float cx, float cy, float r, float from, float to) {
-    const device_point p0 = on_circle(cx, cy, r, from), p3 = on_circle(cx, cy, r, to);
+// p3 is the arc's end, but for rounding errors.
+rip_status arc_piece(rip_context* ctx, float cx, float cy, float r, float from, float to, device_point p3) {
+    const device_point p0 = on_circle(cx, cy, r, from);
     if (!finite(p0) || !finite(p3))
         return rip_status::rangecheck;
     device_point c1, c2;
@@ -76,6 +41,40 @@ rip_status path_arc_piece(rip_context* ctx, float cx, float cy, float r, float f
         c2 = {p3.x + handle * sin_deg(to), p3.y - handle * cos_deg(to)};
     }
     return path_curveto_user(ctx, c1.x, c1.y, c2.x, c2.y, p3.x, p3.y);
+}
+
+// Draws the arc in pieces that end near multiples of 90 degrees. The last one ends exactly at `end`, where the path goes
+// on: even the smallest gap would be a line in some direction, at which a stroke has corners. So would be a piece of next
+// to no length, which its neighbour takes in.
+rip_status sweep(rip_context* ctx, float cx, float cy, float r, float from, float to, device_point end) {
+    if (!(std::fabs(to - from) <= most_degrees))
+        return rip_status::rangecheck;
+    const float turns = 360 * std::floor(std::min(from, to) / 360);
+    from -= turns;
+    to -= turns;
+    while (from != to) {
+        constexpr float shortest = 0.01F;
+        float next;
+        if (from < to) {
+            next = 90 * std::floor((from + shortest) / 90) + 90;
+            next = next > to - shortest ? to : next;
+        } else {
+            next = 90 * std::ceil((from - shortest) / 90) - 90;
+            next = next < to + shortest ? to : next;
+        }
+        const rip_status status = next == to ? arc_piece(ctx, cx, cy, r, from, next, end)
+                                             : path_arc_piece(ctx, cx, cy, r, from, next);
+        if (status != rip_status::ok)
+            return status;
+        from = next;
+    }
+    return rip_status::ok;
+}
+
+} // namespace
+
+rip_status path_arc_piece(rip_context* ctx, float cx, float cy, float r, float from, float to) {
+    return arc_piece(ctx, cx, cy, r, from, to, on_circle(cx, cy, r, to));
 }
 
 rip_status path_arc(rip_context* ctx, float x, float y, float r, float a1, float a2, bool clockwise) {
@@ -101,8 +100,7 @@ rip_status path_arc(rip_context* ctx, float x, float y, float r, float a1, float
         return status;
     if (a1 == a2)
         return had_point ? rip_status::ok : path_lineto_dev(ctx, p.x, p.y); // a dot
-    status = sweep(ctx, x, y, r, a1, a2);
-    return status == rip_status::ok ? end_at(ctx, end) : status;
+    return sweep(ctx, x, y, r, a1, a2, end);
 }
 
 rip_status path_arct(rip_context* ctx, float x1, float y1, float x2, float y2, float r, device_point& t1,
@@ -135,17 +133,15 @@ rip_status path_arct(rip_context* ctx, float x1, float y1, float x2, float y2, f
     if (!(p0 == t1))
         if (rip_status status = path_lineto_user(ctx, t1.x, t1.y); status != rip_status::ok)
             return status;
-    if (r != 0) {
-        float from = atan2_deg(t1.y - centre.y, t1.x - centre.x, true);
-        float to = atan2_deg(t2.y - centre.y, t2.x - centre.x, true);
-        if (to - from > 180)
-            from += 360;
-        else if (from - to > 180)
-            to += 360;
-        if (rip_status status = sweep(ctx, centre.x, centre.y, std::fabs(r), from, to); status != rip_status::ok)
-            return status;
-    }
-    return end_at(ctx, t2);
+    if (r == 0)
+        return rip_status::ok;
+    float from = atan2_deg(t1.y - centre.y, t1.x - centre.x, true);
+    float to = atan2_deg(t2.y - centre.y, t2.x - centre.x, true);
+    if (to - from > 180)
+        from += 360;
+    else if (from - to > 180)
+        to += 360;
+    return sweep(ctx, centre.x, centre.y, std::fabs(r), from, to, t2);
 }
 
 } // namespace rip

@@ -76,6 +76,7 @@ struct mask_state {
     rip_matrix image_matrix; // of the whole image
     float rows_per_bit = 1;
     rip_path* saved_path = nullptr; // counted
+    region* last_piece = nullptr;   // counted; the pixels of the row that was last drawn in runs
     std::vector<uint8_t> row;       // samples that wait for their mask rows
     std::vector<uint8_t> mask_row;  // bits that wait for their first image row
     bool row_waits = false;
@@ -137,11 +138,27 @@ rip_status draw_row(rip_context* ctx, mask_state& state, const rip_matrix& m, fl
     return state.skips ? rip_status::ok : dev_fwd_slot12(ctx, &image, next);
 }
 
+// Leaves out what the row before has painted. Slanted rows overlap, and a translucent image would be darker there.
+rip_status leave_out_last_piece(rip_context* ctx, mask_state& state, rip_path* runs) {
+    RETURN_IF_FAILED(path_make_region(ctx, runs, true));
+    region* const piece = runs->region;
+    region* const rest = state.last_piece ? region_subtract(ctx, piece, state.last_piece, region_result::owned)
+                                          : region_share(ctx, piece);
+    if (!rest)
+        return rip_status::VMerror;
+    if (!rest->empty()) // The empty region is shared.
+        rest->rule = piece->rule;
+    runs->region = rest;
+    ps_unref(ctx, std::exchange(state.last_piece, piece));
+    return rip_status::ok;
+}
+
 // Does that through the runs that are the current path.
 rip_status draw_row_in_runs(rip_context* ctx, mask_state& state, const rip_matrix& m, float first, float count,
                             dev_node* next) {
     if (ctx->gs->has_current_point()) {
-        RETURN_IF_FAILED(clip_with_runs(ctx, next));
+        RETURN_IF_FAILED(leave_out_last_piece(ctx, state, ctx->gs->path));
+        RETURN_IF_FAILED(clip_with(ctx, ctx->gs->path, next));
         RETURN_IF_FAILED(draw_row(ctx, state, m, first, count, next));
     }
     return end_piece(ctx, state, next);
@@ -210,6 +227,7 @@ rip_status mask_close(rip_context* ctx, dev_node* node) {
     if (state) {
         ps_unref(ctx, state->image.outline);
         ps_unref(ctx, state->saved_path);
+        ps_unref(ctx, state->last_piece);
     }
     return rip_status::ok;
 }

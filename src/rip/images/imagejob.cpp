@@ -387,8 +387,9 @@ ps_value image_job::run() {
             }
             if (const image_source& s = sources[source]; s.file.object()->refs == 1) {
                 ps_file* file = ps_as_file(s.file);
-                // A procedure may give the same text each time, and so never the end of its data.
-                constexpr int64_t most_from_procedure = 1 << 22;
+                // A procedure may give the same text each time, and so never the end of its data. But one that reads
+                // the job's file has to take all of a picture of which the image shows only the first rows.
+                constexpr int64_t most_from_procedure = 1 << 26;
                 const bool is_endless = bottom(s)->kind == file_kind::proc_source && drained > most_from_procedure;
                 if (file->body->kind == file_kind::decoder && ps_file_chain_delimited(file) && !is_endless) {
                     const int64_t rest = std::max<int64_t>(file->body->avail, 0);

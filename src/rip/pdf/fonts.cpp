@@ -638,11 +638,15 @@ private:
               missing(loader.descriptor ? loader.number_of(loader.descriptor, "MissingWidth"_n, 0) : 0) {}
 
         bool given() const { return ps_is_array(widths.get()); }
+        bool has(int code) const {
+            return given() && code >= first && code <= last &&
+                   static_cast<uint32_t>(code - first) < widths.get().as<ps_array>()->length;
+        }
         float of(int code) const {
-            const auto at = static_cast<uint32_t>(code - first);
-            if (!given() || code < first || code > last || at >= widths.get().as<ps_array>()->length)
+            if (!has(code))
                 return missing;
-            const ps_holder width(owner.ctx, pdf_resolve(owner.ctx, owner.doc, widths.get().as<ps_array>()->items[at]));
+            const ps_holder width(owner.ctx,
+                                  pdf_resolve(owner.ctx, owner.doc, widths.get().as<ps_array>()->items[code - first]));
             return number(width.get(), missing);
         }
 
@@ -694,6 +698,7 @@ private:
             glyph.advance = own;
             if (has_widths) {
                 glyph.advance = widths.of(code) / 1000;
+                glyph.has_width = widths.has(code);
                 if (!embedded && glyph.glyph)
                     glyph.stretch = stretch_to(glyph.advance, own);
             }

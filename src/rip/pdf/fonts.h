@@ -32,6 +32,8 @@ struct pdf_glyph {
     bool from_fallback = false;
     // True when the substitute has no glyph for a character that isn't blank.
     bool missing = false;
+    // False when a simple font's /Widths leaves the code out, so that it is hardly used.
+    bool has_width = true;
 };
 
 struct pdf_cid_widths {

@@ -163,7 +163,7 @@ void scan_converter::add_edge(point a, point b) {
     edge->contour = contour_mark;
     edge->winding = rising ? 1 : -1;
     const auto [least, most] = std::minmax(a.beside_column, b.beside_column);
-    edge->least_beside = run == 0 ? static_cast<int8_t>(least) : INT8_MIN;
+    edge->least_beside = run == 0 ? static_cast<int8_t>(least) : -INT8_MAX;
     edge->most_beside = run == 0 ? static_cast<int8_t>(most) : INT8_MAX;
     edge->low = INT32_MIN;
     edge->high = INT32_MAX;

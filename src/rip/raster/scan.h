@@ -31,7 +31,7 @@ struct scan_edge {
     uint32_t contour;  // This marks the edge's contour. All of a stroke have the same mark.
     int8_t winding;    // This is 1 or -1. With 0 only the edge's own pixels count.
     // An upright line lay so far from the edge between two columns before it was settled there, at its one end and at
-    // the other. The values of lines that lean are far apart.
+    // the other. Lines that lean have far values, alike on both sides, so that they stay where they are.
     int8_t least_beside, most_beside;
 };
 

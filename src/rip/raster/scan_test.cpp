@@ -77,6 +77,11 @@ TEST_F(ScanTest, holesThatReachTheSideOfTheirShapeLeaveNoLine) {
     }
 }
 
+TEST_F(ScanTest, holesThatReachALeaningSideLeaveItInPlace) {
+    EXPECT_EQ(paint("m .5 0 l 4.5 4 l 6 4 l 6 0 h m 1.5 1 l 3.5 3 l 5 3 l 5 1 h", fill_rule::evenodd, 6, 4),
+              "....##\n...#.#\n..#..#\n.#####\n");
+}
+
 TEST_F(ScanTest, linesOfHardlyAnyWidthShowOnPixelEdges) {
     for (const float width : {0.0F, 0.002F, 0.018F}) {
         ctx->gs->half_line_width = width / 2;

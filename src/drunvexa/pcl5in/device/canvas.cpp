@@ -58,8 +58,13 @@ template<class F> void CPcl5Canvas::appendShape(const Pcl5Paint& paint, const Ma
         return;
     const bool isPlain = mode.code == ropSourceOrPaint || mode.code == ropCopyPaint ||
                          (mode.code == ropPaintAndDestination && paint.isBlack());
+    // An opaque pattern gets its white from below. In its cells, viewers that smooth edges would let through between
+    // them what lies beneath.
+    const bool hasGroundBelow = isPlain && !mode.paintTransparent && !paint.isSolid() && !paint.pattern.bitmap->colour;
+    if (hasGroundBelow)
+        append(createNode(m_brushes.getSolidBrush(Pcl5Color::white())), paint.clips);
     const ePatternGround ground =
-        isPlain && mode.paintTransparent ? ePatternGround::transparent : ePatternGround::white;
+        hasGroundBelow || (isPlain && mode.paintTransparent) ? ePatternGround::transparent : ePatternGround::white;
     shared_ptr<IDOMNode> node = createNode(m_brushes.getBrush(paint.color, paint.pattern, nodeToDevice, ground));
     if (!isPlain)
         node = createRopGroupForShape(m_factory, mode, node);

@@ -8,6 +8,10 @@
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
+#include "dom/nodes/domform.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domresources.h"
 
@@ -315,6 +319,22 @@ void completeMarkupRect(IAnnotation& annotation) {
     annotation.setRect({rect.x + bounds.x, rect.y + bounds.y, bounds.width, bounds.height});
 }
 
+void completeHighlightColor(IAnnotation& annotation) {
+    if (annotation.getType() != IAnnotation::eHighlight || annotation.getColor())
+        return;
+    const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(annotation);
+    const auto takeColor = [&annotation](IDOMNode& node) {
+        const auto* path = dynamic_cast<const IDOMPathNode*>(&node);
+        const auto fill = path ? dynamicCast<IDOMSolidColorBrush>(path->getFill()) : nullptr;
+        if (!fill || !isDeviceColor(*fill->getColor()))
+            return false;
+        annotation.setColor(fill->getColor());
+        return true;
+    };
+    if (appearance)
+        containsNode(*appearance->getForm(), takeColor);
+}
+
 Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {
     const int32_t quarters = countQuarterTurns(pageRotation);
     if (quarters == 0 || !annotationStaysUpright(annotation))
@@ -386,20 +406,19 @@ shared_ptr<IAnnotation> IAnnotation::create(IEDLClassFactory* factory, const sha
     }
 }
 
-shared_ptr<IAnnotation> createAnnotationWithoutGeometry(IEDLClassFactory* factory,
-                                                        const shared_ptr<IDOMCatalog>& catalog,
-                                                        const shared_ptr<IPDFObjectStore>& store, const Rect& mediaBox,
-                                                        double userUnit) {
+shared_ptr<IAnnotation> createMalformedAnnotation(IEDLClassFactory* factory, const shared_ptr<IDOMCatalog>& catalog,
+                                                  const shared_ptr<IPDFObjectStore>& store, const Rect& mediaBox,
+                                                  double userUnit) {
     const CAnnotationOrigin origin = checkOrigin(factory, catalog, store, mediaBox, userUnit);
     using enum IAnnotation::eAnnotationType;
     constexpr std::array markup{eCaret,    eCircle, eFreeText, eHighlight, eInk,       eLine,     ePolygon,
                                 ePolyLine, eRedact, eSquare,   eSquiggly,  eStrikeOut, eUnderline};
     const IAnnotation::eAnnotationType type = readType(origin);
     if (type == eLink)
-        return loadAnnotation<CAnnotation>(origin);
+        return loadAnnotation<CAnnotationCommon<COverDictionary<IAnnotation>, CLooseGeometry>>(origin);
     if (std::ranges::find(markup, type) == markup.end())
         throwError(errUndefined);
-    return loadAnnotation<CMarkupAnnotation>(origin);
+    return loadAnnotation<CMarkupCommon<IMarkupAnnotation, CLooseGeometry>>(origin);
 }
 
 } // namespace DrunVexa

@@ -1,4 +1,5 @@
 // Annotation objects over their dictionaries: reading, editing, writing, and the appearances that they make.
+#include "drunvexa/pdfdoc/annotations/annotationgeometry.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/testobjects.h"
 #include "drunvexa/standardfonts.h"
@@ -71,14 +72,18 @@ protected:
     static constexpr double plainUnit = 0.75;
     static constexpr Rect plainPage{0, 0, 75, 75};
 
-    // Further objects are numbered from 1.
-    template<class T = IAnnotation>
-    shared_ptr<T> make(const CEDLString& entries, const std::vector<CEDLString>& objects = {},
-                       const Rect& page = plainPage, double unit = plainUnit) {
+    shared_ptr<IPDFObjectStore> makeStore(const CEDLString& entries) {
         const shared_ptr<IPDFObjectStore> store = IPDFObjectStore::createWithRoot(factory);
         const auto given = asDictionary(parse("<< /Rect [0 0 100 100] " + entries + " >>"));
         for (uint32_t i = 0; i < given->getLength(); ++i)
             asDictionary(store->getRoot())->copyEntry(given, i);
+        return store;
+    }
+    // Further objects are numbered from 1.
+    template<class T = IAnnotation>
+    shared_ptr<T> make(const CEDLString& entries, const std::vector<CEDLString>& objects = {},
+                       const Rect& page = plainPage, double unit = plainUnit) {
+        const shared_ptr<IPDFObjectStore> store = makeStore(entries);
         for (const CEDLString& text : objects)
             store->setObject(parse(text), store->newReference(), false);
         return dynamicCast<T>(IAnnotation::create(factory, catalog, store, page, unit));
@@ -181,6 +186,20 @@ TEST_F(Annotations, malformedOnesAreRefused) {
                                 "/Subtype /Ink /InkList [1]", "/Subtype /FreeText /CL [1 2]",
                                 "/Subtype /Circle /RD [1]", "/Subtype /Redact /QuadPoints [(a) 2 3 4 5 6 7 8]"})
         EXPECT_EQ(errorOf([&] { make(entries); }), errUndefined) << entries;
+}
+
+TEST_F(Annotations, malformedOnesFollowThePageWithWhatCanBeRead) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/Subtype /Line /CO [6] /L [2 4 6 8] /LL 4 /LLE (x)",
+         "/CO [3] /L [1 2 3 4] /LL 2 /LLE (x) /Rect [0 0 50 50] /Subtype /Line"},
+        {"/Subtype /Ink /InkList [[2 4] 5]", "/InkList [[1 2]] /Rect [0 0 50 50] /Subtype /Ink"},
+        {"/Subtype /FreeText /CL (x) /RD [2 4 6 8]", "/CL (x) /RD [1 2 3 4] /Rect [0 0 50 50] /Subtype /FreeText"},
+    };
+    for (const auto& [entries, expected] : cases) {
+        const auto annotation = createMalformedAnnotation(factory, catalog, makeStore(entries), plainPage, plainUnit);
+        EXPECT_EQ(written(*annotation, plainPage, 2 * plainUnit),
+                  "<</BS <</S /S /W 0.5>> " + CEDLString(expected) + ">>");
+    }
 }
 
 TEST_F(Annotations, settersChangeTheirOwnCopyOnly) {

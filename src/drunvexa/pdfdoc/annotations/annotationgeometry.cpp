@@ -201,6 +201,46 @@ void CFreeTextGeometry::turn(const Matrix& matrix) {
     turnPoints(callout, matrix);
 }
 
+void CLooseGeometry::read(const CPlacedDictionary& from) {
+    const auto readPoints = [&from](const shared_ptr<IPDFObject>& value) {
+        return from.space.makePoints(readNumbers(value, from.resolve).value_or(std::vector<double>()), from.origin);
+    };
+    for (const char* key : {"L", "Vertices", "CL", "QuadPoints"})
+        points[key] = readPoints(from.dictionary.get(key));
+    for (const char* key : {"RD", "CO"})
+        for (const double length : readNumbers(from.dictionary.get(key), from.resolve).value_or(std::vector<double>()))
+            lengthLists[key].push_back(from.space.fromPdfLength(length));
+    for (const char* key : {"LL", "LLE", "LLO"})
+        if (const auto length = readNumber(from.dictionary.get(key), from.resolve))
+            lengths[key] = from.space.fromPdfLength(*length);
+    const auto list = dynamicCast<IPDFArray>(from.resolve(from.dictionary.get("InkList")));
+    for (uint32_t i = 0; list && i < list->getLength(); ++i)
+        if (std::vector<Point> stroke = readPoints(list->get(i)); !stroke.empty())
+            strokes.push_back(std::move(stroke));
+}
+
+void CLooseGeometry::write(const CPlacedDictionary& to) const {
+    for (const auto& [key, list] : points)
+        if (!list.empty())
+            to.dictionary.put(key, to.space.makePointArray(list, to.origin));
+    for (auto [key, list] : lengthLists) {
+        for (double& length : list)
+            length = to.space.toPdfLength(length);
+        to.dictionary.put(key, makeRealArray(list));
+    }
+    for (const auto& [key, length] : lengths)
+        to.dictionary.put(key, IPDFReal::create(to.space.toPdfLength(length)));
+    if (!strokes.empty())
+        CInkGeometry{strokes}.write(to);
+}
+
+void CLooseGeometry::turn(const Matrix& matrix) {
+    for (auto& [key, list] : points)
+        turnPoints(list, matrix);
+    for (std::vector<Point>& stroke : strokes)
+        turnPoints(stroke, matrix);
+}
+
 // ----- what all kinds have
 
 Rect readAnnotationRect(const CPlacedDictionary& from) {

@@ -5,6 +5,8 @@
 
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 
+#include <map>
+
 namespace DrunVexa {
 
 // This is an annotation's dictionary together with what is needed to convert its coordinates.
@@ -76,6 +78,19 @@ struct CFreeTextGeometry : CInsetGeometry {
     void turn(const DIZ::Matrix& matrix);
 };
 
+// An annotation that breaks the rules of its kind has these. What can be read of its points and lengths follows the
+// page, and the rest stays in the dictionary as it is. Nothing throws.
+struct CLooseGeometry {
+    std::map<CEDLString, std::vector<DIZ::Point>> points;
+    std::map<CEDLString, std::vector<double>> lengthLists;
+    std::map<CEDLString, double> lengths;
+    IInkAnnotation::InkList strokes;
+
+    void read(const CPlacedDictionary& from);
+    void write(const CPlacedDictionary& to) const;
+    void turn(const DIZ::Matrix& matrix);
+};
+
 // ----- what all kinds have
 
 // It throws errInvalidAnnotation if the dictionary has no /Rect.
@@ -89,11 +104,11 @@ void writeBorderStyle(DIZ::IEDLClassFactory* factory, const CPlacedDictionary& t
 // and 270 throw errBadArguments.
 DIZ::Matrix rotationMatrix(uint16_t degrees, double width, double height);
 
-// Takes the arguments of IAnnotation::create, which refuses an annotation whose own points are malformed. Here it has
-// no points, so it only offers what all markup annotations or links have, and its dictionary keeps them as they are.
-shared_ptr<IAnnotation> createAnnotationWithoutGeometry(DIZ::IEDLClassFactory* factory,
-                                                        const shared_ptr<DIZ::IDOMCatalog>& catalog,
-                                                        const shared_ptr<IPDFObjectStore>& store,
-                                                        const DIZ::Rect& mediaBox, double userUnit);
+// Takes the arguments of IAnnotation::create, which refuses an annotation whose own points are malformed. Here it only
+// offers what all markup annotations or links have.
+shared_ptr<IAnnotation> createMalformedAnnotation(DIZ::IEDLClassFactory* factory,
+                                                  const shared_ptr<DIZ::IDOMCatalog>& catalog,
+                                                  const shared_ptr<IPDFObjectStore>& store, const DIZ::Rect& mediaBox,
+                                                  double userUnit);
 
 } // namespace DrunVexa

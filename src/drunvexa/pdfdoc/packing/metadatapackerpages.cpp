@@ -184,8 +184,16 @@ CPDFReference CMetadataPacker::mapAnnotation(uint32_t pageIndex, IAnnotation& an
     return copy != m_copiedAnnotations.end() ? copy->second : mapReference(annotation.getReference()->getIdentity());
 }
 
-// Finds the annotations that the page had in its file and has lost since. Its dictionary still lists them.
-static std::set<CPDFFarReference> findRemovedAnnotations(const CPageLevelMetadata& page) {
+static shared_ptr<IPDFFarReference> findReference(IAnnotation& annotation, const char* key) {
+    return dynamicCast<IPDFFarReference>(asDictionary(annotation.getObjectStore()->getRoot())->get(key));
+}
+
+// Finds the annotations that the page had in its file and has lost since; its dictionary still lists them. A comment's
+// pop-up goes with it, and so do the notes that tell its state, each of which may reply to the one before. Other
+// replies stay, as comments of their own.
+static std::set<CPDFFarReference>
+findRemovedAnnotations(const CPageLevelMetadata& page,
+                       const std::map<CPDFFarReference, shared_ptr<IPDFFarReference>>& popupParents) {
     std::set<CPDFFarReference> removed;
     const shared_ptr<IPDFObjectStore>& store = page.objectStore;
     const auto dictionary =
@@ -196,6 +204,32 @@ static std::set<CPDFFarReference> findRemovedAnnotations(const CPageLevelMetadat
             removed.insert(annotation->getValue());
     for (const shared_ptr<IAnnotation>& annotation : page.annotations)
         removed.erase(annotation->getReference()->getIdentity());
+    if (removed.empty())
+        return removed;
+
+    std::multimap<CPDFFarReference, CPDFFarReference> companions;
+    for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
+        const CPDFFarReference identity = annotation->getReference()->getIdentity();
+        shared_ptr<IPDFFarReference> comment;
+        if (annotation->getType() != IAnnotation::ePopup)
+            comment = asDictionary(annotation->getObjectStore()->getRoot())->get("StateModel")
+                          ? findReference(*annotation, "IRT")
+                          : nullptr;
+        else if (const auto parent = popupParents.find(identity); parent != popupParents.end())
+            comment = parent->second;
+        else
+            comment = findReference(*annotation, "Parent");
+        if (comment)
+            companions.emplace(comment->getValue(), identity);
+    }
+    std::vector<CPDFFarReference> open(removed.begin(), removed.end());
+    while (!open.empty()) {
+        const auto [first, last] = companions.equal_range(open.back());
+        open.pop_back();
+        for (const auto& [comment, companion] : std::ranges::subrange(first, last))
+            if (removed.insert(companion).second)
+                open.push_back(companion);
+    }
     return removed;
 }
 
@@ -216,8 +250,7 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
     for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
         if (annotation->getType() != IAnnotation::ePopup)
             continue;
-        const auto parent =
-            dynamicCast<IPDFFarReference>(asDictionary(annotation->getObjectStore()->getRoot())->get("Parent"));
+        const shared_ptr<IPDFFarReference> parent = findReference(*annotation, "Parent");
         if (parent && markups.contains(parent->getValue()))
             popupParents.try_emplace(annotation->getReference()->getIdentity(), parent);
     }
@@ -227,14 +260,7 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
             ->getRoot()
             ->hash();
     };
-    const std::set<CPDFFarReference> removed = findRemovedAnnotations(page);
-    const auto namesRemoved = [&removed](IAnnotation& annotation, const char* key) {
-        const auto other =
-            removed.empty()
-                ? shared_ptr<IPDFFarReference>()
-                : dynamicCast<IPDFFarReference>(asDictionary(annotation.getObjectStore()->getRoot())->get(key));
-        return other && removed.contains(other->getValue());
-    };
+    const std::set<CPDFFarReference> removed = findRemovedAnnotations(page, popupParents);
     m_absentFields.clear();
     const shared_ptr<IPDFArray> list = IPDFArray::create(0);
     // A clone that was added beside its original has the same identity, but is another annotation once it was changed.
@@ -246,6 +272,8 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
     std::map<CPDFFarReference, CListed> listed;
     for (const shared_ptr<IAnnotation>& annotation : page.annotations) {
         const CPDFFarReference identity = annotation->getReference()->getIdentity();
+        if (removed.contains(identity))
+            continue;
         const auto [place, isFirst] = listed.try_emplace(identity, CListed{annotation, {}});
         if (!isFirst) {
             std::set<uint64_t>& hashes = place->second.hashes;
@@ -260,16 +288,11 @@ void CMetadataPacker::packAnnotations(const CPageLevelMetadata& page, const Page
         const auto& parents = annotation->getType() == IAnnotation::ePopup ? popupParents : m_widgetParents;
         const auto found = parents.find(identity);
         const shared_ptr<IPDFFarReference> parent = found == parents.end() ? nullptr : found->second;
-        // A comment's pop-up goes with it, and so do the notes that tell its state. Its replies stay, as comments of
-        // their own.
-        const bool repliesToRemoved = namesRemoved(*annotation, "IRT");
-        if ((!parent && annotation->getType() == IAnnotation::ePopup && namesRemoved(*annotation, "Parent")) ||
-            (repliesToRemoved && asDictionary(annotation->getObjectStore()->getRoot())->get("StateModel")))
-            continue;
         attempt([&] {
             const shared_ptr<IPDFReference> reference = packAnnotation(*annotation, parent, page, record);
             list->append(reference);
-            if (repliesToRemoved)
+            if (const auto comment = findReference(*annotation, "IRT");
+                comment && removed.contains(comment->getValue()))
                 for (const char* key : {"IRT", "RT"})
                     asDictionary(m_storage->lookupReference(reference))->remove(key);
             if (isFirst && !copies.contains(identity))

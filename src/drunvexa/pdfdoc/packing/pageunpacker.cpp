@@ -134,7 +134,7 @@ std::vector<shared_ptr<IAnnotation>> createAnnotations(IEDLClassFactory* factory
             });
         };
         // Viewers show the appearance and the text of an annotation whatever its points are.
-        if (!add(&IAnnotation::create) && !add(&createAnnotationWithoutGeometry) && !isPopup(*store))
+        if (!add(&IAnnotation::create) && !add(&createMalformedAnnotation) && !isPopup(*store))
             reportLoss(lossAnnotation);
     }
     return annotations;

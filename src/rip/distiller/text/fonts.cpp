@@ -278,7 +278,7 @@ std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
 // since searches find them.
 int32_t code_without_character(const dist_font& font, int32_t own) {
     constexpr int32_t no_break_space = 0xA0;
-    if (own <= ' ' || own == no_break_space)
+    if ((own >= 0 && own <= ' ') || own == no_break_space)
         return own;
     for (int32_t code = 1; code < ' '; ++code)
         if (!font.codes[static_cast<size_t>(code)] && code != '\t' && code != '\n' && code != '\r')

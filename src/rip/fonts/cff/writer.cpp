@@ -105,6 +105,11 @@ private:
     std::unordered_map<std::string, int32_t> known;
 };
 
+constexpr rip_matrix usual_matrix{0.001F, 0, 0, 0.001F, 0, 0};
+
+// A matrix that is all 0 stands for the usual one.
+bool is_usual(const rip_matrix& m) { return m == usual_matrix || m == rip_matrix{0, 0, 0, 0, 0, 0}; }
+
 struct dict_writer {
     byte_buffer out;
 
@@ -135,8 +140,6 @@ struct dict_writer {
         op(code);
     }
     void matrix(const rip_matrix& m) {
-        if (m == rip_matrix{0, 0, 0, 0, 0, 0} || m == rip_matrix{0.001F, 0, 0, 0.001F, 0, 0})
-            return;
         for (float v : {m.a, m.b, m.c, m.d, m.tx, m.ty})
             cff_put_real(out, v);
         op(dict_op::font_matrix);
@@ -298,7 +301,8 @@ dict_writer top_dict_values(const cff_build& font, string_ids& ids) {
     top.value(dict_op::underline_position, r.underline_position, -100);
     top.value(dict_op::underline_thickness, r.underline_thickness, 50);
     top.value(dict_op::paint_type, r.paint_type, 0);
-    top.matrix(r.font_matrix);
+    if (!is_usual(r.font_matrix))
+        top.matrix(r.font_matrix);
     if (r.has_unique_id) {
         cff_put_longint(top.out, r.unique_id);
         top.op(dict_op::unique_id);
@@ -363,6 +367,8 @@ byte_buffer cff_assemble(const cff_build& font) {
         private_at = top.offset(dict_op::private_dict);
     }
 
+    // Readers disagree about a Font DICT that has no matrix beside others that have one.
+    const bool names_matrices = !std::ranges::all_of(font.dicts, is_usual, &cff_record::font_matrix);
     std::vector<byte_buffer> dicts, privates;
     std::vector<size_t> places;
     for (size_t i = 0; r.cid_keyed && i < font.dicts.size(); ++i) {
@@ -371,7 +377,8 @@ byte_buffer cff_assemble(const cff_build& font) {
         dict_writer d;
         if (i < font.dict_names.size())
             d.string(dict_op::font_name, ids, font.dict_names[i]);
-        d.matrix(dict.font_matrix);
+        if (names_matrices)
+            d.matrix(is_usual(dict.font_matrix) ? usual_matrix : dict.font_matrix);
         cff_put_real(d.out, static_cast<double>(privates.back().size()));
         places.push_back(d.offset(dict_op::private_dict));
         dicts.push_back(d.out);
