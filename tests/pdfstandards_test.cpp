@@ -207,17 +207,20 @@ TEST_F(PDFStandards, annotationsOfArchivesLookAsBefore) {
 
 // Viewers that pass over the appearance would lay a black bar over the text.
 TEST_F(PDFStandards, highlightsOfArchivesHaveAColour) {
-    const Source source{
-        .page =
-            "/Annots [<< /Subtype /Highlight /F 4 /Rect [0 0 4 4] /QuadPoints [0 4 4 4 0 0 4 0] /AP << /N 6 0 R >> >>]",
-        .objects = {stream("/Subtype /Form /BBox [0 0 4 4] /Resources << /ExtGState << /G << /BM /Multiply >> >> >>",
-                           "/G gs 1 1 0 rg 0 0 4 4 re f")},
-    };
-    const PDFFile file = write(source, {{"preset", "PDF/A-1b"}});
-    EXPECT_EQ(faultsOf(file, "PDF/A-1b"), "");
-    EXPECT_HAS(file.text(), "/C [ 1 1 0 ]");
-    // Only archives in RGB may have such colours.
-    EXPECT_LACKS(write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}}).text(), "/Highlight");
+    for (const std::string colour : {"1 1 0 rg", "/I cs 0 sc"}) {
+        const Source source{
+            .page = "/Annots [<< /Subtype /Highlight /F 4 /Rect [0 0 4 4] /QuadPoints [0 4 4 4 0 0 4 0] "
+                    "/AP << /N 6 0 R >> >>]",
+            .objects = {stream("/Subtype /Form /BBox [0 0 4 4] /Resources << /ExtGState << /G << /BM /Multiply >> >> "
+                               "/ColorSpace << /I [/Indexed /DeviceRGB 0 <FFFF00>] >> >>",
+                               "/G gs " + colour + " 0 0 4 4 re f")},
+        };
+        const PDFFile file = write(source, {{"preset", "PDF/A-1b"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-1b"), "") << colour;
+        EXPECT_HAS(file.text(), "/C [ 1 1 0 ]");
+        // Only archives in RGB may have such colours.
+        EXPECT_LACKS(write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}}).text(), "/Highlight");
+    }
 }
 
 TEST_F(PDFStandards, pagesForPrintersTellWhereTheyAreCut) {

@@ -201,7 +201,7 @@ shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation);
 void completeMarkupRect(IAnnotation& annotation);
 // Gives a highlight without a colour that of its appearance. Some viewers pass over appearances without transparency,
 // and lay the highlight's colour over the text themselves. They would take black.
-void completeHighlightColor(IAnnotation& annotation);
+void completeHighlightColor(DIZ::IEDLClassFactory* factory, IAnnotation& annotation);
 // Notes behave as if they had the NoRotate flag.
 inline bool annotationStaysUpright(IAnnotation& annotation) {
     return annotation.getFlags() & IAnnotation::eFlagNoRotate || annotation.getType() == IAnnotation::eText;

@@ -286,6 +286,8 @@ TEST_F(BrushTest, maskedBrushIsAnImageBrushThatNeverTiles) {
     auto brush = IDOMMaskedBrush::create(factory, mask, makeSolid(), emptyRect, {0, 0, 8, 8});
     EXPECT_EQ(brush->getBrushType(), eMaskedBrush);
     EXPECT_FALSE(brush->isSoftMask(factory));
+    const auto outer = IDOMMaskedBrush::create(factory, mask, brush, emptyRect, {0, 0, 8, 8});
+    EXPECT_EQ(errorOf([&] { brush->setSubBrush(outer); }), errBadBrush) << "it would paint with itself";
     EXPECT_EQ(errorOf([&] { brush->setTileMode(eTileTile); }), 16);
     EXPECT_EQ(errorOf([&] { brush->getEquivalentTilingBrush(factory); }), 100);
     EXPECT_EQ(errorOf([&] { brush->getEquivalentVisualBrush(factory); }), errUnsupported);

@@ -49,6 +49,11 @@ public:
     void setSubBrush(const shared_ptr<IDOMBrush>& brush) override {
         if (!brush)
             throwError(errUndefined);
+        // A brush that paints with itself would never end, and keep itself alive.
+        for (shared_ptr<IDOMBrush> inner = brush; inner && inner->getBrushType() == eMaskedBrush;
+             inner = static_cast<IDOMMaskedBrush&>(*inner).getSubBrush())
+            if (inner.get() == this)
+                throwError(errBadBrush, "Attempting to mask a brush with itself");
         set(&Data::subBrush, brush);
     }
     bool isSoftMask(IEDLClassFactory* factory) override {

@@ -212,7 +212,17 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     const bool isMade = !mask;
     if (isMade)
         mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr);
-    return m_page.output ? writeSoftMask(mask, area) : drawSoftMask(mask, area, isMade);
+    const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
+    const COpenContent open(m_page.openContents, *group);
+    if (open.isWithinItself()) {
+        reportMissing("a soft mask that masks itself");
+        sendTransparency();
+        co_return;
+    }
+    if (m_page.output)
+        co_await writeSoftMask(mask, area);
+    else
+        co_await drawSoftMask(mask, area, isMade);
 }
 
 bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {

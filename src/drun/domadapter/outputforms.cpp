@@ -162,7 +162,7 @@ CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
     const float opacity = instance.getOpacity();
     if (!form || (opacity == 0 && m_page.dropsClearMarks()) || clipIsEmpty())
         co_return;
-    const COpenForm open(m_page.openForms, *form);
+    const COpenContent open(m_page.openContents, *form);
     if (open.isWithinItself())
         reportMissing("a form that places itself");
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();

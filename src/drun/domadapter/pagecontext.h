@@ -80,7 +80,7 @@ struct CPageContext : rip::dom_globals {
     // ----- the adapter's own
     rip::tr_params transparency, sentTransparency;
     int32_t softMaskDepth = 0, lastSoftMask = 0;
-    std::set<const IDOMForm*> openForms; // These forms are being painted, each within the one before.
+    std::set<const IDOMNode*> openContents; // These forms and soft masks are being painted, each within the one before.
     // The page has shown the content of these forms, masks, patterns and glyphs.
     std::unordered_set<const IDOMNode*> shownContents;
     int32_t repeats = 0; // It counts the contents around the current node that the page shows once more.
@@ -125,21 +125,22 @@ struct CPageContext : rip::dom_globals {
     std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
 };
 
-// Marks a form as being painted while it lives. A form that is painted within itself would never end.
-class COpenForm {
+// Marks a form or soft mask as being painted while it lives. One that is painted within itself would never end.
+class COpenContent {
 public:
-    COpenForm(std::set<const IDOMForm*>& forms, const IDOMForm& form) : m_forms(forms), m_place(forms.insert(&form)) {}
-    COpenForm(const COpenForm&) = delete;
-    COpenForm& operator=(const COpenForm&) = delete;
-    ~COpenForm() {
+    COpenContent(std::set<const IDOMNode*>& contents, const IDOMNode& content)
+        : m_contents(contents), m_place(contents.insert(&content)) {}
+    COpenContent(const COpenContent&) = delete;
+    COpenContent& operator=(const COpenContent&) = delete;
+    ~COpenContent() {
         if (m_place.second)
-            m_forms.erase(m_place.first);
+            m_contents.erase(m_place.first);
     }
     bool isWithinItself() const { return !m_place.second; }
 
 private:
-    std::set<const IDOMForm*>& m_forms;
-    const std::pair<std::set<const IDOMForm*>::iterator, bool> m_place;
+    std::set<const IDOMNode*>& m_contents;
+    const std::pair<std::set<const IDOMNode*>::iterator, bool> m_place;
 };
 
 // While it lives, the content of a form, mask, pattern or glyph is painted. What the page has shown before counts as

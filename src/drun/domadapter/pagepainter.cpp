@@ -423,7 +423,7 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     const Rect bounds = form->getBounds(false, true);
     if (bounds.isEmpty())
         co_return;
-    const COpenForm open(m_page.openForms, *form);
+    const COpenContent open(m_page.openContents, *form);
     if (open.isWithinItself()) {
         reportMissing("a form that places itself");
         co_return;

@@ -25,7 +25,8 @@ public:
 
     // These read the data. What they put into the record points into this object.
     void describePicture(rip::dist_encoded_image& record);
-    [[nodiscard]] bool describeMask(rip::dist_encoded_image& record); // False: data is missing, so it can't be copied.
+    // Returns false if the mask lacks data, so that it can't be copied.
+    [[nodiscard]] bool describeMask(rip::dist_encoded_image& record);
 
 private:
     explicit CEncodedImage(IEDLClassFactory* factory) : m_factory(factory) {}

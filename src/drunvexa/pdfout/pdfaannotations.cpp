@@ -96,7 +96,7 @@ public:
         if (annotation->getAppearances().empty())
             completeMarkupRect(*annotation);
         if (m_isFirstPart)
-            completeHighlightColor(*annotation);
+            completeHighlightColor(m_context.factory, *annotation);
         uint32_t flags = annotation->getFlags() | IAnnotation::eFlagPrint;
         if (annotation->getType() == IAnnotation::eText)
             flags |= IAnnotation::eFlagNoZoom | IAnnotation::eFlagNoRotate;

@@ -597,6 +597,33 @@ TEST_F(Renderer, aFormWithinItselfIsLeftOut) {
     form->extractChild(form->getLastChild()); // Otherwise they keep each other alive.
 }
 
+TEST_F(Renderer, aSoftMaskWithinItselfIsLeftOut) {
+    const float black = 0;
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const auto square = [&](double x) {
+        return IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {x, 0, 1, 1}),
+                                    IDOMSolidColorBrush::createFromValues(root.get(), gray, 1, &black));
+    };
+    const auto group = IDOMTransparencyGroup::create(root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr,
+                                                     true, false);
+    const auto mask = IDOMSoftMaskBrush::create(root.get(), group, IDOMSoftMaskBrush::eAlpha);
+    const auto within = square(1);
+    within->setOpacityMask(mask);
+    group->appendChild(within);
+    for (const double x : {0, 1}) {
+        const auto masked = square(x);
+        masked->setOpacityMask(mask);
+        page->appendChild(masked);
+    }
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        EXPECT_EQ(render(gray, {0, 0, 3, 1}, 3, 1)[0], "505\n");
+    }
+    EXPECT_FALSE(losses.isEmpty());
+    within->setOpacityMask(nullptr); // Otherwise they keep each other alive.
+}
+
 TEST_F(Renderer, aMaskKeepsItsRowsWhateverThePictureHas) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
     const auto column = [&](uint8_t bits, const std::vector<uint8_t>& rows) {

@@ -153,7 +153,7 @@ rip_status leave_out_last_piece(rip_context* ctx, mask_state& state, rip_path* r
     return rip_status::ok;
 }
 
-// Does that through the runs that are the current path.
+// Draws such a row through the runs that are the current path.
 rip_status draw_row_in_runs(rip_context* ctx, mask_state& state, const rip_matrix& m, float first, float count,
                             dev_node* next) {
     if (ctx->gs->has_current_point()) {

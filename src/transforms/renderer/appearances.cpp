@@ -119,7 +119,7 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
         for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances()) {
             if (!renderer.needsRendering(appearance->getForm()))
                 continue;
-            completeHighlightColor(*annotation);
+            completeHighlightColor(factory, *annotation);
             const shared_ptr<IDOMForm> form =
                 renderAnnotationAppearance(factory, renderer, backdrop, {appearance, rect, turn});
             annotation->addAppearance(IAnnotationAppearance::create(factory, form, appearance->getAppearanceType(),

@@ -5,6 +5,7 @@
 #include "drunvexa/pdfdoc/annotations/markupappearances.h"
 #include "drunvexa/page.h"
 
+#include "controller/attempt.h"
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
@@ -12,6 +13,7 @@
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domresources.h"
 
@@ -319,17 +321,20 @@ void completeMarkupRect(IAnnotation& annotation) {
     annotation.setRect({rect.x + bounds.x, rect.y + bounds.y, bounds.width, bounds.height});
 }
 
-void completeHighlightColor(IAnnotation& annotation) {
+void completeHighlightColor(IEDLClassFactory* factory, IAnnotation& annotation) {
     if (annotation.getType() != IAnnotation::eHighlight || annotation.getColor())
         return;
     const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(annotation);
-    const auto takeColor = [&annotation](IDOMNode& node) {
+    const auto takeColor = [&](IDOMNode& node) {
         const auto* path = dynamic_cast<const IDOMPathNode*>(&node);
         const auto fill = path ? dynamicCast<IDOMSolidColorBrush>(path->getFill()) : nullptr;
-        if (!fill || !isDeviceColor(*fill->getColor()))
-            return false;
-        annotation.setColor(fill->getColor());
-        return true;
+        return fill && attempt([&] {
+                   const shared_ptr<IDOMColor> color = cloneObject(*fill->getColor(), factory);
+                   if (!isDeviceColor(*color))
+                       color->convertToColorSpace(IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
+                                                  eBPCDefault, factory);
+                   annotation.setColor(color);
+               });
     };
     if (appearance)
         containsNode(*appearance->getForm(), takeColor);
