@@ -30,7 +30,12 @@ public:
     shared_ptr<IDOMPathNode> getStrokePath() const override { return m_data.strokePath; }
     void setStrokePath(const shared_ptr<IDOMPathNode>& path) override { m_data.strokePath = path; }
     shared_ptr<IDOMNode> getClippedContent() const override { return m_data.clippedContent; }
-    void setClippedContent(const shared_ptr<IDOMNode>& content) override { m_data.clippedContent = content; }
+    void setClippedContent(const shared_ptr<IDOMNode>& content) override {
+        // As with children, a ring would have no end.
+        if (content && (content.get() == this || content->isAncestorOf(this)))
+            throwError(errNode, "Attempting to clip a node with itself");
+        m_data.clippedContent = content;
+    }
 
 protected:
     // The pen reaches beyond the letters.

@@ -112,6 +112,7 @@ TEST_F(GroupTest, aWalkSeesWhatACharPathGroupHolds) {
     shared_ptr<IDOMCharPathGroup> group = make<IDOMCharPathGroup>(classid::CDOMCharPathGroup);
     shared_ptr<IDOMNode> clipped = IDOMGroup::create(factory), child = IDOMGroup::create(factory);
     group->setKind(IDOMCharPathGroup::eClipping);
+    EXPECT_EQ(errorOf([&] { group->setClippedContent(group); }), errNode) << "a walk would have no end";
     group->setClippedContent(clipped);
     group->appendChild(child);
     CEDLVector<shared_ptr<IDOMNode>> seen;
