@@ -43,9 +43,9 @@ rip_status arc_piece(rip_context* ctx, float cx, float cy, float r, float from, 
     return path_curveto_user(ctx, c1.x, c1.y, c2.x, c2.y, p3.x, p3.y);
 }
 
-// Draws the arc in pieces that end near multiples of 90 degrees. The last one ends exactly at `end`, where the path goes
-// on: even the smallest gap would be a line in some direction, at which a stroke has corners. So would be a piece of next
-// to no length, which its neighbour takes in.
+// Draws the arc in pieces that end near multiples of 90 degrees. The last one ends exactly at `end`, where the path
+// goes on: even the smallest gap would be a line in some direction, at which a stroke has corners. So would be a piece
+// of next to no length, which its neighbour takes in.
 rip_status sweep(rip_context* ctx, float cx, float cy, float r, float from, float to, device_point end) {
     if (!(std::fabs(to - from) <= most_degrees))
         return rip_status::rangecheck;
@@ -62,8 +62,8 @@ rip_status sweep(rip_context* ctx, float cx, float cy, float r, float from, floa
             next = 90 * std::ceil((from - shortest) / 90) - 90;
             next = next < to + shortest ? to : next;
         }
-        const rip_status status = next == to ? arc_piece(ctx, cx, cy, r, from, next, end)
-                                             : path_arc_piece(ctx, cx, cy, r, from, next);
+        const rip_status status =
+            next == to ? arc_piece(ctx, cx, cy, r, from, next, end) : path_arc_piece(ctx, cx, cy, r, from, next);
         if (status != rip_status::ok)
             return status;
         from = next;
