@@ -408,6 +408,17 @@ TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {
     EXPECT_EQ(countStrokes(), 0);
 }
 
+// The pens of XPS would draw a square there.
+TEST_F(OutputTransforms, pointsThatPDFDoesNotShowAreNotStrokedInXPS) {
+    const shared_ptr<IPage> page = openPDF({"40 w 2 J 50 50 m 50 50 l S"})->getPage(0);
+    const auto stroker = IStrokerTransform::create(root);
+    stroker->setXPSPreset();
+    run(*stroker, page);
+    EXPECT_FALSE(containsNode(*page->getContent(), [](IDOMNode& node) {
+        return node.getNodeType() == eNodePath && static_cast<IDOMPathNode&>(node).getStroke();
+    }));
+}
+
 TEST_F(OutputTransforms, eachRuleOutlinesOnlyItsOwnStrokes) {
     const struct {
         const char* style;

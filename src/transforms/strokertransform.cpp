@@ -223,8 +223,13 @@ private:
                (rules.unstrokedSegments && geometryHasUnstrokedSegments(*path.getGeometry()));
     }
 
+    // Tells whether the stroke would look different under the other miter style.
     bool showsMiterStyle(IDOMPathNode& path, const Matrix& m) const {
-        if (path.getStrokeLineJoin() != eJoinMiter || !has(m_rules.miterStyles, path.getStrokeMiterStyle()))
+        if (!has(m_rules.miterStyles, path.getStrokeMiterStyle()))
+            return false;
+        if (path.getStrokeStartLineCap() == eCapSquare && geometryHasPoints(*path.getGeometry()))
+            return true;
+        if (path.getStrokeLineJoin() != eJoinMiter)
             return false;
         const double stretch = std::max(
             {std::hypot(m.a, m.b), std::hypot(m.c, m.d), std::hypot(m.a + m.c, m.b + m.d) / std::numbers::sqrt2});

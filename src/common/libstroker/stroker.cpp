@@ -199,6 +199,9 @@ private:
     void strokeLine(bool closed) {
         eLineCap startCap = m_style.startLineCap, endCap = m_style.endLineCap;
         if (m_line.size() == 1) {
+            // In PDF, where corners are bevelled, only round caps show on a line without a length.
+            if (m_style.miterStyle == eMiterBeveled && (startCap == eCapFlat || startCap == eCapSquare))
+                return;
             m_piece = m_line;
             return closed ? outlinePoint({1, 0}, eCapRound, eCapRound) : outlinePoint({1, 0}, startCap, endCap);
         }
