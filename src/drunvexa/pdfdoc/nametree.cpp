@@ -175,6 +175,18 @@ void CObjectStoreDictImplementation::numberNameTreeValues(const shared_ptr<IPDFD
     });
 }
 
+void filterNameTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root,
+                    const std::function<bool(const shared_ptr<IPDFObject>& value)>& isWanted) {
+    walkPairs(store, root, "Names", [&](const shared_ptr<IPDFArray>& pairs) {
+        for (uint32_t i = pairs->getLength() / 2 * 2; i > 0; i -= 2) {
+            if (isWanted(resolveIn(store, pairs->get(i - 1))))
+                continue;
+            pairs->remove(i - 1);
+            pairs->remove(i - 2);
+        }
+    });
+}
+
 void CObjectStoreDictImplementation::insertNameTreeEntry(const shared_ptr<IPDFDictionary>& node, const CEDLString& key,
                                                          const shared_ptr<IPDFObject>& value) {
     if (!node || !value)

@@ -119,6 +119,9 @@ private:
 // Returns the object that a reference names, or null if the store doesn't hold it. Any other object is returned as it
 // is.
 shared_ptr<IPDFObject> resolveIn(IPDFObjectStore& store, const shared_ptr<IPDFObject>& object);
+// Removes the pairs of a name tree whose value, resolved, the callback doesn't want. Every node keeps its limits.
+void filterNameTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root,
+                    const std::function<bool(const shared_ptr<IPDFObject>& value)>& isWanted);
 // Returns the object if it is a dictionary or a stream, and null otherwise.
 shared_ptr<IPDFDictionary> asDictionary(const shared_ptr<IPDFObject>& object);
 

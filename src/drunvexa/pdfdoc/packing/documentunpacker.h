@@ -35,6 +35,7 @@ public:
     const shared_ptr<IPageLabels>& getPageLabels() const { return m_pageLabels; }
 
 private:
+    shared_ptr<IPDFObject> readObject(const CPDFReference& reference) override;
     // Every annotation gets a store of its own.
     shared_ptr<IPDFObjectStore> selectTargetStore(const shared_ptr<IPDFObject>& object,
                                                   const shared_ptr<IPDFObjectStore>& target) override;
@@ -61,6 +62,7 @@ private:
                       const shared_ptr<IPDFObjectStore>& store, CFormParts& parts, int depth);
 
     void unpackNames(const shared_ptr<IPDFObject>& value, CDocumentLevelMetadata& metadata);
+    shared_ptr<IPDFObjectStore> unpackEmbeddedFiles(const shared_ptr<IPDFObject>& value);
     void unpackDests(CDocumentLevelMetadata& metadata, class CTargetReader& targets);
     void unpackDestsNameTree(CDocumentLevelMetadata& metadata, class CTargetReader& targets);
     void unpackNamedDestination(const CEDLString& key, const shared_ptr<IPDFObject>& value, bool isName, bool isUTF8,
@@ -74,6 +76,8 @@ private:
     CObjectStoreList m_annotationStores;
     shared_ptr<IPageLabels> m_pageLabels;
     bool m_isReadyForPages = false;
+    bool m_skipsUnreadable = false; // This is set while the attached files are copied.
+    bool m_hasSkipped = false;
 };
 
 } // namespace DrunVexa

@@ -154,7 +154,7 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_
     if (existing && !independent && !object)
         return existing;
     if (!object)
-        object = m_source->getObject(value);
+        object = readObject(value);
     if (object && staysOutside(*object))
         return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
     const shared_ptr<IPDFObjectStore> chosen = selectTargetStore(object, store);

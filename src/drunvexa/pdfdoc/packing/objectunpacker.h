@@ -35,6 +35,8 @@ protected:
     // Returns a reference to an existing copy of the object, or null if the object still has to be copied.
     virtual shared_ptr<IPDFObject> findExistingCopy(const shared_ptr<IPDFReference>& reference,
                                                     const shared_ptr<IPDFObjectStore>& target);
+    // Reads what a reference names. The copy has null for what this returns as null.
+    virtual shared_ptr<IPDFObject> readObject(const CPDFReference& reference) { return m_source->getObject(reference); }
     // If this returns true, neither the object nor what it leads to is copied, and a far reference names it.
     virtual bool staysOutside(const IPDFObject& /*object*/) { return false; }
     // Chooses the store that receives the object. If that is not the target, the object becomes its root.

@@ -60,6 +60,38 @@ TEST_F(Unpacker, copyRules) {
         EXPECT_EQ(errorOf([&] { CIndependentCopyDescriptor{wrong}; }), errUndefined) << wrong;
 }
 
+TEST_F(Unpacker, unreadableFileHidesNoOther) {
+    class CDamagedSource : public TestObjectSource {
+    public:
+        using TestObjectSource::TestObjectSource;
+        shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override {
+            if (reference == ref(8))
+                throwError(errUndefined);
+            return TestObjectSource::getObject(reference);
+        }
+        bool isPage(const CPDFReference&) override { return false; }
+    };
+    source = new CRCObjectSingle<CDamagedSource>(
+        factory,
+        "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R] >> >> >> endobj "
+        "2 0 obj << /Limits [(a) (c)] /Names [(a) << /UF (a.txt) /EF << /F 7 0 R >> >> "
+        "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R >> >>] >> endobj "
+        "7 0 obj << >> stream(text) endobj trailer << /Root 1 0 R >>");
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    CDocumentObjectUnpacker unpacker(root, nullptr, catalog, identity);
+    unpacker.unpackForDrawing(*document, source);
+    unpacker.unpackRest(*document, source);
+    ASSERT_TRUE(document->embeddedFiles);
+    CEDLString names;
+    for (const auto& file : document->embeddedFiles->getEmbeddedFiles())
+        names += file->getFileName() + ' ';
+    EXPECT_EQ(names, "a.txt c.txt ");
+    const auto leaf = asDictionary(document->embeddedFiles->getUpdatedObjectStore()->resolve(object(2)));
+    EXPECT_EQ(dynamicCast<IPDFArray>(leaf->get("Names"))->getLength(), 4u);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (b.txt)"});
+}
+
 TEST_F(Unpacker, catalogueWithoutItsPages) {
     open("1 0 obj << /Type /Catalog /Pages 2 0 R /ViewerPreferences 5 0 R /Extra [5 0 R 6 0 R 3 0 R 9 0 R] >> endobj "
          "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj 3 0 obj << /Type /Page >> endobj "
