@@ -287,11 +287,10 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
 TEST_F(PDFOutputPaint, compressedDataIsCopiedWhereTheVersionAllowsIt) {
     // None of these could be decoded, so any attempt would show.
     const auto sourceWith = [](const std::string& entries) {
-        return CSource{
-            "8 0 0 2 0 0 cm /I Do",
-            "/XObject << /I 5 0 R >>",
-            {stream("/Subtype /Image /Width 8 /Height 1 " + entries, "the data"), stream("", "the globals"),
-             image("/Width 8 /Height 1 /ImageMask true", "\x0f")}};
+        return CSource{"8 0 0 2 0 0 cm /I Do",
+                       "/XObject << /I 5 0 R >>",
+                       {stream("/Subtype /Image /Width 8 /Height 1 " + entries, "the data"), stream("", "the globals"),
+                        image("/Width 8 /Height 1 /ImageMask true", "\x0f")}};
     };
     const std::string gray = "/ColorSpace /DeviceGray /BitsPerComponent 8 ";
     const std::pair<std::string, const char*> cases[] = {

@@ -604,8 +604,8 @@ TEST_F(Renderer, aSoftMaskWithinItselfIsLeftOut) {
         return IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {x, 0, 1, 1}),
                                     IDOMSolidColorBrush::createFromValues(root.get(), gray, 1, &black));
     };
-    const auto group = IDOMTransparencyGroup::create(root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr,
-                                                     true, false);
+    const auto group =
+        IDOMTransparencyGroup::create(root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal, nullptr, true, false);
     const auto mask = IDOMSoftMaskBrush::create(root.get(), group, IDOMSoftMaskBrush::eAlpha);
     const auto within = square(1);
     within->setOpacityMask(mask);
