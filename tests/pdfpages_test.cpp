@@ -2341,7 +2341,7 @@ TEST_F(PdfPages, pagesNeedNoPasswordWhereOnlyTheAttachedFilesHaveOne) {
     CLossReport losses;
     const CLossScope scope(&losses);
     EXPECT_EQ(document->getEmbeddedFiles().size(), 0u);
-    EXPECT_EQ(losses.describe(), std::vector<std::string>{"The attached files can't be read and were left out"});
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (a.txt)"});
 
     EXPECT_THROW(open(" /StmF /StdCF"), IEDLError);
     input->setPassword("wrong");
