@@ -97,10 +97,9 @@ public:
 private:
     End call(bool isGlobal, int depth) {
         const uint32_t count = isGlobal ? m_font.getNumGlobalSubrs() : m_font.getNumLocalSubrs(m_fd);
-        const int bias = count < 1240 ? 107 : count < 33900 ? 1131 : 32768;
         if (m_stack.empty() || !std::isfinite(m_stack.back()) || depth >= deepestCall)
             return End::unclear;
-        const int place = int(m_stack.back()) + bias;
+        const int place = int(m_stack.back()) + getSubrBias(count);
         m_stack.pop_back();
         if (place < 0 || uint32_t(place) >= count)
             return End::unclear;

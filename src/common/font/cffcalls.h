@@ -9,6 +9,9 @@ namespace DIZ {
 
 class CCFFFont;
 
+// Calls count from this subroutine on in a font that has so many.
+constexpr int getSubrBias(uint32_t count) { return count < 1240 ? 107 : count < 33900 ? 1131 : 32768; }
+
 class CCFFCalls {
 public:
     explicit CCFFCalls(const CCFFFont& font);

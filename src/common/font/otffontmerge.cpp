@@ -35,8 +35,7 @@ bool sameNumbers(const CCFFFont::Numbers* a, const CCFFFont::Numbers* b) {
 // What the glyphs of both call must be the same. Either may have more subroutines, unless calls would count from
 // another number then.
 template<class F> bool sameSubrs(uint32_t a, uint32_t b, F&& isEqual) {
-    const auto haveSameBias = (a < 1240) == (b < 1240) && (a < 33900) == (b < 33900);
-    if ((a == 0) != (b == 0) || !haveSameBias)
+    if ((a == 0) != (b == 0) || getSubrBias(a) != getSubrBias(b))
         return false;
     for (uint32_t i = 0; i < std::min(a, b); ++i)
         if (!isEqual(i))
