@@ -857,6 +857,27 @@ TEST_F(XPSOutput, linksFollowPagesThatAreMergedIntoOneDocument) {
     EXPECT_NE(getPart(bytes, "/1/Pages/1.fpage").find("/1/DOC.fdoc#There"), CEDLString::npos);
 }
 
+// The name isn't listed as a link target, though it should be.
+TEST_F(XPSOutput, addedPagesTakeNoNameOfACopiedPage) {
+    const CEDLString named = "<Path Name='There' Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>";
+    const TestPackage package({TestPackage::Pages{
+        "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000' FixedPage.NavigateUri='/1/doc.fdoc#There'/>", named}});
+    TestPackage added({TestPackage::Pages{named}});
+    CEDLString& document = added.parts["/1/doc.fdoc"];
+    for (const bool listed : {false, true}) {
+        if (listed)
+            document.replace(
+                document.rfind("/>"), 2,
+                "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+        const Assembly source = open(package), other = open(added);
+        source->getDocument(0)->appendPage(pageOf(other), other->getDocument(0));
+        const CEDLString bytes = write(source);
+        EXPECT_EQ(getPart(bytes, "/1/2.fpage"), package.parts.at("/1/2.fpage"));
+        const CEDLString page = getPart(bytes, "/1/Pages/3.fpage");
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, "Name=\"_", page);
+    }
+}
+
 TEST_F(XPSOutput, linksByNumberFollowTheirPage) {
     TestPackage package({TestPackage::Pages{
         "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000' FixedPage.NavigateUri='/seq.fdseq#3'/>", "", ""}});
