@@ -52,7 +52,7 @@ shared_ptr<IPDFObject> CDocumentObjectUnpacker::readObject(const CPDFReference& 
     if (!m_skipsUnreadable)
         return CObjectStoreUnpackerCommon::readObject(reference);
     shared_ptr<IPDFObject> object;
-    m_hasSkipped |= !attempt([&] { object = CObjectStoreUnpackerCommon::readObject(reference); });
+    attempt([&] { object = CObjectStoreUnpackerCommon::readObject(reference); });
     return object;
 }
 
@@ -277,25 +277,33 @@ void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, C
     unpackOtherEntries(*copy, *names, m_catalogStore, {"EmbeddedFiles", "Dests"});
 }
 
-// A file whose data can't be decoded is left out, and the others stay: it may have a password of its own.
+// A file that is damaged, or whose data can't be decoded, is left out, and the others stay: it may have a password of
+// its own.
 shared_ptr<IPDFObjectStore> CDocumentObjectUnpacker::unpackEmbeddedFiles(const shared_ptr<IPDFObject>& value) {
     const shared_ptr<IPDFObjectStore> store = createStore();
     // What the form shares with the files is copied, because these are listed and checked by themselves.
     unpackAsRoot(value, store, &everything);
     const shared_ptr<IPDFDictionary> tree = asDictionary(store->getRoot());
-    if (!m_hasSkipped || !tree)
+    if (!tree)
         return store;
 
     const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
-    filterNameTree(*store, tree, [&](const shared_ptr<IPDFObject>& file) {
+    const auto isReadable = [&](const shared_ptr<IPDFObject>& key, const shared_ptr<IPDFObject>& file) {
+        if (!file || file->getType() == ePDFNull) {
+            const auto name = dynamicCast<IPDFString>(key);
+            reportLoss(lossAttachedFile, name ? name->getTextString() : CEDLString());
+            return false;
+        }
         const shared_ptr<IPDFDictionary> specification = asDictionary(file);
         const auto data = specification ? asDictionary(resolve(specification->get("EF"))) : nullptr;
-        const auto isThere = [&](const char* key) { return bool(asDictionary(resolve(data->get(key)))); };
+        const auto isThere = [&](const char* entry) { return bool(asDictionary(resolve(data->get(entry)))); };
         if (!data || std::ranges::any_of(fileNameKeys, isThere))
             return true;
         reportLoss(lossAttachedFile, readFileName(*specification, resolve));
         return false;
-    });
+    };
+    if (!filterNameTree(*store, tree, isReadable))
+        reportLoss({"Some attached files can't be read and were left out", nullptr});
     return store;
 }
 

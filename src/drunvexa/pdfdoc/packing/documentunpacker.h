@@ -77,7 +77,6 @@ private:
     shared_ptr<IPageLabels> m_pageLabels;
     bool m_isReadyForPages = false;
     bool m_skipsUnreadable = false; // This is set while the attached files are copied.
-    bool m_hasSkipped = false;
 };
 
 } // namespace DrunVexa
