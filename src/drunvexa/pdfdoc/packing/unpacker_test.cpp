@@ -65,17 +65,15 @@ TEST_F(Unpacker, unreadableFileHidesNoOther) {
     public:
         using TestObjectSource::TestObjectSource;
         shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override {
-            if (reference == ref(8))
-                throwError(errUndefined);
-            return TestObjectSource::getObject(reference);
+            return reference == ref(8) ? nullptr : TestObjectSource::getObject(reference);
         }
         bool isPage(const CPDFReference&) override { return false; }
     };
     source = new CRCObjectSingle<CDamagedSource>(
         factory, "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R 3 0 R] >> >> >> endobj "
                  "2 0 obj << /Limits [(a) (d)] /Names [(a) << /UF (a.txt) /EF << /F 7 0 R >> >> "
-                 "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R >> >> (d) 9 0 "
-                 "R] >> endobj "
+                 "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R >> >> "
+                 "(d) 9 0 R] >> endobj "
                  "7 0 obj << >> stream(text) endobj trailer << /Root 1 0 R >>");
     CLossReport losses;
     const CLossScope scope(&losses);
