@@ -568,6 +568,19 @@ TEST_F(PdfReader, pagesInheritFromTheTree) {
     EXPECT_EQ(run(pdf, "{ pdf 4 PDFpagebbox } stopped = $error /errorname get ="), "true\nrangecheck\n");
 }
 
+// Content is drawn with prepared copies, so the page tree and images keep their entries.
+TEST_F(PdfReader, resourcesMayNameWhatHasAnotherUse) {
+    const std::string image = "q 3 0 0 2 2 1 cm /I Do Q",
+                      dot = stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+                                   std::string(1, '\0'));
+    for (const std::string resources :
+         {"/ColorSpace 2 0 R /XObject << /I 5 0 R >>", "/Shading 2 0 R /XObject << /I 5 0 R >>",
+          "/Shading << /S 5 0 R >> /XObject << /I 5 0 R >>"})
+        EXPECT_EQ(draw(PdfText(onePage(image, resources, "", {dot})).withTable(), "1 PDFpage pdf 1"), squarePicture)
+            << resources;
+    EXPECT_EQ(draw(PdfText(onePage(square, "/XObject 2 0 R")).withTable(), "1 PDFpage pdf 1"), squarePicture);
+}
+
 TEST_F(PdfReader, findsThePagesBehindADamagedOne) {
     for (const std::string kids : {"3 0 R 4 0 R 4 0 R", "3 0 R 5 0 R"}) {
         const std::string pdf =

@@ -4,6 +4,7 @@
 #include "controller/edlerror.h"
 #include "dom/paint/dombrush.h"
 #include "dom/domclassid.h"
+#include "dom/domclone.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "controller/values/points.h"
 
@@ -20,7 +21,16 @@ Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * fac
 // each piece is walked once along one side and back along the other.
 class Stroker {
 public:
-    Stroker(const CStrokeStyle& style, double width, const Rect* seen) : m_style(style), m_half(width / 2) {
+    enum eResult { eOutline, eDashes }; // The second is the pieces themselves, as lines without a width.
+
+    // The scale is that of a pixel against the unit in which the thickness is given.
+    Stroker(const CStrokeStyle& style, double scale, const Rect* seen, eResult result)
+        : m_style(style), m_result(result) {
+        double width = style.thickness * scale;
+        if (!(width > 0 && std::isfinite(width)))
+            width = 1;
+        m_half = width / 2;
+        const double dashUnit = style.thickness > 0 ? width : scale;
         m_clipsMiters = style.miterStyle == eMiterClipped || style.thickness <= 0;
         m_bevelsMiters = style.lineJoin == eJoinMiter && !m_clipsMiters;
         double total = 0;
@@ -35,7 +45,7 @@ public:
             m_dashes.insert(m_dashes.end(), once.begin(), once.end());
             total *= 2;
         }
-        m_period = total * width;
+        m_period = total * dashUnit;
         if (m_dashes.empty())
             return;
         // The start is found before anything is scaled: rounding must not decide whether a dash begins there.
@@ -46,9 +56,9 @@ public:
             offset -= m_dashes[m_firstEntry];
             m_firstEntry = (m_firstEntry + 1) % m_dashes.size();
         }
-        m_firstLength = (m_dashes[m_firstEntry] - offset) * width;
+        m_firstLength = (m_dashes[m_firstEntry] - offset) * dashUnit;
         for (double& dash : m_dashes)
-            dash *= width;
+            dash *= dashUnit;
         if (seen) {
             // Caps reach beyond the ends of a dash.
             const double margin = width + 1;
@@ -373,6 +383,8 @@ private:
     // ---- Outlines of m_piece
 
     void outlinePiece(eLineCap startCap, eLineCap endCap) {
+        if (m_result == eDashes)
+            return keepPiece();
         measure(m_piece.size() - 1);
         walkSide(false, false);
         addCap(m_piece.back().point, m_ways.back(), endCap);
@@ -381,6 +393,10 @@ private:
         close();
     }
     void outlineRing() {
+        if (m_result == eDashes) {
+            keepPiece();
+            return m_outline.append(eClosePath, true, m_piece.front().point);
+        }
         measure(m_piece.size());
         walkSide(false, true);
         close();
@@ -391,12 +407,22 @@ private:
     void outlinePoint(const Point& way, eLineCap startCap, eLineCap endCap) {
         if (startCap == eCapFlat && endCap == eCapFlat)
             return;
+        if (m_result == eDashes) {
+            m_piece.push_back(m_piece.front());
+            return keepPiece();
+        }
         Point centre = m_piece.front().point, side = sideOf(way);
         add(centre + side);
         addCap(centre, way, endCap);
         add(centre - side);
         addCap(centre, way * -1, startCap);
         close();
+    }
+
+    void keepPiece() {
+        m_outline.append(eMoveTo, true, m_piece.front().point);
+        for (size_t i = 1; i < m_piece.size(); ++i)
+            m_outline.append(eLineTo, true, m_piece[i].point);
     }
 
     void measure(size_t lines) {
@@ -526,6 +552,7 @@ private:
     }
 
     const CStrokeStyle& m_style;
+    const eResult m_result;
     double m_half;
     bool m_isBounded = false;
     Rect m_seen; // Dashes that lie outside may be left out, if the stroke is bounded.
@@ -553,6 +580,46 @@ private:
     uint32_t m_begin = 0; // The outline's open figure begins here.
 };
 
+shared_ptr<IDOMPathGeometry> runStroker(IEDLClassFactory* factory, const IDOMPathGeometry& geometry, double scale,
+                                        const CStrokeStyle& style, const Rect* seen, Stroker::eResult result) {
+    Rect pixels;
+    if (seen)
+        pixels = {seen->x * scale, seen->y * scale, seen->width * scale, seen->height * scale};
+    Stroker stroker(style, scale, seen ? &pixels : nullptr, result);
+    stroker.addPath(getSimpleElements(geometry, false),
+                    concat(geometry.getTransform(), Matrix{scale, 0, 0, scale, 0, 0}));
+
+    CDOMPointsListPathGeometryData data;
+    data.factory = factory;
+    data.transform = {1 / scale, 0, 0, 1 / scale, 0, 0};
+    data.elements = stroker.takeOutline();
+    data.fillRule = eFillNonZero;
+    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+}
+
+// How much a matrix stretches lines of the direction that it stretches most, and least.
+struct CStretches {
+    explicit CStretches(const Matrix& m) {
+        const double turning = std::hypot(m.a + m.d, m.b - m.c), mirroring = std::hypot(m.a - m.d, m.b + m.c);
+        greatest = (turning + mirroring) / 2;
+        least = std::abs(turning - mirroring) / 2;
+    }
+    bool areAlike() const { return least > 0.98 * greatest; }
+    double greatest, least;
+};
+
+// Moves a hairline to where its pen is even. Dashes keep the lengths that they have here, so they are cut before.
+shared_ptr<IDOMPathGeometry> moveHairline(IEDLClassFactory* factory, IDOMPathGeometry& geometry, const Matrix& matrix,
+                                          double pixelsInUnit, const CStrokeStyle& style, const Rect* seen) {
+    const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
+    const shared_ptr<IDOMPathGeometry> moved =
+        isDashed
+            ? runStroker(factory, geometry, pixelsInUnit * CStretches(matrix).greatest, style, seen, Stroker::eDashes)
+            : cloneObject(geometry, factory);
+    moved->setTransform(concat(moved->getTransform(), matrix));
+    return moved;
+}
+
 } // namespace
 
 CStrokeStyle getStrokeStyle(const IDOMPathNode& path) {
@@ -573,23 +640,19 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
                                             const Matrix& transform, const CStrokeStyle& style, const Rect* seen) {
     if (!factory)
         throwError(errBadArguments);
+    if (Matrix fromPixels;
+        !(style.thickness > 0) && !CStretches(transform).areAlike() && invertMatrix(transform, fromPixels)) {
+        CStrokeStyle solid = style;
+        solid.dashes.clear();
+        const shared_ptr<IDOMPathGeometry> line = moveHairline(factory, geometry, transform, 1, style, seen);
+        const shared_ptr<IDOMPathGeometry> outline = runStroker(factory, *line, 1, solid, nullptr, Stroker::eOutline);
+        outline->setTransform(concat(outline->getTransform(), fromPixels));
+        return outline;
+    }
     double scale = std::sqrt(std::abs(transform.determinant()));
     if (!(scale > 0) || !std::isfinite(scale))
         scale = 1;
-    double width = style.thickness * scale;
-    Rect pixels;
-    if (seen)
-        pixels = {seen->x * scale, seen->y * scale, seen->width * scale, seen->height * scale};
-    Stroker stroker(style, width > 0 && std::isfinite(width) ? width : 1, seen ? &pixels : nullptr);
-    stroker.addPath(getSimpleElements(geometry, false),
-                    concat(geometry.getTransform(), Matrix{scale, 0, 0, scale, 0, 0}));
-
-    CDOMPointsListPathGeometryData data;
-    data.factory = factory;
-    data.transform = {1 / scale, 0, 0, 1 / scale, 0, 0};
-    data.elements = stroker.takeOutline();
-    data.fillRule = eFillNonZero;
-    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+    return runStroker(factory, geometry, scale, style, seen, Stroker::eOutline);
 }
 
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
@@ -616,9 +679,45 @@ shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode&
 }
 
 double getSolidHairlineThickness(const Matrix& toPage) {
-    const auto& [a, b, c, d, e, f] = toPage;
-    const double greatestStretch = (std::hypot(a + d, b - c) + std::hypot(a - d, b + c)) / 2;
-    return toPage.determinant() == 0 ? 0.5 : std::min(1 / greatestStretch, 1.0);
+    return toPage.determinant() == 0 ? 0.5 : 1 / CStretches(toPage).greatest;
+}
+
+shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& parentToPage,
+                                     const Rect* page) {
+    if (path.getStrokeThickness() != 0 || !path.getThinStroke() || !path.getStroke() || !path.getGeometry())
+        return nullptr;
+    const Matrix toPage = concat(path.getRenderTransform(), parentToPage);
+    Matrix toParent, toNode;
+    if (CStretches(toPage).areAlike() || !invertMatrix(parentToPage, toParent) || !invertMatrix(toPage, toNode))
+        return nullptr;
+    if (path.isDashed() && path.getFill()) { // The gaps would be missing from the fill, too.
+        const shared_ptr<IDOMNode> parts = path.splitFillAndStroke(factory), stroke = parts->getLastChild();
+        parts->replaceChild(stroke, evenOutHairline(factory, static_cast<IDOMPathNode&>(*stroke), toPage, page));
+        return parts;
+    }
+
+    // All that the node has moves to the page, and the node's matrix leads back from there.
+    const shared_ptr<IDOMPathNode> even = staticCast<IDOMPathNode>(path.cloneNode(factory));
+    Rect seen = page ? *page : Rect();
+    transformRectBounds(toNode, seen);
+    constexpr double pixelsInUnit = 8;
+    even->setGeometry(
+        moveHairline(factory, *path.getGeometry(), toPage, pixelsInUnit, getStrokeStyle(path), page ? &seen : nullptr));
+    even->clearStrokeDashArray();
+    even->setStrokeThickness(1);
+    even->setRenderTransform(toParent);
+    if (const shared_ptr<IDOMPathGeometry> clip = path.getClip()) {
+        const shared_ptr<IDOMPathGeometry> moved = cloneObject(*clip, factory);
+        moved->setTransform(concat(moved->getTransform(), toPage));
+        even->setClip(moved);
+    }
+    const auto move = [&](const shared_ptr<IDOMBrush>& brush) {
+        return brush ? brush->getInverseTransformedBrush(factory, toNode) : nullptr;
+    };
+    even->setStroke(move(path.getStroke()));
+    even->setFill(move(path.getFill()));
+    even->setOpacityMask(move(path.getOpacityMask()));
+    return even;
 }
 
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {

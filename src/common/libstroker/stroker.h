@@ -30,9 +30,13 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
                                         float resolution);
 
-// Returns the thickness of a hairline where there are none, as in XPS. This is one unit of the page, or less where the
-// matrix shrinks the line. Where it stretches one direction more than the other, the stretched one counts.
+// Returns the thickness that makes a hairline one unit of the page thick, for where there are none, as in XPS. Where
+// the matrix stretches one direction more than the other, the line is thinner in the latter.
 double getSolidHairlineThickness(const Matrix& toPage);
+// Returns what paints such a hairline equally thick in all directions, or null if the matrix makes no difference.
+// Dashes may be left out beyond the page; if that is null, they all stay.
+shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& parentToPage,
+                                     const Rect* page);
 
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry);
 // Tells whether any subpath has lines, but none that leaves its start.

@@ -402,6 +402,22 @@ TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     Rect bounds = outline->getBounds(true);
     EXPECT_DOUBLE_EQ(bounds.width, 10);
     EXPECT_DOUBLE_EQ(bounds.height, 0.25);
+
+    style.dashes = {2, 8}; // They have no thickness to count in.
+    const struct {
+        const char* path;
+        Matrix toPixels;
+        double width, height;
+    } dashes[] = {
+        {"M 0,0 L 10,0", {4, 0, 0, 4, 0, 0}, 2, 0.25},
+        {"M 0,0 L 10,0", {4, 0, 0, 0.5, 0, 0}, 2, 2},
+        {"M 0,0 L 0,10", {4, 0, 0, 0.5, 0, 0}, 0.25, 2},
+    };
+    for (const auto& [path, toPixels, width, height] : dashes) {
+        bounds = outlineOf(path, style, toPixels)->getBounds(true);
+        EXPECT_DOUBLE_EQ(bounds.width, width) << path;
+        EXPECT_DOUBLE_EQ(bounds.height, height) << path;
+    }
 }
 
 } // namespace DIZ

@@ -6,10 +6,12 @@
 #include "controller/streams/edlstream.h"
 #include "common/pdfobjects/pdfstoredobject.h"
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string_view>
 
 using namespace DIZ;
 
@@ -85,6 +87,13 @@ private:
     std::unique_ptr<Index> m_index; // made by the first search of a large dictionary
 };
 
+// The operators that the PostScript text of values uses.
+bool buildsPostScriptValues(std::string_view name) {
+    constexpr std::string_view operators[] = {"[",   "]",    "<<",   ">>",    "true",        "false", "null", "cvn",
+                                              "cvx", "exec", "dict", "begin", "currentdict", "end",   "def"};
+    return std::ranges::find(operators, name) != std::end(operators);
+}
+
 // Lets a dictionary read another's entries.
 class IPDFEntrySource {
 public:
@@ -110,7 +119,13 @@ public:
     }
     void writePostScript(const shared_ptr<IOutputStream>& output) override {
         std::lock_guard lock(m_lock);
-        writePostScriptText(output, std::to_string(m_entries.size()) + " dict begin\n");
+        // Values are built while the dictionary is open, so its keys must not hide the operators that build them. Where
+        // they would, the entries are gathered on the operand stack.
+        const bool isOpen = std::ranges::none_of(m_entries.slots(), [](const auto& slot) {
+            return slot.key && buildsPostScriptValues(slot.key->getValue());
+        });
+        writePostScriptText(output, isOpen ? std::to_string(m_entries.size()) + " dict begin\n" : "<<\n");
+        const std::string_view entryEnd = isOpen ? "def\n" : "\n";
         for (const auto& slot : m_entries.slots()) {
             if (!slot.key)
                 continue;
@@ -120,9 +135,10 @@ public:
             bool runs = value->isExecutable() && (value->getType() == ePDFName || value->getType() == ePDFOperator);
             writePostScriptText(output, runs ? "{ " : "");
             value->writePostScript(output);
-            writePostScriptText(output, runs ? "} def\n" : "def\n");
+            writePostScriptText(output, runs ? "} " : "");
+            writePostScriptText(output, entryEnd);
         }
-        writePostScriptText(output, "currentdict end ");
+        writePostScriptText(output, isOpen ? "currentdict end " : ">> ");
     }
     // The same whatever the order of the entries.
     void updateHash(uint64_t& state) override {

@@ -118,6 +118,11 @@ TEST_F(PDFObjects, postScriptRebuildsTheValue) {
     dictionary->put("F", name("Foo"));
     dictionary->put("P", IPDFArray::create({IPDFOperator::create("add")}, true));
     EXPECT_EQ(postScript(dictionary), "3 dict begin\n/N 3 def\n/F /Foo def\n/P { add } def\ncurrentdict end ");
+    // Defined while the dictionary is open, this key would end the next array in place of the operator.
+    const auto hiding = IPDFDictionary::create(factory, 2);
+    hiding->put("]", IPDFInteger::create(3));
+    hiding->put("A", IPDFArray::create({dictionary}));
+    EXPECT_EQ(postScript(hiding), "<<\n(]) cvn\n3 \n/A [ " + postScript(dictionary) + "] \n>> ");
     EXPECT_EQ(postScript(name("A B")), "(A B) cvn\n");
     EXPECT_EQ(postScript(IPDFString::create("a(b)\xE9")), "(a\\050b\\051\\351) ");
     EXPECT_EQ(postScript(IPDFReal::create(0.5)), "0.500000 ");

@@ -96,6 +96,17 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         stroke = nullptr;
     if (!geometry || (!fill && !stroke))
         co_return;
+    if (m_page.pixelsToUnits && state().ctm_inv_det != 0) {
+        const Matrix toPage = concat(toMatrix(state().ctm), *m_page.pixelsToUnits);
+        const bool isBounded = state().clip && state().clip->flags & path_box_valid;
+        Rect seen = clipBounds();
+        transformRectBounds(toPage, seen);
+        if (const shared_ptr<IDOMNode> even =
+                evenOutHairline(m_page.factory, path, toPage, isBounded ? &seen : nullptr)) {
+            co_await paintNode(*even);
+            co_return;
+        }
+    }
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
     const Rect bounds = path.getBounds(false, true);

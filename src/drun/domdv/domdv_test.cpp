@@ -52,9 +52,6 @@ TEST_F(DOMDeviceTest, keepsWhatMarksSay) {
          "1 1 moveto 9 1 lineto stroke",
          "stroke CMYK(0 1 0 1) width 2 cap 2 join 1 miter 3 dash 3 1 at 0.5 M1,1 L9,1"},
         {"2 0 0 3 0 0 matrix astore concat 1 1 moveto 9 1 lineto stroke", "stroke Gray(0) [2 0 0 3 0 0] M1,1 L9,1"},
-        // A hairline has no pen that the matrix could stretch.
-        {"0 setlinewidth 2 0 0 3 0 0 matrix astore concat 1 1 moveto 9 1 lineto stroke",
-         "stroke Gray(0) width 0 M2,3 L18,3"},
         {"0 0 moveto 1 0 lineto 0 1 lineto stroke 0 0 0 0 0 0 matrix astore concat 1 1 moveto 2 2 lineto stroke",
          "stroke Gray(0) M0,0 L1,0 0,1"},
         // The page may be drawn at any resolution, so an outline isn't adjusted to the pixels of this device.

@@ -198,14 +198,10 @@ void CDomDvInstance::paintPath() {
     if (!m_path.hasPath() || m_states.empty())
         throwError(errUndefined);
     const IDOMNode* lastFill = std::exchange(m_lastFill, nullptr);
-    const rip::gstate& gs = *m_context->gs;
-    Matrix pen = getCurrentMatrix(), inverse;
-    if (m_paintsNothing || !invertMatrix(pen, inverse))
+    const Matrix ctm = getCurrentMatrix();
+    Matrix inverse;
+    if (m_paintsNothing || !invertMatrix(ctm, inverse))
         return;
-    // A hairline is equally thin in all directions, whatever the matrix. Outputs that have to give it a thickness can't
-    // do so under a matrix that stretches one direction more than the other.
-    if (gs.half_line_width == 0 && !gs.dash)
-        pen = inverse = Matrix();
 
     // Fill and stroke of one path are composited together.
     IDOMNode* target = &getTarget();
@@ -219,6 +215,7 @@ void CDomDvInstance::paintPath() {
     const CPath path = m_path.convert(m_factory, concat(m_inverseDefaultMatrix, inverse));
     static constexpr eLineJoin joins[] = {eJoinMiter, eJoinRound, eJoinBevel, eJoinMiter};
     static constexpr eLineCap caps[] = {eCapFlat, eCapRound, eCapSquare, eCapFlat};
+    const rip::gstate& gs = *m_context->gs;
     const double thickness = 2 * double(gs.half_line_width);
     const eLineCap cap = caps[int(gs.cap()) & 3];
     CEDLVector<double> dashes;
@@ -229,9 +226,9 @@ void CDomDvInstance::paintPath() {
         for (float length : gs.dash->all())
             dashes.push_back(length / unit);
     }
-    const shared_ptr<IDOMBrush> brush = m_brush->getInverseTransformedBrush(m_factory, pen);
+    const shared_ptr<IDOMBrush> brush = m_brush->getInverseTransformedBrush(m_factory, ctm);
     shared_ptr<IDOMPathNode> node =
-        IDOMPathNode::createStroked(m_factory, path.geometry, brush, pen, nullptr, thickness, gs.miter_limit,
+        IDOMPathNode::createStroked(m_factory, path.geometry, brush, ctm, nullptr, thickness, gs.miter_limit,
                                     joins[int(gs.join()) & 3], cap, cap, cap, eMiterBeveled, dashOffset, dashes, true);
     node->setStrokeAdjust(gs.stroke_adjust());
     applyOverprint(*node);

@@ -2,6 +2,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
+#include "dom/paint/domtilingbrush.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pcl5in/pcl5interpreter.h"
 #include "drunvexa/pcl5in/pcl5test.h"
@@ -121,6 +122,19 @@ TEST_F(Pcl5Painting, opaquePatternsLieOnWhite) {
     ASSERT_TRUE(white);
     EXPECT_EQ(white->getColor()->getComponentValue(0), 1);
     EXPECT_EQ(paths[1]->getBounds(true, true), paths[2]->getBounds(true, true));
+}
+
+// Text is written only once, so its white can't lie below. An image covers all pixels that its cell touches.
+TEST_F(Pcl5Painting, opaquePatternsOfTextHaveAnImageForTheirWhite) {
+    const shared_ptr<IDOMFixedPage> page = pagesOf(smallPage + hook + "\033*v1O\033*c7G\033*v4TA").at(0);
+    CEDLVector<shared_ptr<IDOMNode>> runs;
+    page->findNodesOfType(eNodeGlyphs, runs, false);
+    ASSERT_EQ(runs.size(), 1U);
+    const auto pattern = dynamicCast<IDOMTilingPatternBrush>(static_cast<IDOMGlyphs&>(*runs[0]).getFill());
+    ASSERT_TRUE(pattern);
+    const auto* const ground = dynamic_cast<IDOMPathNode*>(pattern->getVisual()->firstChild());
+    ASSERT_TRUE(ground);
+    EXPECT_EQ(ground->getFill()->getBrushType(), eImageBrush);
 }
 
 // Where the page has larger pixels than the printer, colours mix, shades keep their tone and the lines of a hatch stay

@@ -251,7 +251,7 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget, int32_t cell
         border.style == CBorderStyle::eUnderline ? createPolyline(factory, bottom)
                                                  : IDOMPathGeometry::createFromRect(factory, frame),
         IDOMSolidColorBrush::create(factory, look->getBorderColor()), Matrix(), nullptr, width);
-    addBorderDashes(*line, border);
+    addBorderDashes(*line, border, widget.getUserUnit());
     form->appendChild(line);
     if (dividers.empty())
         return;

@@ -86,6 +86,10 @@ void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state
     const bool hasPurpose = fill || stroke || path.getTarget() || path.getUserData();
     if (!hasPurpose || !geometry || !hasSegments(*geometry, bool(stroke)))
         return;
+    if (const shared_ptr<IDOMNode> even =
+            evenOutHairline(m_context.factory, const_cast<IDOMPathNode&>(path), state.matrix,
+                            m_visualDepth == 0 && !m_pageArea.isEmpty() ? &m_pageArea : nullptr))
+        return serializeNodes({even.get(), state});
 
     // Only a canvas can ask for aliased edges.
     const bool wrapped = path.getEdgeMode() == eEdgeAliased && !std::exchange(state.aliased, true);

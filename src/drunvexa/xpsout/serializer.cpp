@@ -270,6 +270,7 @@ void CXPSDOMNodeSerializer::serializeFixedPage(IDOMFixedPage& page, const CPageP
         writeRectAttribute(m_xml, "BleedBox", box);
     writeIdentity(page);
 
+    m_pageArea = {0, 0, placement.width, placement.height};
     CLevel content{page.firstChild(), {}};
     if (const Rect crop = placed(page.getCropBox()); !crop.isEmpty()) {
         startCanvas({nullptr, Matrix(), IDOMPathGeometry::createFromRect(m_context.factory, crop)}, content.state);

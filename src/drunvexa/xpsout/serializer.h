@@ -117,6 +117,7 @@ private:
     std::set<const DIZ::IDOMForm*> m_openForms, m_writtenForms;
     uint64_t m_repeatedNodes = 0;
     uint32_t m_visualDepth = 0;
+    DIZ::Rect m_pageArea; // It is empty for the appearances of annotations.
 };
 
 } // namespace DrunVexa

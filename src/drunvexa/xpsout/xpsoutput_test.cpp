@@ -165,6 +165,33 @@ TEST_F(XPSOutput, linesKeepTheirWeightInPictures) {
         << "the picture of a hairline alone";
 }
 
+// XPS has no hairlines, so they become one unit thick, which is 0.75 points.
+TEST_F(XPSOutput, hairlinesAreEquallyThickWhateverTheirMatrix) {
+    const CEDLString thickLines = "0.75 w 0 36 m 72 36 l 0 72 m 72 72 l 36 0 m 36 144 l S",
+                     thickDashes = "0.75 w [18] 0 d 0 36 m 72 36 l 0 72 m 72 72 l S 36 0 m 36 144 l S";
+    const struct {
+        CEDLString hairlines, thickLines;
+    } cases[] = {
+        {"36 0 0 36 0 0 cm 0 w 0 1 m 2 1 l 0 2 m 2 2 l 1 0 m 1 4 l S", thickLines},
+        {"0.1 0 0 0.1 0 0 cm 0 w [180] 0 d 0 360 m 720 360 l S", "0.75 w [18] 0 d 0 36 m 72 36 l S"},
+        {"360 0 0 0.36 0 0 cm 0 w 0 100 m 0.2 100 l 0 200 m 0.2 200 l 0.1 0 m 0.1 400 l S", thickLines},
+        {"360 0 0 0.36 0 0 cm 0 w [0.05] 0 d 0 100 m 0.2 100 l 0 200 m 0.2 200 l S [50] 0 d 0.1 0 m 0.1 400 l S",
+         thickDashes},
+        {"360 0 0 0.36 0 0 cm /Form Do", thickLines},
+        {"/Times gs 360 0 0 0.36 0 0 cm /Form Do", "/Times gs " + thickLines},
+    };
+    const auto convert = [this](const CEDLString& drawing) {
+        return read(write(openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Form 10 0 R>>/ExtGState<</Times<</BM"
+                 "/Multiply>>>>>>>>"},
+             {4, stream(drawing)},
+             {10, stream("0 w 0 100 m 0.2 100 l 0 200 m 0.2 200 l 0.1 0 m 0.1 400 l S",
+                         "/Subtype/Form/BBox[0 0 1 400]")}})));
+    };
+    for (const auto& [hairlines, thickLines] : cases)
+        EXPECT_LT(countDifferences(convert(hairlines), convert(thickLines), 12), 1u) << hairlines;
+}
+
 // Other readers leave out a point that has no line.
 TEST_F(XPSOutput, aRoundDotIsWrittenAsALine) {
     const CEDLString page = getPart(write(openPDF({{4, stream("1 J 9 w 36 36 m h S")}})), "/Documents/1/Pages/1.fpage");
@@ -828,6 +855,27 @@ TEST_F(XPSOutput, linksFollowPagesThatAreMergedIntoOneDocument) {
     const CEDLString bytes = write(source);
     EXPECT_EQ(getPart(bytes, "/1/2.fpage"), package.parts["/1/2.fpage"]); // It has no link.
     EXPECT_NE(getPart(bytes, "/1/Pages/1.fpage").find("/1/DOC.fdoc#There"), CEDLString::npos);
+}
+
+// The name isn't listed as a link target, though it should be.
+TEST_F(XPSOutput, addedPagesTakeNoNameOfACopiedPage) {
+    const CEDLString named = "<Path Name='There' Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>";
+    const TestPackage package({TestPackage::Pages{
+        "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000' FixedPage.NavigateUri='/1/doc.fdoc#There'/>", named}});
+    TestPackage added({TestPackage::Pages{named}});
+    CEDLString& document = added.parts["/1/doc.fdoc"];
+    for (const bool listed : {false, true}) {
+        if (listed)
+            document.replace(
+                document.rfind("/>"), 2,
+                "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+        const Assembly source = open(package), other = open(added);
+        source->getDocument(0)->appendPage(pageOf(other), other->getDocument(0));
+        const CEDLString bytes = write(source);
+        EXPECT_EQ(getPart(bytes, "/1/2.fpage"), package.parts.at("/1/2.fpage"));
+        const CEDLString page = getPart(bytes, "/1/Pages/3.fpage");
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, "Name=\"_", page);
+    }
 }
 
 TEST_F(XPSOutput, linksByNumberFollowTheirPage) {

@@ -138,6 +138,9 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
     ps_dict* dict = pdf_dict_of(object.get());
     if (!dict)
         return object.get().is_error() ? object.get() : ps_value(rip_status::typecheck);
+    // Damaged files may name any other object here, which must still be prepared for its own use.
+    if (ps_dict_get(dict, "ShadingType"_n) == ps_no_value)
+        return rip_status::undefined;
     const ps_holder held(ctx, ps_ref(ps_value(dict)));
     if (pdf_is_stream(object.get()))
         RETURN_IF_FAILED(ps_dict_give(

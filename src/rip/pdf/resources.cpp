@@ -41,8 +41,9 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
         return resources;
     for (size_t i = 0; i < resources->categories.size(); ++i) {
         const ps_value given = ps_dict_get(dictionary.as<ps_dict>(), category_names[i]);
+        // Preparing resources changes the entries, so each content has dictionaries of its own. The document's stay as
+        // they are, which damaged files may also use for something else.
         if (ps_is_dict(given)) {
-            // Preparing resources changes the entries: the document's own dictionary stays as it is.
             const auto* source = given.as<ps_dict>();
             ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
             status = copy ? ps_dict_copy_into(ctx, source, copy) : rip_status::VMerror;
@@ -54,7 +55,7 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
             }
         } else if (given != ps_no_value) {
             const vm_mode_guard mode(ctx, 0);
-            const ps_value resolved = pdf_resolve(ctx, doc, given);
+            const ps_value resolved = pdf_resolve(ctx, doc, given, false);
             if (ps_is_dict(resolved))
                 resources->categories[i] = resolved;
             else

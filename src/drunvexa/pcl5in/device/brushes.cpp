@@ -88,6 +88,11 @@ shared_ptr<IDOMImage> CPcl5Brushes::createStencil(const PatternBitmap& bitmap, B
                               rows);
 }
 
+shared_ptr<IDOMImage> CPcl5Brushes::createWhitePixel() const {
+    constexpr uint8_t white[] = {255};
+    return createTrivialImage(m_factory, createColorSpace(m_factory, eColorSpace::k), 8, 1, 1, white);
+}
+
 // Returns the stencil that leaves out a colour pattern's white pixels, or null if it has none.
 shared_ptr<IDOMImage> CPcl5Brushes::createMaskOfColors(const PatternDefinition& pattern) const {
     const PatternBitmap& bitmap = *pattern.bitmap;
@@ -135,8 +140,10 @@ shared_ptr<IDOMNode> CPcl5Brushes::getCell(const Pcl5Color& color, const Pattern
                 brush = IDOMMaskedBrush::create(m_factory, mask, brush, emptyRect, area);
         fill(brush);
     } else {
+        // Viewers that smooth the edges of shapes would show what lies beneath between white shapes, but not between
+        // images.
         if (ground == ePatternGround::white)
-            fill(getSolidBrush(Pcl5Color::white()));
+            fill(IDOMImageBrush::create(m_factory, createWhitePixel(), emptyRect, area));
         fill(IDOMMaskedBrush::create(m_factory, createStencil(*pattern.bitmap, pattern.bitmap->rows),
                                      getSolidBrush(color), emptyRect, area));
     }

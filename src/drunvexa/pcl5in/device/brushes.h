@@ -29,6 +29,7 @@ public:
 private:
     shared_ptr<DIZ::IDOMNode> getCell(const Pcl5Color& color, const PatternDefinition& pattern, ePatternGround ground);
     shared_ptr<DIZ::IDOMImage> createStencil(const PatternBitmap& bitmap, ByteSpan rows) const;
+    shared_ptr<DIZ::IDOMImage> createWhitePixel() const;
     shared_ptr<DIZ::IDOMImage> createMaskOfColors(const PatternDefinition& pattern) const;
     shared_ptr<DIZ::IDOMImage> createColorImage(const PatternDefinition& pattern) const;
 

@@ -269,7 +269,7 @@ public:
 class CShapeAnnotation : public CWithInterior<CWithInsets<CMarkupCommon<IShapeAnnotation, CInsetGeometry>>> {
 public:
     shared_ptr<IAnnotationAppearance> generateAppearance() override {
-        return generateShapeAppearance(getFactory(), *this);
+        return generateShapeAppearance(getFactory(), *this, m_userUnit);
     }
 };
 

@@ -1,5 +1,7 @@
 #include "drunvexa/pdfdoc/annotations/markupappearances.h"
 
+#include "drunvexa/pagelevelmetadata.h"
+
 #include "dom/annotations/appearanceshapes.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
@@ -68,11 +70,11 @@ shared_ptr<IDOMPathNode> createAppearanceStroke(IEDLClassFactory* factory, const
     return path;
 }
 
-void addBorderDashes(IDOMPathNode& stroke, const CBorderStyle& border) {
+void addBorderDashes(IDOMPathNode& stroke, const CBorderStyle& border, double userUnit) {
     if (border.style != CBorderStyle::eDashed)
         return;
-    // Dashes and gaps are 3 points long unless the border says otherwise.
-    static const std::vector<float> usualDashes{3 * 96.0F / 72};
+    // Dashes and gaps are 3 units of the page long unless the border says otherwise.
+    const std::vector<float> usualDashes{float(3 * pointsToPageUnits * userUnit)};
     for (const float dash : border.dashes.empty() ? usualDashes : border.dashes)
         stroke.addStrokeDash(std::max(dash, 0.0F) / border.width);
 }
@@ -96,7 +98,8 @@ shared_ptr<IAnnotationAppearance> generateTextMarkupAppearance(IEDLClassFactory*
     return IAnnotationAppearance::create(factory, form);
 }
 
-shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* factory, IShapeAnnotation& shape) {
+shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* factory, IShapeAnnotation& shape,
+                                                          double userUnit) {
     const shared_ptr<IDOMForm> form = createFormOfRect(factory, shape);
     const Rect rect = shape.getRect();
     const CRectDifferences insets = shape.getRectDifferences();
@@ -115,7 +118,7 @@ shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* fact
         path->setStroke(stroke);
         path->setThinStroke(true);
         path->setStrokeThickness(width);
-        addBorderDashes(*path, border);
+        addBorderDashes(*path, border, userUnit);
     }
     form->appendChild(path);
     return IAnnotationAppearance::create(factory, form);

@@ -13,7 +13,9 @@ namespace DrunVexa {
 
 shared_ptr<IAnnotationAppearance> generateTextMarkupAppearance(DIZ::IEDLClassFactory* factory,
                                                                ITextMarkupAnnotation& markup);
-shared_ptr<IAnnotationAppearance> generateShapeAppearance(DIZ::IEDLClassFactory* factory, IShapeAnnotation& shape);
+// `userUnit` is that of the page on which the annotation was read.
+shared_ptr<IAnnotationAppearance> generateShapeAppearance(DIZ::IEDLClassFactory* factory, IShapeAnnotation& shape,
+                                                          double userUnit);
 shared_ptr<IAnnotationAppearance> generateNoteAppearance(DIZ::IEDLClassFactory* factory, ITextAnnotation& note);
 
 // Draws one of the seven note icons in the unit square, or returns null for an unknown name. The icon's accents take
@@ -31,7 +33,8 @@ shared_ptr<DIZ::IDOMPathNode> createAppearanceStroke(DIZ::IEDLClassFactory* fact
 // Returns null if the colour is null.
 shared_ptr<DIZ::IDOMBrush> createAppearanceBrush(DIZ::IEDLClassFactory* factory,
                                                  const shared_ptr<DIZ::IDOMColor>& color, float opacity = 1);
-// Dashes the stroke of a border that has a width, if its style asks for it.
-void addBorderDashes(DIZ::IDOMPathNode& stroke, const CBorderStyle& border);
+// Dashes the stroke of a border that has a width, if its style asks for it. `userUnit` is that of the annotation's
+// page.
+void addBorderDashes(DIZ::IDOMPathNode& stroke, const CBorderStyle& border, double userUnit);
 
 } // namespace DrunVexa

@@ -65,9 +65,7 @@ TEST_F(Unpacker, unreadableFileHidesNoOther) {
     public:
         using TestObjectSource::TestObjectSource;
         shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override {
-            if (reference == ref(8))
-                throwError(errUndefined);
-            return TestObjectSource::getObject(reference);
+            return reference == ref(8) ? nullptr : TestObjectSource::getObject(reference);
         }
         bool isPage(const CPDFReference&) override { return false; }
     };
