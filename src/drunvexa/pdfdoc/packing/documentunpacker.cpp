@@ -1,5 +1,6 @@
 #include "drunvexa/pdfdoc/packing/documentunpacker.h"
 
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
@@ -270,10 +271,15 @@ shared_ptr<IPDFObjectStore> CDocumentObjectUnpacker::unpackEmbeddedFiles(const s
     // What the form shares with the files is copied, because these are listed and checked by themselves.
     unpackAsRoot(value, store, &everything);
     const shared_ptr<IPDFDictionary> tree = asDictionary(store->getRoot());
-    if (tree && !m_specificationsOfLostFiles.empty())
-        filterNameTree(*store, tree, [this](const shared_ptr<IPDFObject>& file) {
+    const auto isThere = [this](const shared_ptr<IPDFObject>& key, const shared_ptr<IPDFObject>& file) {
+        if (file && file->getType() != ePDFNull)
             return std::ranges::find(m_specificationsOfLostFiles, file) == m_specificationsOfLostFiles.end();
-        });
+        const auto name = dynamicCast<IPDFString>(key);
+        reportLoss(lossAttachedFile, name ? name->getTextString() : CEDLString());
+        return false;
+    };
+    if (tree && !filterNameTree(*store, tree, isThere))
+        reportLoss({"Some attached files can't be read and were left out", nullptr});
     return store;
 }
 
