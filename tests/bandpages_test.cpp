@@ -344,9 +344,12 @@ TEST_F(BandPages, StrokesOfGlyphsHaveWholePixels) {
 }
 
 TEST_F(BandPages, OutlinesOfLinesWithoutWidthShowOnWholePixels) {
-    const std::string frame = "0 setlinewidth 10 10 moveto 30 0 rlineto 0 30 rlineto -30 0 rlineto closepath ";
-    const Pixels filled = page("fileband", "", frame + "strokepath fill");
-    EXPECT_EQ(std::count(filled.begin(), filled.end(), 0), 4 * 30);
+    for (const std::string scale : {"1", "0.05", "10"}) {
+        const std::string frame = "/s {" + scale + " div} def " + scale + " dup scale 0 setlinewidth 10 s 10 s moveto " +
+                                  "30 s 0 rlineto 0 30 s rlineto -30 s 0 rlineto closepath ";
+        const Pixels filled = page("fileband", "", frame + "strokepath fill");
+        EXPECT_EQ(std::count(filled.begin(), filled.end(), 0), 4 * 30) << scale;
+    }
 }
 
 TEST_F(BandPages, HairlinesOfGlyphsHaveNoGaps) {

@@ -82,10 +82,6 @@ pattern_record* record_new(rip_context* ctx, int type, const rip_matrix& m) {
 
 // ----- the cell of a tiling pattern
 
-rip_matrix default_user_space(const gstate& gs) {
-    return gs.page_device ? gs.page_device->default_matrix : identity_matrix;
-}
-
 // The region of a turned box has the pixels whose centres lie inside. Cells move by whole pixels, so some pixels
 // between them would be left out, and a tiny cell might have none. This one therefore gets all pixels that it touches.
 rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box) {
@@ -121,7 +117,7 @@ struct cell_frame {
         tiling_data& t = *pattern->tiling;
         mtx_concat_inverse(pattern->matrix, pattern->base, m);
         t.cell_state.ctm = m;
-        mtx_concat_inverse(t.to_page, default_user_space(*gs), m);
+        mtx_concat_inverse(t.to_page, gs_default_matrix(gs), m);
         const auto [x0, y0, x1, y1] = pattern->bbox;
         ps_unref(ctx, std::exchange(pattern->box_path, nullptr));
         RETURN_IF_FAILED(path_make_rect(ctx, m, x0, y0, x1, y1, pattern->box_path));
@@ -351,7 +347,7 @@ struct renewal_frame {
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
         tiling_data& old = *record_of(expired).tiling;
-        const rip_matrix page = default_user_space(*ctx->gs);
+        const rip_matrix page = gs_default_matrix(ctx->gs);
         if (at == step::prepare) {
             // A restore has emptied the dictionary if that is newer than the save.
             if (old.renewed && old.renewed->represents && old.renewed_for == page &&
