@@ -93,7 +93,8 @@ struct side {
 class stroker {
 public:
     stroker(rip_context* context, const stroke_options& o, outline_sink& out)
-        : gs(*context->gs), options(o), sink(out), half(o.half_width > 0 ? o.half_width : thinnest_half_width(*context->gs)) {
+        : gs(*context->gs), options(o), sink(out),
+          half(o.half_width > 0 ? o.half_width : thinnest_half_width(*context->gs)) {
         set_up_matrix();
         set_up_dashes();
         may_snap = options.adjust;
