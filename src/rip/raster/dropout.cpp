@@ -99,12 +99,18 @@ dropout_converter::~dropout_converter() {
 
 void dropout_converter::begin(device_point p) {
     start = last = least = most = {float_to_fixed12(p.x), float_to_fixed12(p.y)};
+    rows_before = rows.count;
+    columns_before = columns.count;
 }
 void dropout_converter::line_to(device_point to) { advance({float_to_fixed12(to.x), float_to_fixed12(to.y)}); }
 void dropout_converter::close() {
     advance(start);
-    if (keeps_specks && first_centre(least.x) == first_centre(most.x) && first_centre(least.y) == first_centre(most.y))
-        append(marks, {static_cast<int32_t>((least.y + most.y) / 2 >> 12), 0, (least.x + most.x) / 2 >> 12});
+    constexpr int64_t speck = whole_pixel * 3 / 2;
+    if (!keeps_specks || most.x - least.x >= speck || most.y - least.y >= speck)
+        return;
+    rows.count = rows_before;
+    columns.count = columns_before;
+    append(marks, {static_cast<int32_t>((least.y + most.y) / 2 >> 12), 0, (least.x + most.x) / 2 >> 12});
 }
 
 void dropout_converter::advance(point to) {

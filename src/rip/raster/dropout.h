@@ -33,7 +33,7 @@ public:
 
     // No bar is too thin that is longer than a pixel. The tips of bows are shorter, and would show as dents.
     bool keeps_flat_bars = false;
-    // A contour so small that it passes between all middle lines gets the pixel of its middle, too.
+    // A contour of about a pixel paints just the one in its middle.
     bool keeps_specks = false;
     // Under CJKBadHints a stroke that only grazes a row's centre counts as missing it.
     bool badly_hinted = false;
@@ -71,7 +71,9 @@ private:
     bool failed = false;
     int64_t way = 0; // from row to row and from column to column
     point start{}, last{};
-    point least{}, most{}; // the corners of the contour's box
+    // Of the current contour: the corners of its box, and how many crossings there were before it.
+    point least{}, most{};
+    uint32_t rows_before = 0, columns_before = 0;
     crossing_list rows, columns;
     crossing_list marks; // single pixels that are painted besides
 };
