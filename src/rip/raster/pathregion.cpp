@@ -133,7 +133,7 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
         if (mtx_dtransform(ctx->gs->ctm, options.half_width, 0, x, y))
             if (const float width = 2 * fast_hypot(x, y); width > 0)
                 options.half_width *= width >= 1 ? (std::round(width) - 0.001F) / width : 0.999F / width;
-    } else if (options.adjust && is_thin_solid_stroke(ctx)) {
+    } else if (options.half_width == 0 || (options.adjust && is_thin_solid_stroke(ctx))) {
         options.half_width = 0.00005F;
     }
     return options;
