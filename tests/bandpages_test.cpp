@@ -353,6 +353,14 @@ TEST_F(BandPages, OutlinesOfLinesWithoutWidthShowOnWholePixels) {
     }
 }
 
+// They would be twice as wide where they lie on the edge between two rows.
+TEST_F(BandPages, DashedLinesWithoutWidthAreOneSampleWide) {
+    const Pixels pixels = page("filebandseparationaa", ";aafactor=4",
+                               "false setstrokeadjust 0 setlinewidth [10] 0 setdash 20 40 moveto 120 40 lineto stroke");
+    const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
+    EXPECT_NEAR(double(pixels.size()) - light, 50.0 / 4, 0.5);
+}
+
 TEST_F(BandPages, HairlinesOfGlyphsHaveNoGaps) {
     const Pixels pixels = page("filepage", "", R"(
         /T << /FontType 3 /FontMatrix [.01 0 0 .01 0 0] /FontBBox [0 0 100 100] /Encoding 256 array
