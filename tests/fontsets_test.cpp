@@ -4,6 +4,7 @@
 #include "platform/testhost.h"
 #include "rip/fonts/cff/writer.h"
 
+#include <chrono>
 #include <map>
 
 namespace {
@@ -327,6 +328,24 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
 
 // In Shift-JIS, A takes one byte and the kana two. The character map is also made a CMap. The first syllable of Korean
 // has three codes, one for each kind of map.
+// Reading each segment by itself took minutes.
+TEST(SfntSets, thousandsOfOverlappingSegmentsAreSoonRead) {
+    constexpr size_t count = 7000;
+    std::string starts, ends, deltas;
+    for (size_t i = 0; i < count; ++i) {
+        starts += words({65000 - 65000 * i / count});
+        ends += words({65534 - i % 7});
+        deltas += words({0x10000 + 1 - 'A'});
+    }
+    const std::string cmap = words({0, 1, 3, 1, 0, 12, 4, 0xffff, 0, 2 * count + 2, 0, 0, 0}) + ends +
+                             words({0xffff, 0}) + starts + words({0xffff}) + deltas + words({1}) +
+                             std::string(2 * count + 2, 0);
+    const auto start = std::chrono::steady_clock::now();
+    check({{"<< /DataSource" + withTables({{"cmap", cmap}}) + ">> one 1000 scalefont setfont (AB) width", "500"}},
+          tools);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
 TEST(SfntSets, characterMapsOfEastAsianCodes) {
     std::string keys(512, 0);
     keys[2 * 0x82 + 1] = 8;

@@ -392,12 +392,18 @@ TEST(Library, everyListedTypeCanBeMade) {
 }
 
 TEST(Library, aCMapScalesItsFontsAndNamesMissingGlyphs) {
-    check({{"/CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName /Own def /CMapType 1 def "
-            "/CIDSystemInfo [ null ] def 0 beginusematrix [ 2 0 0 2 0 0 ] endusematrix "
-            "1 begincodespacerange <00> <ff> endcodespacerange 1 beginnotdefchar <05> 843 endnotdefchar "
-            "endcmap /Own currentdict /CMap defineresource pop end end "
-            "/X /Own [ /NimbusSansFallback-Japan1 ] composefont 10 scalefont setfont <05> stringwidth pop =",
-            "20"}});
+    const auto job = [](const std::string& matrices) {
+        return "/CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName /Own def /CMapType 1 def "
+               "/CIDSystemInfo [ null ] def " +
+               matrices +
+               " 1 begincodespacerange <00> <ff> endcodespacerange 1 beginnotdefchar <05> 843 endnotdefchar "
+               "endcmap /Own currentdict /CMap defineresource pop end end "
+               "/X /Own [ /NimbusSansFallback-Japan1 ] composefont 10 scalefont setfont <05> stringwidth pop =";
+    };
+    check({{job("0 beginusematrix [ 2 0 0 2 0 0 ] endusematrix"), "20"},
+           {job("/FontMatrices [ [ 2 0 0 2 0 0 ] ] def"), "20"},
+           {job("/FontMatrices [ null ] def"), "10"},
+           {job("/FontMatrices [] def"), "10"}});
 }
 
 TEST(Library, objectsWithoutATextArePrintedByKind) {

@@ -358,6 +358,25 @@ print([page["object"] for page in file["pages"]].index(near["/D"][0]), script["/
     }
 }
 
+TEST_P(PDFEditing, chaptersOfOneTitleKeepTheirOwnSections) {
+    const auto openReport = [&](const std::string& section) {
+        return open({
+            "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 5 0 R /Last 5 0 R /Count 1 >> >>",
+            "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>",
+            page(""),
+            page(""),
+            "<< /Title (Results) /Dest [3 0 R /Fit] /First 6 0 R /Last 6 0 R /Count 1 >>",
+            "<< /Title (" + section + ") /Dest [4 0 R /Fit] /Parent 5 0 R >>",
+        });
+    };
+    const shared_ptr<IDocumentAssembly> assembly = openReport("May");
+    const shared_ptr<IDocument> other = openReport("June")->getDocument(0);
+    for (uint32_t i = 0; i < 2; ++i)
+        assembly->getDocument(0)->appendPage(other->getPage(i), other);
+    EXPECT_EQ(write(assembly).run("mutool show $F outline | tr -d '+|\t-' | sed 's/#page=//; s/&.*//'"),
+              "\"Results\"1\n\"May\"2\n\"Results\"3\n\"June\"4\n");
+}
+
 TEST_P(PDFEditing, whatLeadsToARemovedPageStillDoesTheRest) {
     const shared_ptr<IDocumentAssembly> assembly = open({
         "<< /Type /Catalog /Pages 2 0 R /Outlines << /First 5 0 R /Last 5 0 R /Count 1 >> /OpenAction 8 0 R >>",

@@ -2693,7 +2693,8 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
     EXPECT_TRUE(show("DejaVuSansMono,Bold") == show("DejaVuSansMono-Bold"));
     EXPECT_LT(light(show("Z003-MediumItalic,Bold")), light(show("Z003-MediumItalic")));
 
-    EXPECT_TRUE(show("Unknown", "/StemV 44 /FontWeight 400") == plain);
+    for (const char* mistaken : {"/StemV 44 /FontWeight 400", "/StemV 506"})
+        EXPECT_TRUE(show("Unknown", mistaken) == plain) << mistaken;
     EXPECT_GT(light(show("Unknown-Light")), light(plain));
     EXPECT_LT(light(show("Unknown-Black", "/StemV 70")), light(show("Helvetica-Bold")));
     EXPECT_TRUE(show("Unknown", "/FontName /CourierNew") == show("Courier"));

@@ -230,24 +230,29 @@ TEST_F(PDFStructure, textsOfRemovedPagesGoWithTheirElements) {
                     page + "1 >>",
                     stream("", "/P << /MCID 0 >> BDC 0 0 9 9 re f EMC /P << /MCID 1 >> BDC 0 0 9 9 re f EMC"),
                     "<< /Type /StructTreeRoot /K 13 0 R /RoleMap << /Cell /TD >> /IDTree << /Kids [14 0 R] >> "
+                    "/ClassMap << /Many 15 0 R /One << /O /Table /Headers [(GoneId) (kept)] /ColSpan 1 >> >> "
                     "/ParentTree << /Nums [0 [8 0 R 10 0 R] 1 [11 0 R 11 0 R]] >> >>",
                     "<< /S /Sect /T (GoneChapter) /P 13 0 R /K [8 0 R 12 0 R] >>",
-                    "<< /S /Figure /Alt (GoneFigure) /P 7 0 R /Pg 3 0 R /K 0 >>",
+                    "<< /S /Figure /ID (GoneId) /Alt (GoneFigure) /P 7 0 R /Pg 3 0 R /K 0 >>",
                     "<< /S /TR /P 13 0 R /K [10 0 R 11 0 R] >>",
                     "<< /S /Cell /ActualText (GoneCell) /P 9 0 R /Pg 3 0 R /K 1 >>",
-                    "<< /S /TD /ActualText (Kept) /P 9 0 R /Pg 4 0 R /K [0 1] /ID (kept) /Ref [8 0 R 9 0 R] >>",
+                    "<< /S /TD /ActualText (Kept) /P 9 0 R /Pg 4 0 R /K [0 1] /ID (kept) /Ref [8 0 R 9 0 R] "
+                    "/A 16 0 R /C /One >>",
                     "<< /S /P /Alt (GoneBlank) /P 7 0 R >>",
                     "<< /S /Document /P 6 0 R /K [7 0 R 9 0 R] >>",
                     "<< /Limits [(GoneId) (kept)] /Names [(GoneId) 8 0 R (kept) 11 0 R] >>",
+                    "[16 0 R 1 << /O /List /ContinuedList true /ContinuedFrom (GoneId) >>]",
+                    "<< /O /Table /Headers [(GoneId)] /RowSpan 1 >>",
                 })
             .withTable();
     const shared_ptr<IDocumentAssembly> assembly = open(file);
     assembly->getDocument(0)->removePageAt(0);
     const PDFFile written = write(assembly);
     EXPECT_EQ(written.complaints(), "");
-    EXPECT_EQ(written.run(listElements), R"(Document TR TD TD <kept> "" "")");
+    EXPECT_EQ(written.run(listElements), R"(Document TR TD TD <kept>: /RowSpan 1 /ColSpan 1 /Headers [(kept)] "" "")");
     EXPECT_EQ(written.run(checkParentTree), "11");
     EXPECT_EQ(countOf(written.text(), "Gone"), 0);
+    EXPECT_EQ(countOf(written.text(), "/ContinuedList"), 0);
     EXPECT_EQ(written.run(R"(qpdf --json $F | grep -A1 '"/Ref": ' | grep -c null)"), "0\n");
 }
 

@@ -6,8 +6,12 @@
 #include "platform/pendingfile.h"
 #include "platform/process.h"
 
+#include <cstdio>
+
 int main(int argc, char** argv) {
     platform::occupy_standard_streams();
+    // Progress and warnings often go into one log, where a full buffer would end in the middle of a line.
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     platform::keep_heap_memory();
     platform::remove_pending_files_on_signals();
     try {

@@ -302,13 +302,18 @@ shared_ptr<IInputStream> CPdfObjectAccessor::openInFile(pdf_stream* stream) cons
     return view;
 }
 
-shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value) const {
+shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value, const pdf_stream& stream) {
     const CDrunPtr file(m_context, value);
     auto* session = dynamic_cast<ISession*>(m_factory);
     if (!session)
         throwError(errUndefined);
-    return copyFileToStream(*session, m_context, file.get())->createReader(true);
+    const shared_ptr<IEDLTempStoreObject> copy = copyFileToStream(*session, m_context, file.get());
+    if (ps_as_file(file.get())->body->error)
+        m_cutShort.insert(keyOf({uint32_t(stream.number), uint32_t(stream.generation)}));
+    return copy->createReader(true);
 }
+
+bool CPdfObjectAccessor::isCutShort(const CPDFReference& stream) const { return m_cutShort.contains(keyOf(stream)); }
 
 shared_ptr<IInputStream> CPdfObjectAccessor::getRawStream(pdf_stream* stream) {
     if (!stream)
@@ -321,7 +326,7 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getRawStream(pdf_stream* stream) {
         stream->number < 0 ? data : m_streams[{keyOf(number), static_cast<ps_word>(ps_null)}];
     if (!known) {
         const CReadingMode mode(m_context);
-        known = copyFile(pdf_stream_open_raw(m_context, m_document, stream));
+        known = copyFile(pdf_stream_open_raw(m_context, m_document, stream), *stream);
     }
     return cloneInputStreamOrThrow(known, m_factory);
 }
@@ -346,7 +351,8 @@ shared_ptr<IInputStream> CPdfObjectAccessor::getDecodedStream(pdf_stream* stream
     if (!known) {
         const CReadingMode mode(m_context);
         known = copyFile(stopFilter ? pdf_stream_open_decoded_until(m_context, m_document, stream, stopFilter)
-                                    : pdf_stream_open_decoded(m_context, m_document, stream));
+                                    : pdf_stream_open_decoded(m_context, m_document, stream),
+                         *stream);
     }
     return cloneInputStreamOrThrow(known, m_factory);
 }

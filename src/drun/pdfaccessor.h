@@ -9,6 +9,7 @@
 #include "rip/kernel/value.h"
 
 #include <map>
+#include <set>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -103,6 +104,8 @@ public:
     shared_ptr<DIZ::IInputStream> getRawStream(rip::pdf_stream* stream);  // The data are only decrypted.
     std::vector<rip::ps_value> getFilters(rip::pdf_stream* stream) const; // It returns the filters' names.
     size_t countKeptStreams() const { return m_streams.size(); }
+    // Returns whether the data that were decoded for the stream end before their time, where they are damaged.
+    bool isCutShort(const CPDFReference& stream) const;
 
     // ----- the document
     CDrunPtr getCatalog() const; // It is empty when the file has no catalogue.
@@ -142,7 +145,8 @@ private:
     rip::pdf_document& document() const; // It throws errUndefined when there is none.
     shared_ptr<IPDFName> readName(rip::ps_value name);
     shared_ptr<DIZ::IInputStream> openInFile(rip::pdf_stream* stream) const; // Null if the engine has to read it.
-    shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file) const;        // It takes over the reference.
+    // It takes over the reference to the file, which has the data of the stream.
+    shared_ptr<DIZ::IInputStream> copyFile(rip::ps_value file, const rip::pdf_stream& stream);
     bool isTreeNode(const rip::ps_dict* dictionary) const;
     void enterNode(const CDrunPtr& node, int32_t number, uint64_t firstPage);
     void findPage(uint32_t page);
@@ -162,6 +166,7 @@ private:
 
     std::unordered_map<uint64_t, shared_ptr<IPDFName>> m_names; // The key is the engine's index of the name.
     StreamMap m_streams; // The key is the object and the filter before which decoding stopped.
+    std::set<uint64_t> m_cutShort;
     DIZ::CEDLCache<CDrunPtr> m_objects;
     DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;
     std::unordered_map<uint64_t, bool> m_isPage;

@@ -10,6 +10,7 @@
 #include "controller/isession.h"
 #include "controller/losses.h"
 #include "controller/streams/streamclasses.h"
+#include "controller/text/textencoding.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
@@ -493,6 +494,19 @@ TEST_F(ImagePacks, inksFromPhotoshopAreInvertedWhateverElseTheFileTells) {
             sample = ~sample;
     EXPECT_EQ(rowsOf(jpeg.substr(0, tables) + CEDLString("\xff\xed\0\x10Photoshop 3.0\0", 18) + jpeg.substr(tables)),
               inverted);
+}
+
+TEST_F(ImagePacks, faxCompressionsKeepAllRows) {
+    const auto picture = randomPicture(gray, 1, eECNone);
+    for (const char16_t* compression :
+         {u"COMPRESSION_CCITTRLE", u"COMPRESSION_CCITTRLEW", u"COMPRESSION_CCITTFAX3", u"COMPRESSION_CCITTFAX4"}) {
+        const auto properties = IDOMImageProperties::create();
+        properties->setString(u"compressionFormat", compression);
+        const auto file = memory();
+        write(picture, *createTIFFImageEncoder(nullptr, file, properties)->createFrameWriter());
+        EXPECT_EQ(read(*createTIFFImageDecoder(factory, file, 0, false)->openFrame(0)).rows, picture.rows)
+            << dizWideToUtf8String(compression);
+    }
 }
 
 TEST_F(ImagePacks, profilesTravelWithTheImage) {

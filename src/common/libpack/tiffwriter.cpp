@@ -147,7 +147,10 @@ public:
             if (!profile.empty())
                 set("Failed to write TIFF ICC profile", TIFFTAG_ICCPROFILE, profile.length(), profile.data());
         }
-        set("Failed to write TIFF rows per strip", TIFFTAG_ROWSPERSTRIP, TIFFDefaultStripSize(tiff, 0));
+        // libtiff loses its place behind the first row of a strip if the rows are aligned to words.
+        const bool isAligned = m_options.compression == COMPRESSION_CCITTRLEW;
+        const uint32_t rowsPerStrip = isAligned ? 1 : TIFFDefaultStripSize(tiff, 0);
+        set("Failed to write TIFF rows per strip", TIFFTAG_ROWSPERSTRIP, rowsPerStrip);
         m_rowBuffer.resize(m_rowBytes);
     }
 

@@ -420,4 +420,23 @@ TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     }
 }
 
+TEST_F(StrokerTest, AFillStaysWholeBesideAnEvenedDashedHairline) {
+    const auto path = IDOMPathNode::createStroked(
+        factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,0 L10,0 10,8 0,8 Z"),
+        IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0)), Matrix{4, 0, 0, 0.5, 1, 1});
+    path->setStrokeThickness(0);
+    path->setThinStroke(true);
+    path->setStrokeDashArray({2, 8});
+    path->setFill(path->getStroke());
+    const shared_ptr<IDOMNode> parts = evenOutHairline(factory, *path, Matrix{2, 0, 0, 2, 0, 0}, nullptr);
+    ASSERT_TRUE(parts);
+    EXPECT_EQ(parts->getFirstChild()->getBounds(true, true), (Rect{0, 0, 10, 8}));
+    const auto stroke = dynamicCast<IDOMPathNode>(parts->getLastChild());
+    ASSERT_TRUE(stroke);
+    EXPECT_FALSE(stroke->isDashed());
+    EXPECT_EQ(stroke->getStrokeThickness(), 1);
+    EXPECT_EQ(stroke->getGeometry()->getNumFigures(), 4u); // on a line of 36 units
+    EXPECT_EQ(concat(stroke->getRenderTransform(), Matrix{8, 0, 0, 1, 2, 2}), Matrix());
+}
+
 } // namespace DIZ

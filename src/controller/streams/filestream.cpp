@@ -7,6 +7,7 @@
 #include "controller/text/textencoding.h"
 #include "platform/file.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <memory>
@@ -29,6 +30,7 @@ public:
     }
     CEDLString path;
     bool absolute = false;
+    std::atomic<int> readError = 0; // This is the errno of a read that has failed.
 };
 
 class CFileStream : public virtual IRAInputStream {
@@ -97,8 +99,10 @@ public:
             } else {
                 got = m_file.read_at(m_position, to + done, size_t(count - done));
             }
-            if (got < 0)
+            if (got < 0) {
+                m_name->readError = errno;
                 return -1;
+            }
             if (got == 0)
                 break;
             m_position += got;
@@ -123,6 +127,10 @@ public:
             return false;
         m_position = position;
         return true;
+    }
+    void throwIfReadFailed() const {
+        if (const int error = m_name->readError)
+            throwError(errRead, repairUtf8(m_name->path + ": " + platform::system_error_text(error)));
     }
 
 private:
@@ -257,6 +265,11 @@ private:
 };
 
 } // namespace
+
+void throwIfReadFailed(const shared_ptr<IInputStream>& stream) {
+    if (const auto* file = dynamic_cast<const CFileStream*>(stream.get()))
+        file->throwIfReadFailed();
+}
 
 shared_ptr<IEDLObject> CFileStreamParams::create(CClassParams* params, IEDLClassFactory*) {
     return new CRCObjectSingle<CFileStream>(paramsAs<CFileStreamParams>(params));

@@ -27,4 +27,8 @@ struct COutputFileStreamParams : CFileStreamParams {
     static CreateSignature create;
 };
 
+// Throws errRead if the file behind this stream could once not be read, by the stream or one of its clones. Documents
+// take what is missing then for damage. Streams that aren't over files pass.
+void throwIfReadFailed(const shared_ptr<IInputStream>& stream);
+
 } // namespace DIZ

@@ -382,6 +382,11 @@ Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) con
 }
 
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
+    // The outline is in device space already, where nobody can cut dashes any more.
+    if (const shared_ptr<IDOMNode> even = pen.isDashed() ? nullptr : evenOut(pen)) {
+        co_await strokeCharPath(static_cast<IDOMPathNode&>(*even), outline);
+        co_return;
+    }
     if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())
         reportLoss({"Can't handle start and end line caps being different!", nullptr});
     if (pen.getStrokeStartLineCap() == eCapTriangle)

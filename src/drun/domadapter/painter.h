@@ -77,6 +77,8 @@ private:
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
     bool confinesOverprint(IDOMNode& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
+    // Returns what a solid hairline is painted as, or null if that is the path itself.
+    shared_ptr<IDOMNode> evenOut(IDOMPathNode& path);
     CPaintTask paintPath(IDOMPathNode& path);
     // True if the outline, in device space, surrounds all of the brush's image.
     bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);

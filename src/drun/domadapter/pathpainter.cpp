@@ -80,6 +80,16 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry, bool 
 
 } // namespace
 
+shared_ptr<IDOMNode> CPainter::evenOut(IDOMPathNode& path) {
+    if (!m_page.pixelsToUnits || state().ctm_inv_det == 0)
+        return nullptr;
+    const Matrix toPage = concat(toMatrix(state().ctm), *m_page.pixelsToUnits);
+    const bool isBounded = state().clip && state().clip->flags & path_box_valid;
+    Rect seen = clipBounds();
+    transformRectBounds(toPage, seen);
+    return evenOutHairline(m_page.factory, path, toPage, isBounded ? &seen : nullptr);
+}
+
 CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
     if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
@@ -96,16 +106,9 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         stroke = nullptr;
     if (!geometry || (!fill && !stroke))
         co_return;
-    if (m_page.pixelsToUnits && state().ctm_inv_det != 0) {
-        const Matrix toPage = concat(toMatrix(state().ctm), *m_page.pixelsToUnits);
-        const bool isBounded = state().clip && state().clip->flags & path_box_valid;
-        Rect seen = clipBounds();
-        transformRectBounds(toPage, seen);
-        if (const shared_ptr<IDOMNode> even =
-                evenOutHairline(m_page.factory, path, toPage, isBounded ? &seen : nullptr)) {
-            co_await paintNode(*even);
-            co_return;
-        }
+    if (const shared_ptr<IDOMNode> even = evenOut(path)) {
+        co_await paintNode(*even);
+        co_return;
     }
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());

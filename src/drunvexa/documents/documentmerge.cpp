@@ -117,7 +117,8 @@ private:
         shared_ptr<Node> parent = m_root;
         for (const shared_ptr<IDOMOutlineEntry>& entry : path) {
             const bool isLast = entry == path.back();
-            shared_ptr<Node> node;
+            // Several documents may have a chapter of this title, and each keeps its own sections.
+            shared_ptr<Node> node = findNodeOf(*parent, entry);
             uint32_t place = parent->getChildCount();
             for (uint32_t i = 0; i < parent->getChildCount() && !node; ++i) {
                 const shared_ptr<Node> child = parent->getChild(i);
@@ -137,7 +138,14 @@ private:
             parent = node;
         }
     }
-    // Ancestors are told by their titles alone.
+    // Returns the child that an earlier page has brought along for this very bookmark, or null.
+    static shared_ptr<Node> findNodeOf(const Node& parent, const shared_ptr<IDOMOutlineEntry>& entry) {
+        for (uint32_t i = 0; i < parent.getChildCount(); ++i)
+            if (const shared_ptr<Node> child = parent.getChild(i); child->getValue() == entry)
+                return child;
+        return nullptr;
+    }
+    // Otherwise ancestors are told by their titles alone.
     static bool matches(const IDOMOutlineEntry& own, const IDOMOutlineEntry& entry, bool isLast) {
         if (own.getTitle() != entry.getTitle())
             return false;

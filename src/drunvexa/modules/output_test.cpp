@@ -8,6 +8,8 @@
 #include "dom/documents/domoutline.h"
 #include "dom/documents/domtarget.h"
 
+#include <filesystem>
+
 using namespace DIZ;
 using namespace DrunVexa;
 using namespace DrunVexa::pdftest;
@@ -76,5 +78,26 @@ TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
                       output->writeAssembly(m_assembly, root->getTempStore()->createTempObject()->createWriter());
                   }),
                   errPageNotFound);
+    }
+}
+
+// The file gives way to one that no program can read, as if its disk had failed.
+TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
+    open(onePage);
+    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
+    for (const eFormat format : {eFormatPDF, eFormatXPS}) {
+        IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
+        const shared_ptr<IRAInputStream> file = IInputStream::createFromFile(root.get(), path.string());
+        const auto assembly = IInput::create(root, format)->open(file);
+        EXPECT_NO_THROW(assembly->throwInputError());
+
+        std::filesystem::remove(path);
+        std::filesystem::create_symlink("/proc/self/mem", path);
+        const shared_ptr<IRAInputStream> reader = cloneRAInputStream(file, root.get());
+        reader->open();
+        char byte;
+        EXPECT_EQ(reader->read(&byte, 1), -1);
+        EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errRead);
+        std::filesystem::remove(path);
     }
 }

@@ -14,9 +14,10 @@ namespace {
 
 // Visits each node's array of pairs, before those of its kids. A node that lies below itself is visited once.
 template<class F>
-void walkPairs(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, const char* pairsKey, F&& visit) {
+bool walkPairs(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, const char* pairsKey, F&& visit) {
     if (!root)
         throwError(errBadArguments);
+    bool isWhole = true;
     std::set<const IPDFObject*> seen;
     std::vector<shared_ptr<IPDFDictionary>> nodes{root}; // the next is the last
     while (!nodes.empty()) {
@@ -30,8 +31,11 @@ void walkPairs(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, c
         for (uint32_t i = kids ? kids->getLength() : 0; i-- > 0;) {
             if (const shared_ptr<IPDFDictionary> kid = asDictionary(resolveIn(store, kids->get(i))))
                 nodes.push_back(kid);
+            else
+                isWhole = false;
         }
     }
+    return isWhole;
 }
 
 template<class F>
@@ -175,11 +179,12 @@ void CObjectStoreDictImplementation::numberNameTreeValues(const shared_ptr<IPDFD
     });
 }
 
-void filterNameTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root,
-                    const std::function<bool(const shared_ptr<IPDFObject>& value)>& isWanted) {
-    walkPairs(store, root, "Names", [&](const shared_ptr<IPDFArray>& pairs) {
+bool filterNameTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, const NameTreeFilter& isWanted) {
+    return walkPairs(store, root, "Names", [&](const shared_ptr<IPDFArray>& pairs) {
         for (uint32_t i = pairs->getLength() / 2 * 2; i > 0; i -= 2) {
-            if (isWanted(resolveIn(store, pairs->get(i - 1))))
+            // What lies in another store isn't judged.
+            if (pairs->getType(i - 1) == ePDFFarReference ||
+                isWanted(resolveIn(store, pairs->get(i - 2)), resolveIn(store, pairs->get(i - 1))))
                 continue;
             pairs->remove(i - 1);
             pairs->remove(i - 2);

@@ -119,9 +119,10 @@ private:
 // Returns the object that a reference names, or null if the store doesn't hold it. Any other object is returned as it
 // is.
 shared_ptr<IPDFObject> resolveIn(IPDFObjectStore& store, const shared_ptr<IPDFObject>& object);
-// Removes the pairs of a name tree whose value, resolved, the callback doesn't want. Every node keeps its limits.
-void filterNameTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root,
-                    const std::function<bool(const shared_ptr<IPDFObject>& value)>& isWanted);
+// Removes the pairs of a name tree that the filter doesn't want. It gets both objects resolved. Every node keeps its
+// limits. Returns false if a node of the tree is missing.
+using NameTreeFilter = std::function<bool(const shared_ptr<IPDFObject>& key, const shared_ptr<IPDFObject>& value)>;
+bool filterNameTree(IPDFObjectStore& store, const shared_ptr<IPDFDictionary>& root, const NameTreeFilter& isWanted);
 // Returns the object if it is a dictionary or a stream, and null otherwise.
 shared_ptr<IPDFDictionary> asDictionary(const shared_ptr<IPDFObject>& object);
 

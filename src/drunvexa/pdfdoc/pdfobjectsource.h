@@ -10,6 +10,8 @@ class IPdfObjectSource : public DIZ::IRCObject {
 public:
     // Returns null for an object that doesn't exist or can't be read.
     virtual shared_ptr<IPDFObject> getObject(const CPDFReference& reference) = 0;
+    // Returns whether the data of a stream that was read are damaged, and end where the damage begins.
+    virtual bool isCutShort(const CPDFReference& /*stream*/) { return false; }
 
     // Returns a dictionary, or just the dictionary of a stream, whose data may take long to read.
     virtual shared_ptr<IPDFDictionary> getDictionary(const CPDFReference& reference) = 0;

@@ -1,5 +1,6 @@
 #include "drunvexa/pdfin/drunobjectsource.h"
 
+#include "controller/attempt.h"
 #include "drun/pdfaccessor.h"
 
 using namespace DIZ;
@@ -8,8 +9,10 @@ namespace DrunVexa {
 
 shared_ptr<IPDFObject> CDrunPdfObjectSource::getObject(const CPDFReference& reference) {
     const CDrunPtr object = m_accessor.getObject(reference);
-    return object ? m_accessor.readObject(object.get()) : nullptr;
+    return object ? attempt([&] { return m_accessor.readObject(object.get()); }) : nullptr;
 }
+
+bool CDrunPdfObjectSource::isCutShort(const CPDFReference& stream) { return m_accessor.isCutShort(stream); }
 
 shared_ptr<IPDFDictionary> CDrunPdfObjectSource::getDictionary(const CPDFReference& reference) {
     const CDrunPtr object = m_accessor.getObject(reference);

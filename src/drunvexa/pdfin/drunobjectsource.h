@@ -13,6 +13,7 @@ public:
     explicit CDrunPdfObjectSource(CPdfObjectAccessor& accessor) : m_accessor(accessor) {}
 
     shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override;
+    bool isCutShort(const CPDFReference& stream) override;
     shared_ptr<IPDFDictionary> getDictionary(const CPDFReference& reference) override;
     shared_ptr<IPDFDictionary> getCachedDictionary(const CPDFReference& reference) override;
     bool isPage(const CPDFReference& reference) override;

@@ -8,10 +8,12 @@
 #include "drunvexa/textrun.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/testerrors.h"
 #include "controller/streams/edlstream.h"
 #include "controller/streams/flateinputstream.h"
 #include "controller/values/edltime.h"
+#include "controller/values/filespec.h"
 #include "controller/values/pvalue.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
@@ -74,6 +76,39 @@ TEST_F(PDFSource, theEngineDecodesFlateOnRequest) {
         IInputStream::readAllToString(object->getInputStream(), data);
         EXPECT_EQ(data, "ab");
     }
+}
+
+TEST_F(PDFSource, damagedFilesCostOnlyThemselves) {
+    const auto file = [](const std::string& name, int data) {
+        return "<< /UF (" + name + ") /EF << /F " + std::to_string(data) + " 0 R >> >>";
+    };
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AF [11 0 R 5 0 R] "
+                                "/Names << /EmbeddedFiles << /Names [(a) 5 0 R (b) 6 0 R (c) 7 0 R] >> >> >>"},
+                            {5, file("whole", 8)},
+                            {6, file("unknown", 9)},
+                            {7, file("broken", 10)},
+                            {8, stream("data")},
+                            {9, stream("data", "/Filter /Unheard")},
+                            {10, stream("4142}43>", "/Filter /ASCIIHexDecode")},
+                            {11, file("unlisted", 9)}}));
+    CEDLString files, data;
+    for (const shared_ptr<IFileSpecAsEmbeddedData>& each : document->getEmbeddedFiles()) {
+        IInputStream::readAllToString(dynamicCast<IInputStream>(each->getStream()), data);
+        files += each->getFileName() + ":" + data + " ";
+    }
+    EXPECT_EQ(files, "whole:data broken:AB ");
+    const shared_ptr<IPDFObjectStore> store = document->getObjectStore();
+    const auto named = dynamicCast<IPDFArray>(resolveIn(*store, asDictionary(store->getRoot())->get("AF")));
+    ASSERT_TRUE(named);
+    ASSERT_EQ(named->getLength(), 2u);
+    const shared_ptr<IPDFDictionary> unlisted = asDictionary(resolveIn(*store, named->get(0)));
+    EXPECT_TRUE(unlisted->get("UF"));
+    EXPECT_FALSE(unlisted->get("EF"));
+    EXPECT_EQ(losses.describe(), (std::vector<std::string>{"2 attached files were left out (unknown, unlisted)",
+                                                           "1 attached file is damaged and was cut short (broken)"}));
 }
 
 TEST_F(PDFSource, documentsAndPagesKeepTheirObjects) {

@@ -7,8 +7,9 @@
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include "controller/hostservices.h"
-#include "controller/streams/opensourcefiles.h"
 #include "controller/streams/edlstream.h"
+#include "controller/streams/filestream.h"
+#include "controller/streams/opensourcefiles.h"
 #include "dom/documents/domdocument.h"
 #include "dom/jobs/filterparams.h"
 
@@ -42,6 +43,7 @@ public:
 
     // Every part is read through a view of its own. A view that stays open saves opening the file for each of them.
     void openFile(shared_ptr<IRAInputStream> file) {
+        m_file = file;
         const bool shared = dizGetEnv("VEXA_XPS_DONT_SHARE_STREAM").empty();
         if (shared)
             file = IInputStream::createShared(m_root.get(), file);
@@ -66,6 +68,10 @@ public:
         return dynamicCast<IRAInputStream>(m_stream) ? cloneInputStream(m_stream, m_root.get()) : nullptr;
     }
     eFormat getFormat() override { return m_format; }
+    void throwInputError() override {
+        CPageModeSource::throwInputError();
+        throwIfReadFailed(m_file);
+    }
 
 private:
     void keep(const shared_ptr<IInputStream>& stream, bool opened) {
@@ -90,7 +96,8 @@ private:
     }
 
     eFormat m_format; // the one that is expected, until the package is open
-    shared_ptr<IInputStream> m_stream;
+    shared_ptr<IInputStream> m_file;   // as it was given
+    shared_ptr<IInputStream> m_stream; // the view of it that is kept
     bool m_opened = false;
 };
 

@@ -2,6 +2,7 @@
 
 #include "drunvexa/page.h"
 
+#include "controller/attempt.h"
 #include "controller/values/filespec.h"
 #include "controller/text/textencoding.h"
 #include "controller/uniqueid.h"
@@ -116,22 +117,43 @@ CXPSOutputLinks::CElement* CXPSOutputLinks::findOrAddElement(DOMid id, const IDO
     CEDLString name = findName(catalog, id);
     if (name.empty())
         return nullptr;
+    if (catalog != m_copiedCatalog.get())
+        readCopiedPages(place.document);
     if (!isElementName(name) || !m_usedNames.insert(name).second)
         name = makeName();
     return &(m_elements[id] = {name, place});
 }
 
-void CXPSOutputLinks::keepNamesOf(CPage& page, const CPlace& place) {
-    for (DOMid id : page.getDOMids()) {
-        const CEDLString name = findName(page.getCatalog().get(), id);
-        m_usedNames.insert(name);
-        m_elements.try_emplace(id, name, place);
+void CXPSOutputLinks::addElements(const std::vector<DOMid>& ids, const CKnownPage& known) {
+    for (const DOMid id : ids) {
+        const CEDLString name = findName(m_copiedCatalog.get(), id);
+        if (!name.empty() && m_elements.try_emplace(id, name, known.place).second)
+            m_usedNames.insert(name);
     }
 }
 
-void CXPSOutputLinks::markWritten(CPage& page) {
-    for (DOMid id : page.getDOMids())
-        m_elements.at(id).written = true;
+void CXPSOutputLinks::keepNamesOf(const shared_ptr<CPage>& page, const CPlace& place) {
+    m_copiedCatalog = page->getCatalog();
+    addElements(page->getDOMids(), {page, place});
+    m_unreadPages.insert({place.document, {page, place}});
+}
+
+// Some documents don't list their link targets, though they should. Their links would find an element of the same name
+// that joins them from elsewhere. Reading takes far longer than copying, so it waits until there is such an element.
+void CXPSOutputLinks::readCopiedPages(const CXPSFixedDocumentPart* document) {
+    const auto [first, last] = m_unreadPages.equal_range(document);
+    for (auto entry = first; entry != last; ++entry) {
+        std::vector<DOMid> ids;
+        const auto collect = [&ids](const shared_ptr<IDOMNode>& node) {
+            if (node->getUserData())
+                ids.push_back(node->getUserData());
+            return true;
+        };
+        // Faulty markup is copied, too.
+        attempt([&] { entry->second.page->clone()->getContent()->walkTree(collect, false, false); });
+        addElements(ids, entry->second);
+    }
+    m_unreadPages.erase(first, last);
 }
 
 void CXPSOutputLinks::addPage(const shared_ptr<CPage>& page, const CPlace& place) {
@@ -153,7 +175,7 @@ void CXPSOutputLinks::beginPage(CPage& page, const CPlace& place, CXPSFixedPageP
 
 CEDLString CXPSOutputLinks::takeElementName(DOMid id) {
     CElement* element = id ? findOrAddElement(id, m_catalog.get(), m_place) : nullptr;
-    if (!element || std::exchange(element->written, true))
+    if (!element || m_copiedPages.contains(element->place.pageNumber) || std::exchange(element->written, true))
         return {};
     m_part->linkTargets.push_back(element->name);
     return element->name;

@@ -33,9 +33,9 @@ public:
     // If several pages have the same name in them, the page that is added first keeps it.
     void addPage(const shared_ptr<CPage>& page, const CPlace& place);
     // The markup of a copied page stays as it is, so its names must too. This is called before any addPage.
-    void keepNamesOf(CPage& page, const CPlace& place);
-    // After this call a further copy of the page gets no names.
-    void markWritten(CPage& page);
+    void keepNamesOf(const shared_ptr<CPage>& page, const CPlace& place);
+    // After this call, what the copied page has in common with others has its name there, and only there.
+    void markWritten(const CPlace& place) { m_copiedPages.insert(place.pageNumber); }
     // Makes a marker for each entry that leads to a rectangle of a page. The outline must stay alive and unchanged.
     void addOutline(const DIZ::IDOMOutline& outline);
 
@@ -69,6 +69,8 @@ private:
         DIZ::Rect rect;
     };
 
+    void addElements(const std::vector<DIZ::DOMid>& ids, const CKnownPage& known);
+    void readCopiedPages(const CXPSFixedDocumentPart* document);
     // Returns null if the catalogue has no name for the identifier.
     CElement* findOrAddElement(DIZ::DOMid id, const DIZ::IDOMCatalog* catalog, const CPlace& place);
     void addMarker(const DIZ::IDOMPageRectTarget& target);
@@ -82,6 +84,10 @@ private:
 
     std::map<DIZ::DOMid, CElement> m_elements;
     std::set<CEDLString> m_usedNames;
+    std::set<uint32_t> m_copiedPages; // These are their numbers.
+    // Of these copied pages, only the names are known that their document lists as link targets.
+    std::multimap<const CXPSFixedDocumentPart*, CKnownPage> m_unreadPages;
+    shared_ptr<DIZ::IDOMCatalog> m_copiedCatalog; // All copied pages have the same.
     std::map<DIZ::DOMid, CKnownPage> m_pages;
     std::multimap<DIZ::DOMid, CMarker> m_markersByPage;
     std::map<const DIZ::IDOMTarget*, DIZ::DOMid> m_markersByTarget;

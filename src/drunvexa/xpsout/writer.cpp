@@ -235,7 +235,7 @@ void CXPSOutputWriter::planLinks() {
         dropMarkupWithOldLinks();
     forEachPage([&](const CPlannedPage& plan) {
         if (plan.copy)
-            m_links.keepNamesOf(*plan.page, plan.place);
+            m_links.keepNamesOf(plan.page, plan.place);
     });
     // The assembly's own pages have the first claim to their names.
     for (const bool own : {true, false})
@@ -250,7 +250,7 @@ void CXPSOutputWriter::planLinks() {
         if (plan.copy && m_links.hasMarkers(plan.page->getDOMid()))
             plan.copy = nullptr;
         else if (plan.copy)
-            m_links.markWritten(*plan.page);
+            m_links.markWritten(plan.place);
     });
 }
 

@@ -179,14 +179,19 @@ TEST_F(XPSOutput, hairlinesAreEquallyThickWhateverTheirMatrix) {
          thickDashes},
         {"360 0 0 0.36 0 0 cm /Form Do", thickLines},
         {"/Times gs 360 0 0 0.36 0 0 cm /Form Do", "/Times gs " + thickLines},
+        {"/Times gs 0 w 36 0 0 0.36 0 0 cm BT 1 Tr 2 0 0 200 0 100 Tm /F 1 Tf (H) Tj ET",
+         "/Times gs 0.75 w BT 1 Tr 0 36 Td /F 72 Tf (H) Tj ET"},
     };
     const auto convert = [this](const CEDLString& drawing) {
-        return read(write(openPDF(
-            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Form 10 0 R>>/ExtGState<</Times<</BM"
-                 "/Multiply>>>>>>>>"},
-             {4, stream(drawing)},
-             {10, stream("0 w 0 100 m 0.2 100 l 0 200 m 0.2 200 l 0.1 0 m 0.1 400 l S",
-                         "/Subtype/Form/BBox[0 0 1 400]")}})));
+        return read(write(
+            openPDF(
+                {{3,
+                  "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Form 10 0 R>>/ExtGState<</Times<</BM"
+                  "/Multiply>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>"},
+                 {4, stream(drawing)},
+                 {10, stream("0 w 0 100 m 0.2 100 l 0 200 m 0.2 200 l 0.1 0 m 0.1 400 l S",
+                             "/Subtype/Form/BBox[0 0 1 400]")}}),
+            {{"renderresolution", "1200"}}));
     };
     for (const auto& [hairlines, thickLines] : cases)
         EXPECT_LT(countDifferences(convert(hairlines), convert(thickLines), 12), 1u) << hairlines;
@@ -855,6 +860,27 @@ TEST_F(XPSOutput, linksFollowPagesThatAreMergedIntoOneDocument) {
     const CEDLString bytes = write(source);
     EXPECT_EQ(getPart(bytes, "/1/2.fpage"), package.parts["/1/2.fpage"]); // It has no link.
     EXPECT_NE(getPart(bytes, "/1/Pages/1.fpage").find("/1/DOC.fdoc#There"), CEDLString::npos);
+}
+
+// The name isn't listed as a link target, though it should be.
+TEST_F(XPSOutput, addedPagesTakeNoNameOfACopiedPage) {
+    const CEDLString named = "<Path Name='There' Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>";
+    const TestPackage package({TestPackage::Pages{
+        "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000' FixedPage.NavigateUri='/1/doc.fdoc#There'/>", named}});
+    TestPackage added({TestPackage::Pages{named}});
+    CEDLString& document = added.parts["/1/doc.fdoc"];
+    for (const bool listed : {false, true}) {
+        if (listed)
+            document.replace(
+                document.rfind("/>"), 2,
+                "><PageContent.LinkTargets><LinkTarget Name='There'/></PageContent.LinkTargets></PageContent>");
+        const Assembly source = open(package), other = open(added);
+        source->getDocument(0)->appendPage(pageOf(other), other->getDocument(0));
+        const CEDLString bytes = write(source);
+        EXPECT_EQ(getPart(bytes, "/1/2.fpage"), package.parts.at("/1/2.fpage"));
+        const CEDLString page = getPart(bytes, "/1/Pages/3.fpage");
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, "Name=\"_", page);
+    }
 }
 
 TEST_F(XPSOutput, linksByNumberFollowTheirPage) {

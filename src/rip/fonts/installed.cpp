@@ -85,8 +85,11 @@ face_program* first_font(rip_context* ctx, const std::string& family, std::initi
     return nullptr;
 }
 
+// No letters have stems as wide as 350 units. Some producers write the average advance there.
+float believable_stem(float width) { return width > 0 && width < 350 ? width : 0; }
+
 float stem_width(const font_description& wanted) {
-    const float v = std::max(wanted.stem_v, 0.F), h = std::max(wanted.stem_h, 0.F);
+    const float v = believable_stem(wanted.stem_v), h = believable_stem(wanted.stem_h);
     const float by_weight = wanted.weight / 400 * 90;
     float width = v > 0 && h > 0 ? (v + h) / 2 : v + h;
     // Some producers write a tenth of the average advance as StemV, next to a FontWeight that is right.

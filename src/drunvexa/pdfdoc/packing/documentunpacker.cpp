@@ -3,7 +3,6 @@
 #include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/idrunvexa.h"
-#include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/targets.h"
 
@@ -47,14 +46,6 @@ CDocumentObjectUnpacker::CDocumentObjectUnpacker(const shared_ptr<IDrunVexa>& ro
         throwError(errBadArguments);
 }
 CDocumentObjectUnpacker::~CDocumentObjectUnpacker() = default;
-
-shared_ptr<IPDFObject> CDocumentObjectUnpacker::readObject(const CPDFReference& reference) {
-    if (!m_skipsUnreadable)
-        return CObjectStoreUnpackerCommon::readObject(reference);
-    shared_ptr<IPDFObject> object;
-    m_hasSkipped |= !attempt([&] { object = CObjectStoreUnpackerCommon::readObject(reference); });
-    return object;
-}
 
 shared_ptr<IPDFObjectStore> CDocumentObjectUnpacker::selectTargetStore(const shared_ptr<IPDFObject>& object,
                                                                        const shared_ptr<IPDFObjectStore>& target) {
@@ -265,37 +256,30 @@ void CDocumentObjectUnpacker::unpackNames(const shared_ptr<IPDFObject>& value, C
     } else {
         m_catalogCopy->put("Names", copy);
     }
-    m_skipsUnreadable = true;
     const bool filesAreRead = attempt([&] {
         if (const shared_ptr<IPDFObject> files = names->get("EmbeddedFiles"))
             metadata.embeddedFiles = IEmbeddedFiles::create(m_root.get(), unpackEmbeddedFiles(files));
     });
-    m_skipsUnreadable = false;
     if (!filesAreRead)
         reportLoss({"The attached files can't be read and were left out", nullptr});
 
     unpackOtherEntries(*copy, *names, m_catalogStore, {"EmbeddedFiles", "Dests"});
 }
 
-// A file whose data can't be decoded is left out, and the others stay: it may have a password of its own.
 shared_ptr<IPDFObjectStore> CDocumentObjectUnpacker::unpackEmbeddedFiles(const shared_ptr<IPDFObject>& value) {
     const shared_ptr<IPDFObjectStore> store = createStore();
     // What the form shares with the files is copied, because these are listed and checked by themselves.
     unpackAsRoot(value, store, &everything);
     const shared_ptr<IPDFDictionary> tree = asDictionary(store->getRoot());
-    if (!m_hasSkipped || !tree)
-        return store;
-
-    const PDFResolver resolve = [&](const shared_ptr<IPDFObject>& object) { return resolveIn(*store, object); };
-    filterNameTree(*store, tree, [&](const shared_ptr<IPDFObject>& file) {
-        const shared_ptr<IPDFDictionary> specification = asDictionary(file);
-        const auto data = specification ? asDictionary(resolve(specification->get("EF"))) : nullptr;
-        const auto isThere = [&](const char* key) { return bool(asDictionary(resolve(data->get(key)))); };
-        if (!data || std::ranges::any_of(fileNameKeys, isThere))
-            return true;
-        reportLoss(lossAttachedFile, readFileName(*specification, resolve));
+    const auto isThere = [this](const shared_ptr<IPDFObject>& key, const shared_ptr<IPDFObject>& file) {
+        if (file && file->getType() != ePDFNull)
+            return std::ranges::find(m_specificationsOfLostFiles, file) == m_specificationsOfLostFiles.end();
+        const auto name = dynamicCast<IPDFString>(key);
+        reportLoss(lossAttachedFile, name ? name->getTextString() : CEDLString());
         return false;
-    });
+    };
+    if (tree && !filterNameTree(*store, tree, isThere))
+        reportLoss({"Some attached files can't be read and were left out", nullptr});
     return store;
 }
 

@@ -35,7 +35,6 @@ public:
     const shared_ptr<IPageLabels>& getPageLabels() const { return m_pageLabels; }
 
 private:
-    shared_ptr<IPDFObject> readObject(const CPDFReference& reference) override;
     // Every annotation gets a store of its own.
     shared_ptr<IPDFObjectStore> selectTargetStore(const shared_ptr<IPDFObject>& object,
                                                   const shared_ptr<IPDFObjectStore>& target) override;
@@ -76,8 +75,6 @@ private:
     CObjectStoreList m_annotationStores;
     shared_ptr<IPageLabels> m_pageLabels;
     bool m_isReadyForPages = false;
-    bool m_skipsUnreadable = false; // This is set while the attached files are copied.
-    bool m_hasSkipped = false;
 };
 
 } // namespace DrunVexa

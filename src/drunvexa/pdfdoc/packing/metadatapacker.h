@@ -135,8 +135,11 @@ private:
     // metadatapackerstructure.cpp
     void packStructure();
     bool removeMissingContent(IPDFObjectStore& elementStore) const;
-    void removeElementsOfMissingPages(const shared_ptr<IPDFObjectStore>& root,
-                                      std::vector<shared_ptr<IPDFObjectStore>>& elements);
+    // Returns the IDs that no element has any more.
+    std::set<CEDLString> removeElementsOfMissingPages(const shared_ptr<IPDFObjectStore>& root,
+                                                      std::vector<shared_ptr<IPDFObjectStore>>& elements);
+    void removeIdsFromAttributes(const std::vector<shared_ptr<IPDFReference>>& elements,
+                                 const std::set<CEDLString>& ids) const;
     void nameRedrawnForms(const std::vector<shared_ptr<IPDFReference>>& elements) const;
     void moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference>>& elements) const;
 

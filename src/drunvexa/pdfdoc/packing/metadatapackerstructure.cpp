@@ -78,6 +78,34 @@ bool isTableCell(IPDFObjectStore& root, const IPDFDictionary& element) {
     return false;
 }
 
+CEDLString idOf(IPDFObjectStore& element) {
+    const auto id = dynamicCast<IPDFString>(resolveIn(element, asDictionary(element.getRoot())->get("ID")));
+    return id ? id->getValue() : CEDLString();
+}
+
+// An element or a class has one dictionary of attributes, or several with their revision numbers. Others may share
+// them, so `change` returns a changed copy, or null for attributes that stay.
+template<class Change>
+void changeAttributes(const CPDFDocumentStorage& storage, IPDFDictionary& holder, const CEDLString& key,
+                      const Change& change) {
+    const auto changed = [&](const shared_ptr<IPDFObject>& value) {
+        const shared_ptr<IPDFObject> object = storage.resolve(value);
+        const bool isDictionary = object && object->getType() == ePDFDictionary;
+        const shared_ptr<IPDFObject> copy = isDictionary ? change(dynamicCast<IPDFDictionary>(object)) : nullptr;
+        return copy ? copy : value;
+    };
+    const auto list = storage.get<IPDFArray>(holder, key);
+    if (!list) {
+        if (const shared_ptr<IPDFObject> value = holder.get(key))
+            holder.put(key, changed(value));
+        return;
+    }
+    const shared_ptr<IPDFArray> copies = IPDFArray::create(0);
+    for (uint32_t i = 0; i < list->getLength(); ++i)
+        copies->append(changed(list->get(i)));
+    holder.put(key, copies);
+}
+
 } // namespace
 
 void CMetadataPacker::setStructParents(uint32_t pageIndex, int32_t value) {
@@ -149,8 +177,8 @@ bool CMetadataPacker::removeMissingContent(IPDFObjectStore& elementStore) const 
 
 // An element goes with its page. Its title and its replacement texts would still tell what stood there, and screen
 // readers would read them out.
-void CMetadataPacker::removeElementsOfMissingPages(const shared_ptr<IPDFObjectStore>& root,
-                                                   std::vector<shared_ptr<IPDFObjectStore>>& elements) {
+std::set<CEDLString> CMetadataPacker::removeElementsOfMissingPages(const shared_ptr<IPDFObjectStore>& root,
+                                                                   std::vector<shared_ptr<IPDFObjectStore>>& elements) {
     const auto identityOf = [](IPDFObjectStore& store) { return store.getRootReference()->getValue(); };
     const auto parentOf = [](IPDFObjectStore& store) {
         return dynamicCast<IPDFFarReference>(asDictionary(store.getRoot())->get("P"))->getValue();
@@ -170,6 +198,7 @@ void CMetadataPacker::removeElementsOfMissingPages(const shared_ptr<IPDFObjectSt
     }
 
     std::set<CPDFFarReference> emptied, removed;
+    std::set<CEDLString> ids;
     for (const shared_ptr<IPDFObjectStore>& element : std::views::reverse(elements)) {
         const CPDFFarReference identity = identityOf(*element), parent = parentOf(*element);
         const CExtent& extent = extents[identity];
@@ -185,10 +214,11 @@ void CMetadataPacker::removeElementsOfMissingPages(const shared_ptr<IPDFObjectSt
             continue;
         }
         removed.insert(identity);
+        ids.insert(idOf(*element));
         m_objects->removeObject(identity);
     }
     if (removed.empty())
-        return;
+        return ids;
     std::erase_if(elements, [&](const auto& element) { return removed.contains(identityOf(*element)); });
     const auto isRemoved = [&removed](const shared_ptr<IPDFObject>& kid) {
         const auto element = dynamicCast<IPDFFarReference>(kid);
@@ -199,7 +229,53 @@ void CMetadataPacker::removeElementsOfMissingPages(const shared_ptr<IPDFObjectSt
     for (const shared_ptr<IPDFObjectStore>& element : elements) {
         removeKids(*element, isRemoved);
         removeRelated(*element, isRemoved);
+        ids.erase(idOf(*element));
     }
+    return ids;
+}
+
+// Table cells name their headings by ID, and lists the one that they go on from.
+void CMetadataPacker::removeIdsFromAttributes(const std::vector<shared_ptr<IPDFReference>>& elements,
+                                              const std::set<CEDLString>& ids) const {
+    if (ids.empty())
+        return;
+    const auto isGone = [&](const shared_ptr<IPDFObject>& value) {
+        const auto id = dynamicCast<IPDFString>(m_storage->resolve(value));
+        return id && ids.contains(id->getValue());
+    };
+    const auto remove = [&](const shared_ptr<IPDFDictionary>& attributes) -> shared_ptr<IPDFObject> {
+        const auto headers = m_storage->get<IPDFArray>(*attributes, "Headers");
+        const shared_ptr<IPDFArray> remaining = IPDFArray::create(0);
+        for (uint32_t i = 0; headers && i < headers->getLength(); ++i)
+            if (!isGone(headers->get(i)))
+                remaining->append(headers->get(i));
+        const bool losesHeaders = headers && remaining->getLength() < headers->getLength();
+        const bool losesList = isGone(attributes->get("ContinuedFrom"));
+        if (!losesHeaders && !losesList)
+            return nullptr;
+        const auto copy = dynamicCast<IPDFDictionary>(attributes->clone());
+        if (losesHeaders && remaining->getLength() > 0)
+            copy->put("Headers", remaining);
+        else if (losesHeaders)
+            copy->remove("Headers");
+        // Without the ID, the list would go on from the one before it.
+        for (const char* key : {"ContinuedFrom", "ContinuedList"})
+            if (losesList)
+                copy->remove(key);
+        return copy;
+    };
+    for (const shared_ptr<IPDFReference>& reference : elements)
+        changeAttributes(*m_storage, *asDictionary(m_storage->lookupReference(reference)), "A", remove);
+
+    const auto root = m_storage->get<IPDFDictionary>(*m_storage->getCatalog(), "StructTreeRoot");
+    const auto given = m_storage->get<IPDFDictionary>(*root, "ClassMap");
+    if (!given)
+        return;
+    const auto classes = dynamicCast<IPDFDictionary>(given->clone());
+    for (uint32_t i = 0; i < classes->getLength(); ++i)
+        if (const shared_ptr<IPDFName> name = classes->getKeyAt(i))
+            changeAttributes(*m_storage, *classes, name->getValue(), remove);
+    root->put("ClassMap", classes);
 }
 
 // On pages that are drawn anew, an element's content lies in the new forms.
@@ -233,8 +309,7 @@ void CMetadataPacker::nameRedrawnForms(const std::vector<shared_ptr<IPDFReferenc
     }
 }
 
-// The boxes of figures and tables lie on a page that may have moved. Elements may share their attributes, so each gets
-// its own.
+// The boxes of figures and tables lie on a page that may have moved.
 void CMetadataPacker::moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference>>& elements) const {
     if (m_sourceSpaces.empty())
         return;
@@ -257,27 +332,18 @@ void CMetadataPacker::moveLayoutBoxes(const std::vector<shared_ptr<IPDFReference
     };
     for (const shared_ptr<IPDFReference>& reference : elements) {
         const shared_ptr<IPDFDictionary> element = asDictionary(m_storage->lookupReference(reference));
-        const shared_ptr<IPDFObject> attributes = m_storage->get(*element, "A");
-        const shared_ptr<IPDFReference> page = attributes ? findPage(element) : nullptr;
+        const shared_ptr<IPDFReference> page = element->get("A") ? findPage(element) : nullptr;
         const auto from = page ? m_sourceSpaces.find(page->getValue()) : m_sourceSpaces.end();
         if (from == m_sourceSpaces.end())
             continue;
-        const auto move = [&](const shared_ptr<IPDFObject>& value) {
-            const shared_ptr<IPDFObject> object = m_storage->resolve(value);
-            if (!object || object->getType() != ePDFDictionary || !dynamicCast<IPDFDictionary>(object)->get("BBox"))
-                return value;
-            const auto copy = dynamicCast<IPDFDictionary>(object->clone());
-            moveRect(*copy, "BBox", from->second, m_storage->findPage(page->getValue())->getSpace());
-            return shared_ptr<IPDFObject>(copy);
-        };
-        if (const auto list = dynamicCast<IPDFArray>(attributes)) {
-            const shared_ptr<IPDFArray> moved = IPDFArray::create(0);
-            for (uint32_t i = 0; i < list->getLength(); ++i)
-                moved->append(move(list->get(i)));
-            element->put("A", moved);
-        } else {
-            element->put("A", move(element->get("A")));
-        }
+        changeAttributes(*m_storage, *element, "A",
+                         [&](const shared_ptr<IPDFDictionary>& attributes) -> shared_ptr<IPDFObject> {
+                             if (!attributes->get("BBox"))
+                                 return nullptr;
+                             const auto copy = dynamicCast<IPDFDictionary>(attributes->clone());
+                             moveRect(*copy, "BBox", from->second, m_storage->findPage(page->getValue())->getSpace());
+                             return copy;
+                         });
     }
 }
 
@@ -289,7 +355,7 @@ void CMetadataPacker::packStructure() {
     IStructure::Stores elementStores;
     CEDLVector<shared_ptr<IPDFFarReference>> referencedObjects;
     structure->writeToObjectStores(store, elementStores, referencedObjects);
-    removeElementsOfMissingPages(store, elementStores);
+    const std::set<CEDLString> lostIds = removeElementsOfMissingPages(store, elementStores);
     std::vector<CPDFFarReference> references;
     for (const shared_ptr<IPDFFarReference>& reference : referencedObjects) {
         if (m_objects->keepsNumber(reference->getValue()))
@@ -304,6 +370,7 @@ void CMetadataPacker::packStructure() {
     }
     nameRedrawnForms(elements);
     moveLayoutBoxes(elements);
+    removeIdsFromAttributes(elements, lostIds);
 }
 
 } // namespace DrunVexa

@@ -1,6 +1,7 @@
 #include "drunvexa/pdfdoc/packing/objectunpacker.h"
 
 #include "drunvexa/annotation.h"
+#include "drunvexa/attachedfiles.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/outputintent.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
@@ -154,7 +155,7 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::unpackReference(const shared_
     if (existing && !independent && !object)
         return existing;
     if (!object)
-        object = readObject(value);
+        object = m_source->getObject(value);
     if (object && staysOutside(*object))
         return IPDFFarReference::create({m_documentIdentity, m_documentIdentity, value});
     const shared_ptr<IPDFObjectStore> chosen = selectTargetStore(object, store);
@@ -201,6 +202,26 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyArray(const CItem& item,
     return copy;
 }
 
+// Tells of a file specification whose embedded file can't be read, or only in part. The file may have a password of its
+// own.
+bool CObjectStoreUnpackerCommon::losesItsFile(const IPDFDictionary& dictionary) {
+    const auto files = m_source->get<IPDFDictionary>(dictionary, "EF");
+    bool isNamed = false, isThere = false, isCutShort = false;
+    for (const char* key : fileNameKeys) {
+        const auto file = files ? dynamicCast<IPDFReference>(files->get(key)) : nullptr;
+        isNamed |= bool(file);
+        if (!file || !dynamicCast<IPDFStream>(m_source->resolve(file)))
+            continue;
+        isThere = true;
+        isCutShort |= m_source->isCutShort(file->getValue());
+    }
+    const bool isLost = isNamed && !isThere;
+    if (isLost || isCutShort)
+        reportLoss(isLost ? lossAttachedFile : lossAttachedFileInPart,
+                   readFileName(dictionary, [this](const auto& object) { return m_source->resolve(object); }));
+    return isLost;
+}
+
 // Does the same for a dictionary or a stream. A stream's data is shared as it is encoded.
 shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyDictionary(const CItem& item,
                                                                   const shared_ptr<IPDFObjectStore>& store, bool follow,
@@ -211,9 +232,12 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyDictionary(const CItem& i
         copy = IPDFStream::create(m_root.get(), stream->getInputStream(), source->getLength());
     else
         copy = IPDFDictionary::create(m_root.get(), source->getLength());
+    const bool isFileLost = follow && source->get("EF") && losesItsFile(*source);
+    if (isFileLost)
+        m_specificationsOfLostFiles.push_back(copy);
     for (uint32_t i = 0; i < source->getLength(); ++i) {
         const shared_ptr<IPDFName> key = source->getKeyAt(i);
-        if (!key)
+        if (!key || (isFileLost && key->getValue() == "EF"))
             continue;
         if (isSimple(source->getTypeAt(i))) {
             copy->copyEntry(source, i);

@@ -35,8 +35,6 @@ protected:
     // Returns a reference to an existing copy of the object, or null if the object still has to be copied.
     virtual shared_ptr<IPDFObject> findExistingCopy(const shared_ptr<IPDFReference>& reference,
                                                     const shared_ptr<IPDFObjectStore>& target);
-    // Reads what a reference names. The copy has null for what this returns as null.
-    virtual shared_ptr<IPDFObject> readObject(const CPDFReference& reference) { return m_source->getObject(reference); }
     // If this returns true, neither the object nor what it leads to is copied, and a far reference names it.
     virtual bool staysOutside(const IPDFObject& /*object*/) { return false; }
     // Chooses the store that receives the object. If that is not the target, the object becomes its root.
@@ -89,12 +87,15 @@ protected:
     const int64_t m_documentIdentity;
     // This tells which store holds each copy, by keyOf the document's reference.
     std::map<uint64_t, shared_ptr<IPDFObjectStore>> m_storeOfCopy;
+    // These copies of file specifications lack the /EF entry, because the files in it can't be read.
+    std::vector<shared_ptr<IPDFObject>> m_specificationsOfLostFiles;
 
 private:
     struct CItem;
     using Queue = std::deque<CItem>;
 
     shared_ptr<IPDFObject> readSharedValue(const CPDFReference& reference);
+    bool losesItsFile(const IPDFDictionary& dictionary);
     shared_ptr<IPDFObject> unpackReference(const shared_ptr<IPDFReference>& reference, bool follow,
                                            const shared_ptr<IPDFObjectStore>& store, Queue& queue, bool independent,
                                            const Descriptor* descriptor);

@@ -65,18 +65,16 @@ TEST_F(Unpacker, unreadableFileHidesNoOther) {
     public:
         using TestObjectSource::TestObjectSource;
         shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override {
-            if (reference == ref(8))
-                throwError(errUndefined);
-            return TestObjectSource::getObject(reference);
+            return reference == ref(8) ? nullptr : TestObjectSource::getObject(reference);
         }
         bool isPage(const CPDFReference&) override { return false; }
     };
     source = new CRCObjectSingle<CDamagedSource>(
-        factory,
-        "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R] >> >> >> endobj "
-        "2 0 obj << /Limits [(a) (c)] /Names [(a) << /UF (a.txt) /EF << /F 7 0 R >> >> "
-        "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R >> >>] >> endobj "
-        "7 0 obj << >> stream(text) endobj trailer << /Root 1 0 R >>");
+        factory, "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R 3 0 R] >> >> >> endobj "
+                 "2 0 obj << /Limits [(a) (d)] /Names [(a) << /UF (a.txt) /EF << /F 7 0 R >> >> "
+                 "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R >> >> "
+                 "(d) 9 0 R] >> endobj "
+                 "7 0 obj << >> stream(text) endobj trailer << /Root 1 0 R >>");
     CLossReport losses;
     const CLossScope scope(&losses);
     CDocumentObjectUnpacker unpacker(root, nullptr, catalog, identity);
@@ -89,7 +87,8 @@ TEST_F(Unpacker, unreadableFileHidesNoOther) {
     EXPECT_EQ(names, "a.txt c.txt ");
     const auto leaf = asDictionary(document->embeddedFiles->getUpdatedObjectStore()->resolve(object(2)));
     EXPECT_EQ(dynamicCast<IPDFArray>(leaf->get("Names"))->getLength(), 4u);
-    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 attached file was left out (b.txt)"});
+    EXPECT_EQ(losses.describe(), (std::vector<std::string>{"2 attached files were left out (b.txt, d)",
+                                                           "Some attached files can't be read and were left out"}));
 }
 
 TEST_F(Unpacker, catalogueWithoutItsPages) {

@@ -1,6 +1,7 @@
 #include "rip/fonts/truetype/sfnt.h"
 
 #include <iterator>
+#include <numeric>
 
 namespace rip {
 
@@ -409,6 +410,33 @@ cmap_choice sfnt_cmap_choose(const sfnt_file& file, bool prefer_unicode, cmap_cl
     return choice;
 }
 
+namespace {
+
+// Visits ranges of codes, but no code twice: a damaged map can have thousands of ranges with the same ones.
+class code_visitor {
+public:
+    explicit code_visitor(uint32_t count) : next(size_t{count} + 1) { std::iota(next.begin(), next.end(), 0); }
+    template<class F> void visit(uint32_t first, uint32_t last, F&& use) {
+        const uint32_t end = static_cast<uint32_t>(next.size()) - 1;
+        for (uint32_t code = find(std::min(first, end)); code <= last && code < end; code = find(code + 1)) {
+            next[code] = code + 1;
+            use(code);
+        }
+    }
+
+private:
+    uint32_t find(uint32_t code) {
+        while (next[code] != code)
+            code = next[code] = next[next[code]];
+        return code;
+    }
+
+    // Following this from any code leads to the first one from there that hasn't been visited, which is its own next.
+    std::vector<uint32_t> next;
+};
+
+} // namespace
+
 bool sfnt_cmap_to_array(const sfnt_file& file, const cmap_choice& choice, std::span<uint8_t> out, int width,
                         bool windows_punctuation) {
     const uint32_t count = static_cast<uint32_t>(out.size() / static_cast<size_t>(width));
@@ -441,28 +469,32 @@ bool sfnt_cmap_to_array(const sfnt_file& file, const cmap_choice& choice, std::s
                                                  0x02dc, 0x2122, 0x0161, 0x203a, 0x0153, 0,      0,      0x0178};
         const bool symbol = choice.cls == cmap_class::symbol || choice.code_page == cmap_class::symbol;
         const size_t twice = be16_at(t, 6) & ~1U;
+        code_visitor plain(0xffff), symbols(0xffff);
         for (size_t i = 0; i + 2 < twice; i += 2) {
             const uint32_t first = be16_at(t, 16 + twice + i), last = be16_at(t, 14 + i);
-            for (uint32_t code = first; code <= last && code < 0xffff; ++code) {
+            const bool in_symbols = symbol && first >> 8 == 0xf0;
+            (in_symbols ? symbols : plain).visit(first, last, [&](uint32_t code) {
                 const uint32_t glyph = tt_cmap_lookup(t, code);
-                uint32_t to = symbol && first >> 8 == 0xf0 ? code & 0xff : code;
+                uint32_t to = in_symbols ? code & 0xff : code;
                 if (to >= count && windows_punctuation)
                     if (const auto* found = std::find(std::begin(windows), std::end(windows), to);
                         found != std::end(windows))
                         to = 0x80 + static_cast<uint32_t>(found - windows);
                 set(to, glyph);
-            }
+            });
         }
         return true;
     }
     case 8:
     case 12: {
         const size_t groups = format == 8 ? 8204 : 12;
-        for (size_t i = 0, n = be32_at(t, groups); i < n && groups + 16 + i * 12 <= t.size(); ++i) {
+        code_visitor codes(count);
+        // The last group that has a code counts.
+        for (size_t i = complete_entries(t, groups + 4, 12, be32_at(t, groups)); i-- > 0;) {
             const size_t at = groups + 4 + i * 12;
-            const uint32_t first = be32_at(t, at), last = std::min(be32_at(t, at + 4), count - 1);
-            for (uint32_t code = first; count && code <= last && code < count; ++code)
-                set(code, be32_at(t, at + 8) + code - first);
+            const uint32_t first = be32_at(t, at);
+            codes.visit(first, be32_at(t, at + 4),
+                        [&](uint32_t code) { set(code, be32_at(t, at + 8) + code - first); });
         }
         return true;
     }
