@@ -206,7 +206,9 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyArray(const CItem& item,
 // A file may have a password of its own.
 shared_ptr<IPDFDictionary>
 CObjectStoreUnpackerCommon::removeLostFiles(const shared_ptr<IPDFDictionary>& specification) {
-    const auto files = m_source->get<IPDFDictionary>(*specification, "EF");
+    const shared_ptr<IPDFObject> files = m_source->get(*specification, "EF");
+    if (files && files->getType() != ePDFDictionary) // Usage rights have an array under this key.
+        return specification;
     const auto readable = files ? dynamicCast<IPDFDictionary>(files->clone()) : createDictionary();
     bool isWhole = bool(files), isThere = false, isCutShort = false;
     for (const char* key : fileNameKeys) {

@@ -71,7 +71,7 @@ TEST_F(Unpacker, unreadableFileHidesNoOther) {
     };
     source = new CRCObjectSingle<CDamagedSource>(
         factory,
-        "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R 3 0 R] >> >> >> endobj "
+        "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R 3 0 R] >> >> /Rights << /EF [/Import] >> >> endobj "
         "2 0 obj << /Limits [(a) (e)] /Names [(a) << /UF (a.txt) /EF << /F 7 0 R >> >> "
         "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R /UF 8 0 R >> >> "
         "(d) 9 0 R (e) << /UF (e.txt) /EF 9 0 R >>] >> endobj "
