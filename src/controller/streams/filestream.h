@@ -27,8 +27,15 @@ struct COutputFileStreamParams : CFileStreamParams {
     static CreateSignature create;
 };
 
-// Throws errRead if the file behind this stream could once not be read, by the stream or one of its clones. Documents
-// take what is missing then for damage. Streams that aren't over files pass.
-void throwIfReadFailed(const shared_ptr<IInputStream>& stream);
+// All streams of a file share this record of how reading goes. It may be kept when they have gone.
+class IFileReadState : public IRCObject {
+public:
+    virtual void throwIfReadFailed() const = 0;
+};
+
+// Returns null for a stream that isn't over a file.
+shared_ptr<IFileReadState> getReadState(const shared_ptr<IInputStream>& stream);
+// Throws errRead if the file could once not be read. Documents take what is missing then for damage. Null passes.
+void throwIfReadFailed(const shared_ptr<IFileReadState>& state);
 
 } // namespace DIZ

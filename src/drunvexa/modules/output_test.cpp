@@ -85,6 +85,7 @@ TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
     const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
+    const std::filesystem::path copy = std::filesystem::path(testing::TempDir()) / "incomplete";
     for (const eFormat format : {eFormatPDF, eFormatXPS}) {
         IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
         const shared_ptr<IRAInputStream> file = IInputStream::createFromFile(root.get(), path.string());
@@ -98,6 +99,11 @@ TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
         char byte;
         EXPECT_EQ(reader->read(&byte, 1), -1);
         EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errRead);
+        for (const eFormat target : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+            const shared_ptr<IOutput> output = IOutput::create(root, target);
+            EXPECT_EQ(errorOf([&] { output->writeAssembly(assembly, copy.string()); }), errRead);
+            EXPECT_FALSE(std::filesystem::exists(copy)) << format << ' ' << target;
+        }
         std::filesystem::remove(path);
     }
 }

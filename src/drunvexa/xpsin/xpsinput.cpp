@@ -8,7 +8,6 @@
 
 #include "controller/hostservices.h"
 #include "controller/streams/edlstream.h"
-#include "controller/streams/filestream.h"
 #include "controller/streams/opensourcefiles.h"
 #include "dom/documents/domdocument.h"
 #include "dom/jobs/filterparams.h"
@@ -43,7 +42,7 @@ public:
 
     // Every part is read through a view of its own. A view that stays open saves opening the file for each of them.
     void openFile(shared_ptr<IRAInputStream> file) {
-        m_file = file;
+        m_readState = DIZ::getReadState(file);
         const bool shared = dizGetEnv("VEXA_XPS_DONT_SHARE_STREAM").empty();
         if (shared)
             file = IInputStream::createShared(m_root.get(), file);
@@ -60,6 +59,7 @@ public:
     void openStream(const shared_ptr<IInputStream>& stream, bool countAtOpen) {
         if (!stream->tryOpen())
             throwError(errIO);
+        m_readState = DIZ::getReadState(stream);
         keep(stream, true);
         runPipeline("xpsstream", stream, countAtOpen);
     }
@@ -68,10 +68,7 @@ public:
         return dynamicCast<IRAInputStream>(m_stream) ? cloneInputStream(m_stream, m_root.get()) : nullptr;
     }
     eFormat getFormat() override { return m_format; }
-    void throwInputError() override {
-        CPageModeSource::throwInputError();
-        throwIfReadFailed(m_file);
-    }
+    shared_ptr<IFileReadState> getReadState() override { return m_readState; }
 
 private:
     void keep(const shared_ptr<IInputStream>& stream, bool opened) {
@@ -96,8 +93,8 @@ private:
     }
 
     eFormat m_format; // the one that is expected, until the package is open
-    shared_ptr<IInputStream> m_file;   // as it was given
-    shared_ptr<IInputStream> m_stream; // the view of it that is kept
+    shared_ptr<IFileReadState> m_readState;
+    shared_ptr<IInputStream> m_stream;
     bool m_opened = false;
 };
 
