@@ -344,9 +344,21 @@ TEST_F(BandPages, StrokesOfGlyphsHaveWholePixels) {
 }
 
 TEST_F(BandPages, OutlinesOfLinesWithoutWidthShowOnWholePixels) {
-    const std::string frame = "0 setlinewidth 10 10 moveto 30 0 rlineto 0 30 rlineto -30 0 rlineto closepath ";
-    const Pixels filled = page("fileband", "", frame + "strokepath fill");
-    EXPECT_EQ(std::count(filled.begin(), filled.end(), 0), 4 * 30);
+    for (const std::string scale : {"1", "0.05", "10"}) {
+        const std::string frame = "/s {" + scale + " div} def " + scale +
+                                  " dup scale 0 setlinewidth 10 s 10 s moveto " +
+                                  "30 s 0 rlineto 0 30 s rlineto -30 s 0 rlineto closepath ";
+        const Pixels filled = page("fileband", "", frame + "strokepath fill");
+        EXPECT_EQ(std::count(filled.begin(), filled.end(), 0), 4 * 30) << scale;
+    }
+}
+
+// They would be twice as wide where they lie on the edge between two rows.
+TEST_F(BandPages, DashedLinesWithoutWidthAreOneSampleWide) {
+    const Pixels pixels = page("filebandseparationaa", ";aafactor=4",
+                               "false setstrokeadjust 0 setlinewidth [10] 0 setdash 20 40 moveto 120 40 lineto stroke");
+    const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
+    EXPECT_NEAR(double(pixels.size()) - light, 50.0 / 4, 0.5);
 }
 
 TEST_F(BandPages, HairlinesOfGlyphsHaveNoGaps) {
@@ -679,6 +691,10 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 3.3 1.7]", 0.5},
         {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "[1 0 0 1 3.3 1.7]", 0.25},
         {squares("0.2"), "0 0 0.2 0.2 rectfill", "matrix", 1},
+        // The cells are drawn a few pixels large, which these marks fill only in part.
+        {squares("1"), "0 0 0.3 0.3 rectfill", "matrix", 0.09},
+        {squares("1"), "0.5 0.5 0.15 0 360 arc fill", "matrix", 0.07},
+        {squares("1"), "false setstrokeadjust 0.25 setlinewidth 0 0.5 moveto 1 0.5 lineto stroke", "matrix", 0.25},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

@@ -82,10 +82,6 @@ pattern_record* record_new(rip_context* ctx, int type, const rip_matrix& m) {
 
 // ----- the cell of a tiling pattern
 
-rip_matrix default_user_space(const gstate& gs) {
-    return gs.page_device ? gs.page_device->default_matrix : identity_matrix;
-}
-
 // The region of a turned box has the pixels whose centres lie inside. Cells move by whole pixels, so some pixels
 // between them would be left out, and a tiny cell might have none. This one therefore gets all pixels that it touches.
 rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box) {
@@ -102,6 +98,8 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
     return status == rip_status::limitcheck ? rip_status::ok : status; // Nobody sees a box that is so far away.
 }
 
+enum class enlargement : uint8_t { none, one_way, both_ways };
+
 struct cell_frame {
     enum class step : uint8_t { start, recorded, restored };
     pattern_record* pattern;
@@ -111,7 +109,7 @@ struct cell_frame {
     step at;
     bool restore_due;
     bool may_wait; // The cell may be recorded when the pattern is first set as a colour.
-    bool is_enlarged;
+    enlargement enlarged;
     rip_matrix exact; // The cell's matrix as it was before the cell was enlarged.
     double work_before;
 
@@ -121,7 +119,7 @@ struct cell_frame {
         tiling_data& t = *pattern->tiling;
         mtx_concat_inverse(pattern->matrix, pattern->base, m);
         t.cell_state.ctm = m;
-        mtx_concat_inverse(t.to_page, default_user_space(*gs), m);
+        mtx_concat_inverse(t.to_page, gs_default_matrix(gs), m);
         const auto [x0, y0, x1, y1] = pattern->bbox;
         ps_unref(ctx, std::exchange(pattern->box_path, nullptr));
         RETURN_IF_FAILED(path_make_rect(ctx, m, x0, y0, x1, y1, pattern->box_path));
@@ -179,7 +177,9 @@ struct cell_frame {
         if (failed(status))
             return status;
         // The samples of images are averaged where they are finer than the pixels.
-        if (std::exchange(is_enlarged, false) && cell->flags & dl_has_image) {
+        const enlargement before = std::exchange(enlarged, enlargement::none);
+        cell->keeps_tone = before == enlargement::both_ways;
+        if (before != enlargement::none && cell->flags & dl_has_image) {
             ps_unref(ctx, std::exchange(pattern->tiling->cell, nullptr));
             at = step::start;
             RETURN_IF_FAILED(start_recording(ctx, exact));
@@ -237,7 +237,8 @@ void drop_rounding_errors(rip_matrix& m) {
 
 // A cell of about a pixel can't show its marks: the smallest speck fills the pixel, and so the whole area. It is drawn
 // larger, and the area keeps its tone. On a smoothed page, the pixels are those of the result.
-bool enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step, float y_step, int32_t samples_per_pixel) {
+enlargement enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step, float y_step,
+                              int32_t samples_per_pixel) {
     constexpr float enlarged = 4;
     const float tiny = 1.5F * static_cast<float>(samples_per_pixel);
     // Boxes beyond the step may hold marks that can be seen.
@@ -256,10 +257,10 @@ bool enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step, float
         m.d *= enlarged / height;
     }
     if (!widens && !heightens)
-        return false;
+        return enlargement::none;
     m.tx = std::round(m.tx); // Marks would reach into more pixels.
     m.ty = std::round(m.ty);
-    return true;
+    return widens && heightens ? enlargement::both_ways : enlargement::one_way;
 }
 
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {
@@ -291,8 +292,8 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
         drop_rounding_errors(m);
     rip_matrix enlarged = m;
     const int32_t samples = gs->page_device ? gs->page_device->samples_per_pixel : 1;
-    const bool is_enlarged = gs->device_flags & dev_takes_regions && !(gs->device_flags & dev_keeps_geometry) &&
-                             enlarge_tiny_cell(enlarged, box, x_step, y_step, samples);
+    const bool may_enlarge = gs->device_flags & dev_takes_regions && !(gs->device_flags & dev_keeps_geometry);
+    const enlargement how = may_enlarge ? enlarge_tiny_cell(enlarged, box, x_step, y_step, samples) : enlargement::none;
     if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry))
         for (rip_matrix* placed : {&m, &enlarged}) {
             snap_steps(placed->a, placed->b, x_step);
@@ -327,9 +328,9 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     frame->dictionary = pattern->dictionary;
     ps_ref(frame->dictionary);
     frame->may_wait = may_wait;
-    frame->is_enlarged = is_enlarged;
+    frame->enlarged = how;
     frame->exact = m;
-    const rip_status status = frame->start_recording(ctx, is_enlarged ? enlarged : m);
+    const rip_status status = frame->start_recording(ctx, how == enlargement::none ? m : enlarged);
     if (failed(status)) {
         ps_pop_frame(ctx);
         return status;
@@ -351,7 +352,7 @@ struct renewal_frame {
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
         tiling_data& old = *record_of(expired).tiling;
-        const rip_matrix page = default_user_space(*ctx->gs);
+        const rip_matrix page = gs_default_matrix(ctx->gs);
         if (at == step::prepare) {
             // A restore has emptied the dictionary if that is newer than the save.
             if (old.renewed && old.renewed->represents && old.renewed_for == page &&

@@ -64,6 +64,10 @@ void gs_ctm_changed(gstate* gs) {
     gs_stroke_margin(gs);
 }
 
+rip_matrix gs_default_matrix(const gstate* gs) {
+    return gs->page_device ? gs->page_device->default_matrix : identity_matrix;
+}
+
 void gs_set_ctm_of(rip_context* ctx, gstate* gs, const rip_matrix& user_ctm) {
     drop_scaled_font(ctx, gs);
     gs->user_ctm = user_ctm;

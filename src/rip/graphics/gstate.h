@@ -196,6 +196,8 @@ struct graphics_globals {
 
 // ----- the current transformation (kept consistent by these alone)
 
+// Returns the matrix of the page's own units, which are points.
+rip_matrix gs_default_matrix(const gstate* gs);
 void gs_set_ctm_of(rip_context* ctx, gstate* gs, const rip_matrix& user_ctm);
 // Sets the current state's CTM from a matrix that includes the page's placement.
 void gs_set_ctm(rip_context* ctx, const rip_matrix& device_ctm);

@@ -1,7 +1,6 @@
 // Operators of matrices and the current transformation.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/page.h"
 #include "rip/kernel/angles.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
@@ -40,10 +39,6 @@ rip_status store_matrix(rip_context* ctx, ps_value target, const rip_matrix& m) 
 
 bool is_matrix_array(ps_value v) { return ps_is_array(v) && v.as<ps_array>()->length == 6; }
 
-rip_matrix default_matrix(const gstate* gs) {
-    return gs->page_device ? gs->page_device->default_matrix : identity_matrix;
-}
-
 rip_status op_matrix(rip_context* ctx, ps_object*) {
     if (rip_status status = ps_ostack_reserve(ctx, 1); status != rip_status::ok)
         return status;
@@ -69,7 +64,7 @@ rip_status op_store_matrix(rip_context* ctx, ps_object* self) {
     case stored_identity:
         return store_matrix(ctx, target, identity_matrix);
     case stored_default:
-        return store_matrix(ctx, target, default_matrix(ctx->gs));
+        return store_matrix(ctx, target, gs_default_matrix(ctx->gs));
     default:
         return store_matrix(ctx, target, ctx->gs->user_ctm);
     }
@@ -92,7 +87,7 @@ rip_status op_setmatrix(rip_context* ctx, ps_object* self) {
 }
 
 rip_status op_initmatrix(rip_context* ctx, ps_object*) {
-    gs_set_ctm_of(ctx, ctx->gs, default_matrix(ctx->gs));
+    gs_set_ctm_of(ctx, ctx->gs, gs_default_matrix(ctx->gs));
     return rip_status::ok;
 }
 

@@ -57,6 +57,7 @@ enum path_flags : uint16_t {
     path_box_pending = 0x4,     // the subpath's start is not yet in the box: it enters with the next segment
     path_ideographic = 0x8,     // a glyph of a font with LanguageGroup 1, whose thinnest strokes must not drop out
     path_instructed = 0x10,     // a glyph that hints have fitted; a bar that they leave no height is still drawn
+    path_keeps_area = 0x20,     // becomes about as many pixels as its area has, not all that it touches
     path_made_as_rect = 0x200,  // path_seg_alloc made it
     path_user_cached = 0x400,   // built by a user path that asked for caching; copies never carry it
     path_glyph_outline = 0x800, // made while glyphs were captured: becomes a region by the rules for glyphs

@@ -94,11 +94,24 @@ struct row_spans {
 dropout_converter::~dropout_converter() {
     mem_free(ctx, rows.items);
     mem_free(ctx, columns.items);
+    mem_free(ctx, marks.items);
 }
 
-void dropout_converter::begin(device_point p) { start = last = {float_to_fixed12(p.x), float_to_fixed12(p.y)}; }
+void dropout_converter::begin(device_point p) {
+    start = last = least = most = {float_to_fixed12(p.x), float_to_fixed12(p.y)};
+    rows_before = rows.count;
+    columns_before = columns.count;
+}
 void dropout_converter::line_to(device_point to) { advance({float_to_fixed12(to.x), float_to_fixed12(to.y)}); }
-void dropout_converter::close() { advance(start); }
+void dropout_converter::close() {
+    advance(start);
+    constexpr int64_t speck = whole_pixel * 3 / 2;
+    if (!keeps_specks || most.x - least.x >= speck || most.y - least.y >= speck)
+        return;
+    rows.count = rows_before;
+    columns.count = columns_before;
+    append(marks, {static_cast<int32_t>((least.y + most.y) / 2 >> 12), 0, (least.x + most.x) / 2 >> 12});
+}
 
 void dropout_converter::advance(point to) {
     way += std::abs(to.y - last.y) / whole_pixel + (rows_only ? 0 : std::abs(to.x - last.x) / whole_pixel);
@@ -108,6 +121,8 @@ void dropout_converter::advance(point to) {
     if (!rows_only)
         cross(columns, last.x, to.x, last.y, to.y);
     last = to;
+    least = {std::min(least.x, to.x), std::min(least.y, to.y)};
+    most = {std::max(most.x, to.x), std::max(most.y, to.y)};
 }
 
 void dropout_converter::append(crossing_list& list, const crossing& item) {
@@ -141,7 +156,7 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
 }
 
 // Runs along columns that no row's middle meets get the pixel of their own middle.
-void dropout_converter::mark_columns(crossing_list& marks) {
+void dropout_converter::mark_columns() {
     std::sort(columns.items, columns.items + columns.count);
     const int64_t graze = badly_hinted ? 10 : 0;
     std::vector<crossing> thinnest;
@@ -174,9 +189,7 @@ void dropout_converter::mark_columns(crossing_list& marks) {
 region* dropout_converter::finish() {
     if (is_tangled())
         return region_empty(ctx);
-    crossing_list marks;
-    mark_columns(marks);
-    const mem_holder release(ctx, marks.items);
+    mark_columns();
     if (failed)
         return nullptr;
     std::sort(rows.items, rows.items + rows.count);

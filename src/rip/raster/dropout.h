@@ -33,6 +33,8 @@ public:
 
     // No bar is too thin that is longer than a pixel. The tips of bows are shorter, and would show as dents.
     bool keeps_flat_bars = false;
+    // A contour of about a pixel paints just the one in its middle.
+    bool keeps_specks = false;
     // Under CJKBadHints a stroke that only grazes a row's centre counts as missing it.
     bool badly_hinted = false;
     // Large glyphs keep their thin stems, but their columns are not searched for thin bars.
@@ -60,7 +62,7 @@ private:
     void advance(point to);
     void cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b);
     void append(crossing_list& list, const crossing& item);
-    void mark_columns(crossing_list& marks);
+    void mark_columns();
 
     rip_context* ctx;
     const fill_rule rule;
@@ -69,7 +71,11 @@ private:
     bool failed = false;
     int64_t way = 0; // from row to row and from column to column
     point start{}, last{};
+    // Of the current contour: the corners of its box, and how many crossings there were before it.
+    point least{}, most{};
+    uint32_t rows_before = 0, columns_before = 0;
     crossing_list rows, columns;
+    crossing_list marks; // single pixels that are painted besides
 };
 
 } // namespace rip

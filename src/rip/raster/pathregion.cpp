@@ -21,6 +21,7 @@
 namespace rip {
 namespace {
 
+constexpr uint32_t centre_rules = path_glyph_outline | path_keeps_area; // Such paths get the pixels of glyphs.
 constexpr float small_glyph = 50; // rows: below that, thin bars of letters would get lost
 
 int32_t ceil_row(float v) { return float_to_int_sat(std::ceil(v)); }
@@ -123,7 +124,7 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
     options.highest_wanted = static_cast<float>(end) + reach;
     options.equal_phase = true;
     options.may_cut = true;
-    if (path->flags & path_glyph_outline) {
+    if (path->flags & centre_rules) {
         // A hair less than whole pixels, so that all strokes of a letter come out alike.
         options.nudge_y = 0.1F;
         options.has_whole_width = true;
@@ -132,7 +133,7 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
         if (mtx_dtransform(ctx->gs->ctm, options.half_width, 0, x, y))
             if (const float width = 2 * fast_hypot(x, y); width > 0)
                 options.half_width *= width >= 1 ? (std::round(width) - 0.001F) / width : 0.999F / width;
-    } else if (options.adjust && is_thin_solid_stroke(ctx)) {
+    } else if (options.half_width == 0 || (options.adjust && is_thin_solid_stroke(ctx))) {
         options.half_width = 0.00005F;
     }
     return options;
@@ -265,7 +266,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     const auto [first, end] = range;
     if (first >= end)
         return answer(region_empty(ctx), rule, result);
-    const bool stroke = rule == fill_rule::stroke, outline = path->flags & path_glyph_outline;
+    const bool stroke = rule == fill_rule::stroke, outline = path->flags & centre_rules;
     const fill_rule inside = stroke ? fill_rule::nonzero : rule;
     const stroke_options options = stroke ? pixel_stroke_options(ctx, path, first, end, clip) : stroke_options{};
     const auto convert = [&](auto& converter) {
@@ -288,7 +289,9 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
     const device_box& box = path->box;
     const bool ideographic = path->flags & path_ideographic, badly_hinted = ideographic && ctx->params.cjk_bad_hints;
-    dropout_converter converter(ctx, inside, stroke || ideographic, first, end);
+    const bool keeps_area = path->flags & path_keeps_area;
+    dropout_converter converter(ctx, inside, stroke || ideographic || keeps_area, first, end);
+    converter.keeps_specks = keeps_area;
     converter.keeps_flat_bars = badly_hinted || path->flags & path_instructed;
     converter.badly_hinted = badly_hinted;
     converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;
@@ -358,11 +361,11 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
     if (path->empty() || (!stroke && flat && ctx->params.ignore_empty_fills))
         return answer(region_empty(ctx), rule, result);
 
-    const bool outline = path->flags & path_glyph_outline;
-    if (stroke) {
+    const bool outline = path->flags & centre_rules, keeps_area = path->flags & path_keeps_area;
+    if (stroke && !keeps_area) {
         if (device_rect r; stroke_line_rect(ctx, path, is_thin_solid_stroke(ctx) || gs->half_line_width == 0, r))
             return answer(rect_to_region(ctx, r.x0, r.y0, r.x1, r.y1), rule, result);
-    } else if (!outline && path_is_rect(path)) {
+    } else if (!stroke && !outline && path_is_rect(path)) {
         return answer(rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1), rule, result);
     }
 
