@@ -326,8 +326,6 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
           tools);
 }
 
-// In Shift-JIS, A takes one byte and the kana two. The character map is also made a CMap. The first syllable of Korean
-// has three codes, one for each kind of map.
 // Reading each segment by itself took minutes.
 TEST(SfntSets, thousandsOfOverlappingSegmentsAreSoonRead) {
     constexpr size_t count = 7000;
@@ -346,6 +344,8 @@ TEST(SfntSets, thousandsOfOverlappingSegmentsAreSoonRead) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
+// In Shift-JIS, A takes one byte and the kana two. The character map is also made a CMap. The first syllable of Korean
+// has three codes, one for each kind of map.
 TEST(SfntSets, characterMapsOfEastAsianCodes) {
     std::string keys(512, 0);
     keys[2 * 0x82 + 1] = 8;

@@ -18,8 +18,8 @@ public:
     // Edits the page's content when there is something to print. An annotation that can't be drawn is reported as a
     // loss.
     void print(IDocument& document, IPage& page);
-    // Prints into the page's content and returns that. The page itself keeps nothing, so the content dies with its last
-    // user.
+    // Returns the page's content with what prints of its annotations. It is the caller's own, to change and to release:
+    // the page keeps only its edits, and neither sees nor loses any by this.
     shared_ptr<DIZ::IDOMFixedPage> takeContent(IDocument& document, IPage& page);
     // Returns the annotation's appearance, placed on the page and in its layers, or null when there is nothing to draw.
     // One that doesn't turn with its page stands upright on the page as it is shown.
@@ -39,6 +39,7 @@ public:
 private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 
+    std::vector<shared_ptr<DIZ::IDOMGroup>> drawAll(IDocument& document, IPage& page);
     shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation,
                                     const shared_ptr<IForm>& currentForm);
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& currentForm,

@@ -133,6 +133,9 @@ public:
     shared_ptr<IPDFDictionary> getTrailer() override;
 
 private:
+    // Two documents may take pages of each other at once, so the lock of the one that they come from is taken together
+    // with the own one. Without such a document, this is the own one again.
+    DIZ::CEDLCriticalSection& getLockOf(const shared_ptr<IDocument>& source);
     shared_ptr<IPage> makeSourcePageLocked(uint32_t index);
     void fetchPagesUpToLocked(uint32_t index);
     void completeLocked();

@@ -140,10 +140,15 @@ bool CDoc::pageExists(uint32_t index) {
     return index < m_pages.size() || (!m_complete && m_source->pageExists(m_documentIndex, index));
 }
 
+CEDLCriticalSection& CDoc::getLockOf(const shared_ptr<IDocument>& source) {
+    auto* const document = dynamic_cast<CDoc*>(source.get());
+    return document ? document->m_lock : m_lock;
+}
+
 void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const shared_ptr<IDocument>& source) {
     if (!page)
         throwError(errBadArguments);
-    CEDLLock lock(m_lock);
+    const std::scoped_lock locks(m_lock, getLockOf(source));
     completeLocked();
     if (index > m_pages.size())
         throwError(errIndex);
@@ -159,7 +164,7 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
 }
 
 void CDoc::appendPage(const shared_ptr<IPage>& page, const shared_ptr<IDocument>& sourceDocument) {
-    CEDLLock lock(m_lock);
+    const std::scoped_lock locks(m_lock, getLockOf(sourceDocument));
     insertPage(page, getNumPages(), sourceDocument);
 }
 

@@ -24,6 +24,7 @@
 #include "platform/testhost.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace DIZ;
@@ -359,6 +360,19 @@ TEST_F(DocumentModel, objectStoresKeepTheirReferencesApart) {
     store->markDirty(inner);
     EXPECT_TRUE(own.isDirty(reference));
     EXPECT_FALSE(own.isRootDirty());
+}
+
+TEST_F(DocumentModel, documentsTakePagesOfEachOtherAtOnce) {
+    const shared_ptr<IDocument> documents[] = {open(1, 1, false)->getDocument(0), open(1, 1, false)->getDocument(0)};
+    const shared_ptr<IPage> pages[] = {documents[0]->getPage(0), documents[1]->getPage(0)};
+    const auto take = [&](int own) {
+        for (int i = 0; i < 20000; ++i)
+            documents[own]->appendPage(pages[1 - own], documents[1 - own]);
+    };
+    std::thread other(take, 1);
+    take(0);
+    other.join();
+    EXPECT_EQ(documents[0]->getNumPages() + documents[1]->getNumPages(), 40002U);
 }
 
 // The chapter has no target of its own; its sections lead to pages, and lie two levels below it.

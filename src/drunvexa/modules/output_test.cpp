@@ -98,6 +98,7 @@ TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
         char byte;
         EXPECT_EQ(reader->read(&byte, 1), -1);
         EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errRead);
+        EXPECT_EQ(errorOf([&] { IInput::create(root, format)->open(file); }), errRead);
         std::filesystem::remove(path);
     }
 }

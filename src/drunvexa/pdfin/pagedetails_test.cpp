@@ -171,6 +171,23 @@ TEST_F(PageDetails, fieldsPrintAfterTheFormHasBeenRead) {
     EXPECT_EQ(print(), "value|shown|");
 }
 
+TEST_F(PageDetails, anEditedPageStaysAsItIsWhileItIsDrawn) {
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Annots [5 0 R] >>"},
+                            {5, "<< /Subtype /Square /F 4 /Rect [0 0 20 10] >>"}}));
+    const shared_ptr<IPage> page = document->getPage(0);
+    while (page->editContent()->hasChildren())
+        page->editContent()->extractChild(nullptr);
+    page->getAnnotations().at(0)->setContents("mine");
+    for (int i = 0; i < 2; ++i) {
+        const shared_ptr<IDOMFixedPage> drawn = CAnnotationPrinter(root).takeContent(*document, *page);
+        ASSERT_TRUE(drawn->hasChildren());
+        EXPECT_EQ(drawn->getFirstChild(), drawn->getLastChild()) << "the annotation alone";
+        EXPECT_FALSE(page->getContent()->hasChildren());
+        EXPECT_EQ(page->getAnnotations().at(0)->getContents(), "mine");
+    }
+}
+
 TEST_F(PageDetails, buttonsWithoutAStateShowTheValueOfTheirField) {
     const CEDLString form = "/Subtype /Form /BBox [0 0 20 10] /Resources << /Font << /F " + helvetica + " >> >>";
     const CEDLString widget = "<< /Subtype /Widget /Parent 5 0 R /F 4 /Rect [0 0 20 10] /AP << /N << /Off 9 0 R ";

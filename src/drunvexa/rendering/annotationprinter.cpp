@@ -371,6 +371,12 @@ void replaceInheritedFields(std::vector<shared_ptr<IAnnotation>>& copies, IPage&
     }
 }
 
+void appendGroups(IDOMFixedPage& content, const std::vector<shared_ptr<IDOMGroup>>& groups) {
+    for (const shared_ptr<IDOMGroup>& group : groups)
+        content.appendChild(group);
+    content.markTreeComplete();
+}
+
 } // namespace
 
 CAnnotationPrinter::CAnnotationPrinter(const shared_ptr<IDrunVexa>& root)
@@ -378,29 +384,35 @@ CAnnotationPrinter::CAnnotationPrinter(const shared_ptr<IDrunVexa>& root)
 
 CAnnotationPrinter::~CAnnotationPrinter() = default;
 
-void CAnnotationPrinter::print(IDocument& document, IPage& page) {
-    shared_ptr<IDOMFixedPage> content;
+std::vector<shared_ptr<IDOMGroup>> CAnnotationPrinter::drawAll(IDocument& document, IPage& page) {
+    std::vector<shared_ptr<IDOMGroup>> groups;
     std::vector<shared_ptr<IAnnotation>> annotations = page.getPrintingAnnotations();
     const shared_ptr<IForm> currentForm = annotations.empty() ? nullptr : findCurrentForm(document, page);
     if (currentForm)
         replaceInheritedFields(annotations, page, *currentForm);
-    for (const shared_ptr<IAnnotation>& annotation : annotations) {
-        const shared_ptr<IDOMGroup> group = draw(document, page, annotation, currentForm);
-        if (!group)
-            continue;
-        if (!content)
-            content = page.editContent();
-        content->appendChild(group);
-    }
-    if (content)
-        content->markTreeComplete();
+    for (const shared_ptr<IAnnotation>& annotation : annotations)
+        if (const shared_ptr<IDOMGroup> group = draw(document, page, annotation, currentForm))
+            groups.push_back(group);
+    return groups;
+}
+
+void CAnnotationPrinter::print(IDocument& document, IPage& page) {
+    const std::vector<shared_ptr<IDOMGroup>> groups = drawAll(document, page);
+    if (!groups.empty())
+        appendGroups(*page.editContent(), groups);
 }
 
 shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, IPage& page) {
-    const shared_ptr<IDOMFixedPage> content = page.getContent();
-    print(document, page);
-    page.revert();
+    shared_ptr<IDOMFixedPage> content = page.getContent();
+    const std::vector<shared_ptr<IDOMGroup>> groups = drawAll(document, page);
     page.releaseContent();
+    // An edited page keeps its content, and another thread may be drawing it.
+    if (content->getRefCount() > 1)
+        content = dynamicCast<IDOMFixedPage>(content->cloneTree(m_root.get()));
+    if (!groups.empty()) {
+        content->markTreeIncomplete();
+        appendGroups(*content, groups);
+    }
     return content;
 }
 

@@ -120,7 +120,12 @@ public:
 private:
     shared_ptr<IDocumentAssembly> openFile(const shared_ptr<IRAInputStream>& file) const {
         const shared_ptr<CXPSSource> source = makeSource();
-        source->openFile(file);
+        try {
+            source->openFile(file);
+        } catch (const IEDLError&) {
+            throwIfReadFailed(file); // The package may be sound.
+            throw;
+        }
         return makeAssembly(source);
     }
     shared_ptr<IDocumentAssembly> openStream(const shared_ptr<IInputStream>& stream, bool countAtOpen) const {

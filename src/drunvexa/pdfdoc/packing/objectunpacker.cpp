@@ -202,42 +202,59 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyArray(const CItem& item,
     return copy;
 }
 
-// Tells of a file specification whose embedded file can't be read, or only in part. The file may have a password of its
-// own.
-bool CObjectStoreUnpackerCommon::losesItsFile(const IPDFDictionary& dictionary) {
-    const auto files = m_source->get<IPDFDictionary>(dictionary, "EF");
-    bool isNamed = false, isThere = false, isCutShort = false;
+// Returns the file specification without the entries for embedded files that can't be read, and tells of what is lost.
+// A file may have a password of its own.
+shared_ptr<IPDFDictionary>
+CObjectStoreUnpackerCommon::removeLostFiles(const shared_ptr<IPDFDictionary>& specification) {
+    const shared_ptr<IPDFObject> files = m_source->get(*specification, "EF");
+    if (files && files->getType() != ePDFDictionary) // Usage rights have an array under this key.
+        return specification;
+    const auto readable = files ? dynamicCast<IPDFDictionary>(files->clone()) : createDictionary();
+    bool isWhole = bool(files), isThere = false, isCutShort = false;
     for (const char* key : fileNameKeys) {
-        const auto file = files ? dynamicCast<IPDFReference>(files->get(key)) : nullptr;
-        isNamed |= bool(file);
-        if (!file || !dynamicCast<IPDFStream>(m_source->resolve(file)))
+        const auto file = dynamicCast<IPDFReference>(readable->get(key));
+        if (!file)
             continue;
-        isThere = true;
-        isCutShort |= m_source->isCutShort(file->getValue());
+        if (dynamicCast<IPDFStream>(m_source->resolve(file))) {
+            isThere = true;
+            isCutShort |= m_source->isCutShort(file->getValue());
+        } else {
+            readable->remove(key);
+            isWhole = false;
+        }
     }
-    const bool isLost = isNamed && !isThere;
+    const bool isLost = !isWhole && !isThere;
     if (isLost || isCutShort)
         reportLoss(isLost ? lossAttachedFile : lossAttachedFileInPart,
-                   readFileName(dictionary, [this](const auto& object) { return m_source->resolve(object); }));
-    return isLost;
+                   readFileName(*specification, [this](const auto& object) { return m_source->resolve(object); }));
+    if (isWhole)
+        return specification;
+    const auto remaining = dynamicCast<IPDFDictionary>(specification->clone());
+    if (isLost)
+        remaining->remove("EF");
+    else
+        remaining->put("EF", readable);
+    return remaining;
 }
 
-// Does the same for a dictionary or a stream. A stream's data is shared as it is encoded.
+// Copies one level of a dictionary or a stream. A stream's data is shared as it is encoded.
 shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyDictionary(const CItem& item,
                                                                   const shared_ptr<IPDFObjectStore>& store, bool follow,
                                                                   Queue& queue) {
-    const auto source = dynamicCast<IPDFDictionary>(item.object);
+    auto source = dynamicCast<IPDFDictionary>(item.object);
+    const bool hasFiles = follow && source->get("EF");
+    if (hasFiles)
+        source = removeLostFiles(source);
     shared_ptr<IPDFDictionary> copy;
     if (const auto stream = dynamicCast<IPDFStream>(item.object))
         copy = IPDFStream::create(m_root.get(), stream->getInputStream(), source->getLength());
     else
         copy = IPDFDictionary::create(m_root.get(), source->getLength());
-    const bool isFileLost = follow && source->get("EF") && losesItsFile(*source);
-    if (isFileLost)
+    if (hasFiles && !source->get("EF"))
         m_specificationsOfLostFiles.push_back(copy);
     for (uint32_t i = 0; i < source->getLength(); ++i) {
         const shared_ptr<IPDFName> key = source->getKeyAt(i);
-        if (!key || (isFileLost && key->getValue() == "EF"))
+        if (!key)
             continue;
         if (isSimple(source->getTypeAt(i))) {
             copy->copyEntry(source, i);

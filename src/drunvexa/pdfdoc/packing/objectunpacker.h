@@ -95,7 +95,7 @@ private:
     using Queue = std::deque<CItem>;
 
     shared_ptr<IPDFObject> readSharedValue(const CPDFReference& reference);
-    bool losesItsFile(const IPDFDictionary& dictionary);
+    shared_ptr<IPDFDictionary> removeLostFiles(const shared_ptr<IPDFDictionary>& specification);
     shared_ptr<IPDFObject> unpackReference(const shared_ptr<IPDFReference>& reference, bool follow,
                                            const shared_ptr<IPDFObjectStore>& store, Queue& queue, bool independent,
                                            const Descriptor* descriptor);

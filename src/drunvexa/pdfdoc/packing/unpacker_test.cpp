@@ -70,11 +70,12 @@ TEST_F(Unpacker, unreadableFileHidesNoOther) {
         bool isPage(const CPDFReference&) override { return false; }
     };
     source = new CRCObjectSingle<CDamagedSource>(
-        factory, "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R 3 0 R] >> >> >> endobj "
-                 "2 0 obj << /Limits [(a) (d)] /Names [(a) << /UF (a.txt) /EF << /F 7 0 R >> >> "
-                 "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R >> >> "
-                 "(d) 9 0 R] >> endobj "
-                 "7 0 obj << >> stream(text) endobj trailer << /Root 1 0 R >>");
+        factory,
+        "1 0 obj << /Names << /EmbeddedFiles << /Kids [2 0 R 3 0 R] >> >> /Rights << /EF [/Import] >> >> endobj "
+        "2 0 obj << /Limits [(a) (e)] /Names [(a) << /UF (a.txt) /EF << /F 7 0 R >> >> "
+        "(b) << /UF (b.txt) /EF << /F 8 0 R /UF 8 0 R >> >> (c) << /UF (c.txt) /EF << /F 7 0 R /UF 8 0 R >> >> "
+        "(d) 9 0 R (e) << /UF (e.txt) /EF 9 0 R >>] >> endobj "
+        "7 0 obj << >> stream(text) endobj trailer << /Root 1 0 R >>");
     CLossReport losses;
     const CLossScope scope(&losses);
     CDocumentObjectUnpacker unpacker(root, nullptr, catalog, identity);
@@ -87,8 +88,9 @@ TEST_F(Unpacker, unreadableFileHidesNoOther) {
     EXPECT_EQ(names, "a.txt c.txt ");
     const auto leaf = asDictionary(document->embeddedFiles->getUpdatedObjectStore()->resolve(object(2)));
     EXPECT_EQ(dynamicCast<IPDFArray>(leaf->get("Names"))->getLength(), 4u);
-    EXPECT_EQ(losses.describe(), (std::vector<std::string>{"2 attached files were left out (b.txt, d)",
+    EXPECT_EQ(losses.describe(), (std::vector<std::string>{"3 attached files were left out (b.txt, d, e.txt)",
                                                            "Some attached files can't be read and were left out"}));
+    document->embeddedFiles->normalizeFileSpecifications(); // which refuses entries that lead nowhere
 }
 
 TEST_F(Unpacker, catalogueWithoutItsPages) {
