@@ -98,7 +98,8 @@ TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
         char byte;
         EXPECT_EQ(reader->read(&byte, 1), -1);
         EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errRead);
-        EXPECT_EQ(errorOf([&] { IInput::create(root, format)->open(file); }), errRead);
+        for (const auto& monitor : {shared_ptr<IProgressMonitor>(), IProgressMonitor::create(nullptr)})
+            EXPECT_EQ(errorOf([&] { IInput::create(root, format, monitor)->open(file); }), errRead);
         std::filesystem::remove(path);
     }
 }
