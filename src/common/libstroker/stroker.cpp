@@ -608,14 +608,23 @@ struct CStretches {
     double greatest, least;
 };
 
-// Moves a hairline to where its pen is even. Dashes keep the lengths that they have here, so they are cut before.
+// Moves a hairline to where its pen is even and one unit thick. Dashes keep the lengths that they have here, so they
+// are cut before. They may be left out beyond the area, which lies where the line goes.
 shared_ptr<IDOMPathGeometry> moveHairline(IEDLClassFactory* factory, IDOMPathGeometry& geometry, const Matrix& matrix,
-                                          double pixelsInUnit, const CStrokeStyle& style, const Rect* seen) {
-    const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
-    const shared_ptr<IDOMPathGeometry> moved =
-        isDashed
-            ? runStroker(factory, geometry, pixelsInUnit * CStretches(matrix).greatest, style, seen, Stroker::eDashes)
-            : cloneObject(geometry, factory);
+                                          const Matrix& inverse, double pixelsInUnit, const CStrokeStyle& style,
+                                          const Rect* area) {
+    shared_ptr<IDOMPathGeometry> moved;
+    if (std::ranges::any_of(style.dashes, [](double length) { return length > 0; })) {
+        Rect seen;
+        if (area) { // The line and its caps reach into it from outside.
+            seen = {area->x - 1, area->y - 1, area->width + 2, area->height + 2};
+            transformRectBounds(inverse, seen);
+        }
+        moved = runStroker(factory, geometry, pixelsInUnit * CStretches(matrix).greatest, style, area ? &seen : nullptr,
+                           Stroker::eDashes);
+    } else {
+        moved = cloneObject(geometry, factory);
+    }
     moved->setTransform(concat(moved->getTransform(), matrix));
     return moved;
 }
@@ -644,7 +653,10 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
         !(style.thickness > 0) && !CStretches(transform).areAlike() && invertMatrix(transform, fromPixels)) {
         CStrokeStyle solid = style;
         solid.dashes.clear();
-        const shared_ptr<IDOMPathGeometry> line = moveHairline(factory, geometry, transform, 1, style, seen);
+        Rect area = seen ? *seen : Rect();
+        transformRectBounds(transform, area);
+        const shared_ptr<IDOMPathGeometry> line =
+            moveHairline(factory, geometry, transform, fromPixels, 1, style, seen ? &area : nullptr);
         const shared_ptr<IDOMPathGeometry> outline = runStroker(factory, *line, 1, solid, nullptr, Stroker::eOutline);
         outline->setTransform(concat(outline->getTransform(), fromPixels));
         return outline;
@@ -698,11 +710,9 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
 
     // All that the node has moves to the page, and the node's matrix leads back from there.
     const shared_ptr<IDOMPathNode> even = staticCast<IDOMPathNode>(path.cloneNode(factory));
-    Rect seen = page ? *page : Rect();
-    transformRectBounds(toNode, seen);
     constexpr double pixelsInUnit = 8;
     even->setGeometry(
-        moveHairline(factory, *path.getGeometry(), toPage, pixelsInUnit, getStrokeStyle(path), page ? &seen : nullptr));
+        moveHairline(factory, *path.getGeometry(), toPage, toNode, pixelsInUnit, getStrokeStyle(path), page));
     even->clearStrokeDashArray();
     even->setStrokeThickness(1);
     even->setRenderTransform(toParent);

@@ -35,7 +35,8 @@ public:
 
 // Returns null for a stream that isn't over a file.
 shared_ptr<IFileReadState> getReadState(const shared_ptr<IInputStream>& stream);
-// Throws errRead if the file could once not be read. Documents take what is missing then for damage. Null passes.
+// Throws errRead if a stream has failed to read the file, since documents take what is missing then for damage. Null
+// passes.
 void throwIfReadFailed(const shared_ptr<IFileReadState>& state);
 
 } // namespace DIZ

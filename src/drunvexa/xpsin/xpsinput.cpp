@@ -57,9 +57,9 @@ public:
     }
 
     void openStream(const shared_ptr<IInputStream>& stream, bool countAtOpen) {
+        m_readState = DIZ::getReadState(stream);
         if (!stream->tryOpen())
             throwError(errIO);
-        m_readState = DIZ::getReadState(stream);
         keep(stream, true);
         runPipeline("xpsstream", stream, countAtOpen);
     }
@@ -86,7 +86,12 @@ private:
             parameters->setParameterInit(ns, "openxps", PValue(true));
         parameters->selectFeatureOption(ns, "tscin_pagemode", {ns, u"ON"});
         parameters->selectFeatureOption(ns, "processannotations", {ns, u"ON"});
-        start(xpsInFilterClassID, parameters, !countAtOpen);
+        try {
+            start(xpsInFilterClassID, parameters, !countAtOpen);
+        } catch (const IEDLError&) {
+            throwIfReadFailed(m_readState); // The package may be sound.
+            throw;
+        }
         PValue openXps;
         getDocumentSequence()->getProperty(xpsIsOpenXpsKey, openXps);
         m_format = openXps.getBool() ? eFormatOpenXPS : eFormatXPS;

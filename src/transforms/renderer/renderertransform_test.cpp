@@ -274,6 +274,28 @@ TEST_F(RendererTransform, eachSettingChoosesItsNodes) {
     }
 }
 
+TEST_F(RendererTransform, solidHairlinesStayWholeWhereAPictureIsCut) {
+    for (const char* dashes : {"[] 0 d", "[0.1 0.02] 0 d"}) {
+        std::string lines = "/Multiply gs 1 g 0 0 72 72 re f 36 0 0 0.36 0 0 cm 0 w ";
+        lines += dashes;
+        for (int height = 4; height < 200; height += 9)
+            lines += " 0.1 " + std::to_string(height) + " m 1.9 " + std::to_string(height) + " l S";
+        CPicture pictures[2];
+        for (const bool cut : {false, true}) {
+            const shared_ptr<IRendererTransform> own = IRendererTransform::create(root);
+            own->setFlattenTransparency(true);
+            own->setSolidHairlines(true);
+            own->setResolution(8 * 96);
+            if (cut)
+                own->setMaxBandPixels(7 * 8 * 96);
+            const shared_ptr<IPage> page = open(lines);
+            own->transformPage(page);
+            pictures[cut] = render(page->getContent(), 8);
+        }
+        EXPECT_EQ(pictures[0].countDifferences(pictures[1]), 0u) << dashes;
+    }
+}
+
 TEST_F(RendererTransform, inksAreKeptOrMergedAndOverprint) {
     const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
     renderer->setTargetColorSpace(cmyk);
