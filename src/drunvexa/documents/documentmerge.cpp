@@ -105,11 +105,14 @@ public:
                 levels.pop_back();
                 continue;
             }
-            if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue()) {
+            const shared_ptr<IDOMOutlineEntry> entry = child->getValue();
+            const bool leadsHere = entry && leadsToPage(getPlace(entry->getTarget()).get());
+            if (!leadsHere && !child->getChildCount())
+                continue;
+            if (entry)
                 path.push_back(entry);
-                if (leadsToPage(getPlace(entry->getTarget()).get()))
-                    insert(path);
-            }
+            if (leadsHere)
+                insert(path);
             levels.push_back({child, 0});
         }
     }
@@ -149,9 +152,10 @@ private:
             parent = node;
         }
     }
-    // Returns the child that an earlier page has brought along for this very bookmark, or null.
+    // Returns the child that an earlier page has brought along for this very bookmark, or null. Mostly that was the last
+    // page, and the child is the last one.
     static shared_ptr<Node> findNodeOf(const Node& parent, const shared_ptr<IDOMOutlineEntry>& entry) {
-        for (uint32_t i = 0; i < parent.getChildCount(); ++i)
+        for (uint32_t i = parent.getChildCount(); i-- > 0;)
             if (const shared_ptr<Node> child = parent.getChild(i); child->getValue() == entry)
                 return child;
         return nullptr;
@@ -169,7 +173,8 @@ private:
 
     // Where a bookmark leads, or else the first below it that leads somewhere.
     uint32_t getPageIndex(const Node& node) {
-        const shared_ptr<IDOMTarget> target = node.getValue() ? getPlace(node.getValue()->getTarget()) : nullptr;
+        const shared_ptr<IDOMOutlineEntry> entry = node.getValue();
+        const shared_ptr<IDOMTarget> target = entry ? getPlace(entry->getTarget()) : nullptr;
         if (const auto* internal = asInternal(target.get())) {
             try {
                 return m_document.getPageIndexForDOMid(internal->getTargetID());
