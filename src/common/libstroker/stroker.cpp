@@ -9,6 +9,7 @@
 #include "controller/values/points.h"
 
 #include <numbers>
+#include <numeric>
 #include <vector>
 
 namespace DIZ {
@@ -700,7 +701,13 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
         return nullptr;
     const Matrix toPage = concat(path.getRenderTransform(), parentToPage);
     Matrix toParent, toNode;
-    if (CStretches(toPage).areAlike() || !invertMatrix(parentToPage, toParent) || !invertMatrix(toPage, toNode))
+    const CStretches stretches(toPage);
+    if (stretches.areAlike() || !invertMatrix(parentToPage, toParent) || !invertMatrix(toPage, toNode))
+        return nullptr;
+    // A reader shows dashes as fine as this as a grey line. Cut one by one, they would only make the page huge.
+    constexpr double finestPeriod = 0.25; // units of the page
+    const CEDLVector<double> dashes = path.getStrokeDashArray();
+    if (path.isDashed() && std::accumulate(dashes.begin(), dashes.end(), 0.0) * stretches.greatest < finestPeriod)
         return nullptr;
     if (path.isDashed() && path.getFill()) { // The gaps would be missing from the fill, too.
         const shared_ptr<IDOMNode> parts = path.splitFillAndStroke(factory), stroke = parts->getLastChild();
