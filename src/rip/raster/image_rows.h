@@ -124,7 +124,7 @@ struct sample_walk {
     }
 };
 
-// In an image that lies along the axes: the samples that the pixels of a row show.
+// Returns the samples that the pixels of a row show, in an image that lies along the axes.
 inline sample_walk walk_upright_samples(double step, double origin, int32_t first, int32_t count) {
     return {(upright_centre - origin) / step, 1 / step, first, count};
 }

@@ -36,8 +36,8 @@ bool tr_begins_mask(control request, const void* data, int64_t size);
 // transparent. A page without bands can't look ahead, so it needs its compositor from there on.
 bool tr_begins_apart(control request, const void* data, int64_t size);
 
-// Do colours blend otherwise in the group's profile than in the output's, although both have as many components? The
-// versions of sRGB differ by less than 8 bits can show, and don't count. Nor do inks: on the way from one press to
+// True if colours blend otherwise in the group's profile than in the output's, although both have as many components.
+// The versions of sRGB differ by less than 8 bits can show, and don't count. Nor do inks: on the way from one press to
 // another, black text would take four of them.
 bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group);
 
