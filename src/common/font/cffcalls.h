@@ -1,4 +1,4 @@
-// Which subroutines of a compact font its glyphs call. Subsets drop the others.
+// Which subroutines of a CFF font its glyphs call. Subsets drop the others.
 #pragma once
 
 #include "controller/text/edlstring.h"

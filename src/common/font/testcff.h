@@ -1,4 +1,4 @@
-// These functions write compact fonts (CFF) for tests.
+// These functions write CFF fonts for tests.
 #pragma once
 
 #include "controller/text/edlstring.h"
