@@ -9,7 +9,7 @@ namespace DIZ {
 
 class CCFFFont;
 
-// Calls count from this subroutine on in a font that has so many.
+// Calls count from this subroutine on in a font that has this many.
 constexpr int getSubrBias(uint32_t count) { return count < 1240 ? 107 : count < 33900 ? 1131 : 32768; }
 
 class CCFFCalls {

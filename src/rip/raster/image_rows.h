@@ -35,7 +35,7 @@ struct image_row_outline {
     double u_x, u_y, u_0;   // sample position at the centre of pixel (x, y)
     double v_x, v_y, v_0;   // row position
     double rows[2], first, end;
-    double u_margin = 0; // The margin reaches over so many samples.
+    double u_margin = 0; // The margin reaches over this many samples.
 
     // With a margin, which is given in pixels, it also covers the centres that lie so close to it.
     image_row_outline(const image_row_place& place, int32_t samples, const region& clip, double margin = 0) {

@@ -205,7 +205,7 @@ private:
     bool is_clear = false;  // The opacity is less than half a step of 15 bits.
     uint16_t transfers = 0; // the mark's set, or 0 for none
     std::vector<uint8_t> cover_pixels;
-    // The current colour, as a run of each channel. So many pixels of each run have been filled.
+    // The current colour, as a run of each channel. This many pixels of each run have been filled.
     std::vector<uint16_t> flat_planes;
     int32_t flat_length = 0;
     std::vector<const uint16_t*> mark_planes; // It has a place for each channel of a mark.
