@@ -39,6 +39,8 @@ private:
 
     DIZ::CEDLCriticalSection m_lock; // It is held from a lookup until what was missing has been inserted.
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_images;
+    // The last few PDF images above the cost limit. A page is drawn in bands, and each would decode them anew.
+    DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_largeImages;
     DIZ::CEDLCache<uint64_t> m_requests; // It counts the requests for each image key, and forgets the oldest.
     uint64_t m_requestsBeforeCaching;
     uint64_t m_costLimit;
