@@ -91,6 +91,8 @@ public:
 
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(); // The record must not be changed.
     shared_ptr<CDocumentLevelMetadata> getEditableDocumentLevelMetadata();
+    // Copies the record under the document's lock, as another thread may be changing it.
+    shared_ptr<CDocumentLevelMetadata> cloneDocumentLevelMetadata();
     // Tells whether the document has such a copy, which may differ from what its source says.
     bool hasOwnMetadata();
     // Answers for IForm::getNeedAppearances without reading the fields, of which there can be thousands.

@@ -262,6 +262,11 @@ shared_ptr<CDocumentLevelMetadata> CDoc::getEditableDocumentLevelMetadata() {
     return m_metadata;
 }
 
+shared_ptr<CDocumentLevelMetadata> CDoc::cloneDocumentLevelMetadata() {
+    CEDLLock lock(m_lock);
+    return getDocumentLevelMetadata()->clone();
+}
+
 bool CDoc::hasOwnMetadata() {
     CEDLLock lock(m_lock);
     return m_ownMetadata;
@@ -275,7 +280,10 @@ bool CDoc::formNeedsAppearances() {
 }
 
 // Parts that callers may change come from the document's own copy; the rest is only read.
-shared_ptr<IDOMJobTk> CDoc::getJobTicket() { return getEditableDocumentLevelMetadata()->jobTicket; }
+shared_ptr<IDOMJobTk> CDoc::getJobTicket() {
+    CEDLLock lock(m_lock);
+    return getEditableDocumentLevelMetadata()->jobTicket;
+}
 void CDoc::setJobTicket(const shared_ptr<IDOMJobTk>& ticket) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->jobTicket = ticket;
@@ -302,12 +310,18 @@ void CDoc::setStructure(const shared_ptr<IStructure>& structure) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->setStructure(structure);
 }
-shared_ptr<IDOMOutline> CDoc::getOutline() { return getEditableDocumentLevelMetadata()->outline; }
+shared_ptr<IDOMOutline> CDoc::getOutline() {
+    CEDLLock lock(m_lock);
+    return getEditableDocumentLevelMetadata()->outline;
+}
 void CDoc::setOutline(const shared_ptr<IDOMOutline>& outline) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->outline = outline;
 }
-shared_ptr<IForm> CDoc::getForm() { return getEditableDocumentLevelMetadata()->form; }
+shared_ptr<IForm> CDoc::getForm() {
+    CEDLLock lock(m_lock);
+    return getEditableDocumentLevelMetadata()->form;
+}
 void CDoc::setForm(const shared_ptr<IForm>& form) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->form = form;
@@ -374,7 +388,7 @@ shared_ptr<IDocument> CDoc::clone() {
     pages.reserve(m_pages.size());
     for (const shared_ptr<IPage>& page : m_pages)
         pages.push_back(page->clone());
-    const shared_ptr<CDocumentLevelMetadata> metadata = getDocumentLevelMetadata()->clone();
+    const shared_ptr<CDocumentLevelMetadata> metadata = cloneDocumentLevelMetadata();
     metadata->getStructure(); // now, since the copy may outlive the source
     copy->initFromPages(m_root, m_monitor, metadata, std::move(pages));
     return copy;

@@ -232,13 +232,15 @@ IForm::Widgets getWidgets(const shared_ptr<IPage>& page) {
     if (isUnreadable(*page))
         return widgets;
     std::set<CPDFFarReference> seen;
-    for (const shared_ptr<IAnnotation>& annotation : own->getPageLevelMetadata()->annotations) {
-        if (!dynamicCast<IWidgetAnnotation>(annotation))
-            continue;
-        const shared_ptr<IAnnotationReference> widget = annotation->getReference();
-        if (seen.insert(widget->getIdentity()).second)
-            widgets.push_back(widget);
-    }
+    own->readMetadata([&](const CPageLevelMetadata& metadata) {
+        for (const shared_ptr<IAnnotation>& annotation : metadata.annotations) {
+            if (!dynamicCast<IWidgetAnnotation>(annotation))
+                continue;
+            const shared_ptr<IAnnotationReference> widget = annotation->getReference();
+            if (seen.insert(widget->getIdentity()).second)
+                widgets.push_back(widget);
+        }
+    });
     return widgets;
 }
 

@@ -279,7 +279,7 @@ void CPDFOutputWriter::setUpDocument(const shared_ptr<IDocument>& document) {
     if (!own)
         throwError(errUndefined);
     m_firstSource = own->getSource();
-    const shared_ptr<CDocumentLevelMetadata> metadata = own->getDocumentLevelMetadata()->clone();
+    const shared_ptr<CDocumentLevelMetadata> metadata = own->cloneDocumentLevelMetadata();
     if (m_options.allowOptionalContentUpdateDuringWrite)
         metadata->optionalContent = document->getOptionalContent();
     if (m_layerFixer)
