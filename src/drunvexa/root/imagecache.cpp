@@ -340,8 +340,8 @@ private:
 // More than a page is likely to have, in a few megabytes.
 constexpr uint64_t countedImages = 50000;
 
-// Each takes room on the disk, not in memory.
-constexpr uint64_t keptLargeImages = 4;
+// Each takes room on the disk; in memory there is only the table of its rows.
+constexpr uint64_t keptLargeImages = 4, largestImage = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
 
 } // namespace
 
@@ -358,8 +358,9 @@ CImageCache::CImageCache(const shared_ptr<ISession>& session)
 shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
                                                          bool immediate) {
     CEDLLock lock(m_lock);
-    if (auto image = dynamicCast<ICachedImageRows>(m_images.get(key)))
-        return image;
+    for (auto* images : {&m_images, &m_largeImages})
+        if (auto image = dynamicCast<ICachedImageRows>(images->get(key)))
+            return image;
     if (!immediate) {
         const uint64_t requests = m_requests.get(key) + 1;
         m_requests.insert(key, requests);
@@ -369,10 +370,11 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
     // The cost includes the table of rows, and is checked before that table is made.
     const shared_ptr<IImageFrame> frame = source->getImageFrame(m_session->getFactory());
     const uint64_t cost = frame->getHeight() * (frame->getRowBytes() + sizeof(int64_t));
-    if (cost > m_costLimit)
+    const bool isLarge = cost > m_costLimit;
+    if (isLarge && (cost > largestImage || frame->getHeight() > mostRowsOfLargeImage))
         return nullptr;
     shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame));
-    m_images.insert(key, image, cost);
+    (isLarge ? m_largeImages : m_images).insert(key, image, cost);
     return image;
 }
 
