@@ -355,10 +355,13 @@ TEST_F(BandPages, OutlinesOfLinesWithoutWidthShowOnWholePixels) {
 
 // They would be twice as wide where they lie on the edge between two rows.
 TEST_F(BandPages, DashedLinesWithoutWidthAreOneSampleWide) {
-    const Pixels pixels = page("filebandseparationaa", ";aafactor=4",
-                               "false setstrokeadjust 0 setlinewidth [10] 0 setdash 20 40 moveto 120 40 lineto stroke");
-    const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
-    EXPECT_NEAR(double(pixels.size()) - light, 50.0 / 4, 0.5);
+    for (const std::string scale : {"1", "10000"}) {
+        const std::string line = "/s {" + scale + " div} def " + scale + " dup scale false setstrokeadjust " +
+                                 "0 setlinewidth [10 s] 0 setdash 20 s 40 s moveto 120 s 40 s lineto stroke";
+        const Pixels pixels = page("filebandseparationaa", ";aafactor=4", line);
+        const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
+        EXPECT_NEAR(double(pixels.size()) - light, 50.0 / 4, 0.5) << scale;
+    }
 }
 
 TEST_F(BandPages, HairlinesOfGlyphsHaveNoGaps) {
@@ -695,6 +698,9 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("1"), "0 0 0.3 0.3 rectfill", "matrix", 0.09},
         {squares("1"), "0.5 0.5 0.15 0 360 arc fill", "matrix", 0.07},
         {squares("1"), "false setstrokeadjust 0.25 setlinewidth 0 0.5 moveto 1 0.5 lineto stroke", "matrix", 0.25},
+        {squares("1"),
+         "true setstrokeadjust 0.2 setlinewidth 0 0 moveto 1 1 lineto stroke 0 1 moveto 1 0 lineto stroke", "matrix",
+         0.5},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

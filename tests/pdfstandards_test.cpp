@@ -613,6 +613,24 @@ TEST_F(PDFStandards, coloursMadeIntoInksCoverThoseBeneath) {
               " 00 00 00 00 00 ff 00 00\n");
 }
 
+// Mixed anew, black text would take four inks, and a spot ink would lose its plate.
+TEST_F(PDFStandards, transferFunctionsActOnEachInkOfAPress) {
+    const Source source{
+        .content = "/T gs 0 0 0 .5 k 0 0 1 4 re f .5 g 1 0 1 4 re f /S cs .5 scn 2 0 1 4 re f 1 0 0 4 3 0 cm /I Do",
+        .resources = "/ExtGState << /T << /TR << /FunctionType 2 /Domain [0 1] /N 2 >> >> >> /ColorSpace << /S " +
+                     separation("Gold", "0 .2 1 0") + " >> /XObject << /I 6 0 R >>",
+        .objects = {stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace " +
+                               separation("Gold", "0 .2 1 0"),
+                           "\x80")},
+    };
+    for (const char* level : {"PDF/X-1a", "PDF/X-4"}) {
+        const PDFFile file = write(source, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level), "");
+        for (const char* part : {"0 0 0 0.75 k", "0.25 g", "0.75 scn", "/DeviceN"}) // The image has all inks.
+            EXPECT_HAS(file.text(), part) << level;
+    }
+}
+
 // The white mark, which multiplies, makes a picture of the lower half.
 TEST_F(PDFStandards, picturesOfArchivesHaveTheirImagesUnsmoothed) {
     const Source halfCovered{

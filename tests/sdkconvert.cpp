@@ -106,9 +106,10 @@ void choosePress(const shared_ptr<IDrunVexa>& root, IDocument& document, IPDFOut
         return;
     for (const shared_ptr<IOutputIntent>& intent : document.getOutputIntents()) {
         const shared_ptr<DIZ::IDOMICCProfile>& profile = intent->getDestOutputProfile();
-        if (intent->getSubtype() != "GTS_PDFX" || !profile)
+        if (intent->getSubtype() != "GTS_PDFX")
             continue;
-        const bool fits = DIZ::attempt([&] {
+        // Some intents only name a printing condition, which the output can't look up.
+        const bool fits = profile && DIZ::attempt([&] {
             const auto space = DIZ::IDOMColorSpaceICCBased::create(root.get(), profile);
             uint8_t major = 0, minor = 0;
             colorManager->getProfileVersion(space, major, minor);

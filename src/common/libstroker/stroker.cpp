@@ -9,6 +9,7 @@
 #include "controller/values/points.h"
 
 #include <numbers>
+#include <numeric>
 #include <vector>
 
 namespace DIZ {
@@ -608,14 +609,23 @@ struct CStretches {
     double greatest, least;
 };
 
-// Moves a hairline to where its pen is even. Dashes keep the lengths that they have here, so they are cut before.
+// Moves a hairline to where its pen is even and one unit thick. Dashes keep the lengths that they have here, so they
+// are cut before. They may be left out beyond the area, which lies where the line goes.
 shared_ptr<IDOMPathGeometry> moveHairline(IEDLClassFactory* factory, IDOMPathGeometry& geometry, const Matrix& matrix,
-                                          double pixelsInUnit, const CStrokeStyle& style, const Rect* seen) {
-    const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
-    const shared_ptr<IDOMPathGeometry> moved =
-        isDashed
-            ? runStroker(factory, geometry, pixelsInUnit * CStretches(matrix).greatest, style, seen, Stroker::eDashes)
-            : cloneObject(geometry, factory);
+                                          const Matrix& inverse, double pixelsInUnit, const CStrokeStyle& style,
+                                          const Rect* area) {
+    shared_ptr<IDOMPathGeometry> moved;
+    if (std::ranges::any_of(style.dashes, [](double length) { return length > 0; })) {
+        Rect seen;
+        if (area) { // The line and its caps reach into it from outside.
+            seen = {area->x - 1, area->y - 1, area->width + 2, area->height + 2};
+            transformRectBounds(inverse, seen);
+        }
+        moved = runStroker(factory, geometry, pixelsInUnit * CStretches(matrix).greatest, style, area ? &seen : nullptr,
+                           Stroker::eDashes);
+    } else {
+        moved = cloneObject(geometry, factory);
+    }
     moved->setTransform(concat(moved->getTransform(), matrix));
     return moved;
 }
@@ -644,7 +654,10 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
         !(style.thickness > 0) && !CStretches(transform).areAlike() && invertMatrix(transform, fromPixels)) {
         CStrokeStyle solid = style;
         solid.dashes.clear();
-        const shared_ptr<IDOMPathGeometry> line = moveHairline(factory, geometry, transform, 1, style, seen);
+        Rect area = seen ? *seen : Rect();
+        transformRectBounds(transform, area);
+        const shared_ptr<IDOMPathGeometry> line =
+            moveHairline(factory, geometry, transform, fromPixels, 1, style, seen ? &area : nullptr);
         const shared_ptr<IDOMPathGeometry> outline = runStroker(factory, *line, 1, solid, nullptr, Stroker::eOutline);
         outline->setTransform(concat(outline->getTransform(), fromPixels));
         return outline;
@@ -688,7 +701,13 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
         return nullptr;
     const Matrix toPage = concat(path.getRenderTransform(), parentToPage);
     Matrix toParent, toNode;
-    if (CStretches(toPage).areAlike() || !invertMatrix(parentToPage, toParent) || !invertMatrix(toPage, toNode))
+    const CStretches stretches(toPage);
+    if (stretches.areAlike() || !invertMatrix(parentToPage, toParent) || !invertMatrix(toPage, toNode))
+        return nullptr;
+    // A reader shows dashes as fine as this as a grey line. Cut one by one, they would only make the page huge.
+    constexpr double finestPeriod = 0.25; // units of the page
+    const CEDLVector<double> dashes = path.getStrokeDashArray();
+    if (path.isDashed() && std::accumulate(dashes.begin(), dashes.end(), 0.0) * stretches.greatest < finestPeriod)
         return nullptr;
     if (path.isDashed() && path.getFill()) { // The gaps would be missing from the fill, too.
         const shared_ptr<IDOMNode> parts = path.splitFillAndStroke(factory), stroke = parts->getLastChild();
@@ -698,11 +717,9 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
 
     // All that the node has moves to the page, and the node's matrix leads back from there.
     const shared_ptr<IDOMPathNode> even = staticCast<IDOMPathNode>(path.cloneNode(factory));
-    Rect seen = page ? *page : Rect();
-    transformRectBounds(toNode, seen);
     constexpr double pixelsInUnit = 8;
     even->setGeometry(
-        moveHairline(factory, *path.getGeometry(), toPage, pixelsInUnit, getStrokeStyle(path), page ? &seen : nullptr));
+        moveHairline(factory, *path.getGeometry(), toPage, toNode, pixelsInUnit, getStrokeStyle(path), page));
     even->clearStrokeDashArray();
     even->setStrokeThickness(1);
     even->setRenderTransform(toParent);

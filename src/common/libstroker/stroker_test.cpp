@@ -437,6 +437,9 @@ TEST_F(StrokerTest, AFillStaysWholeBesideAnEvenedDashedHairline) {
     EXPECT_EQ(stroke->getStrokeThickness(), 1);
     EXPECT_EQ(stroke->getGeometry()->getNumFigures(), 4u); // on a line of 36 units
     EXPECT_EQ(concat(stroke->getRenderTransform(), Matrix{8, 0, 0, 1, 2, 2}), Matrix());
+
+    path->setStrokeDashArray({0.01, 0.01}); // A page of such lines would hold millions of dashes.
+    EXPECT_FALSE(evenOutHairline(factory, *path, Matrix{2, 0, 0, 2, 0, 0}, nullptr));
 }
 
 } // namespace DIZ

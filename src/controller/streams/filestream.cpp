@@ -133,12 +133,14 @@ public:
             throwError(errRead, repairUtf8(m_name->path + ": " + platform::system_error_text(error)));
     }
 
+protected:
+    const shared_ptr<CFileStreamFileName> m_name;
+
 private:
     // Reads of at least this size go around the buffer.
     static constexpr int32_t directRead = 512;
     static constexpr size_t bufferSize = 4096;
 
-    const shared_ptr<CFileStreamFileName> m_name;
     platform::file m_file;
     int64_t m_length = 0;
     int64_t m_position = 0;
@@ -153,10 +155,12 @@ class CFileStreamWithCallback : public CFileStream {
 public:
     explicit CFileStreamWithCallback(const CFileStreamWithCallbackParams& params)
         : CFileStream(params), m_params(params) {}
+    CFileStreamWithCallback(const CFileStreamWithCallbackParams& params, const shared_ptr<CFileStreamFileName>& name)
+        : CFileStream(name), m_params(params) {}
 
     const CClassID& getClassID() const override { return CFileStreamWithCallbackParams::classID; }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory*) override {
-        copy = new CRCObjectSingle<CFileStreamWithCallback>(m_params);
+        copy = new CRCObjectSingle<CFileStreamWithCallback>(m_params, m_name);
         return true;
     }
 

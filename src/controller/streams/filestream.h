@@ -27,8 +27,8 @@ struct COutputFileStreamParams : CFileStreamParams {
     static CreateSignature create;
 };
 
-// Throws errRead if the file behind this stream could once not be read, by the stream or one of its clones. Documents
-// take what is missing then for damage. Streams that aren't over files pass.
+// Throws errRead if the stream or one of its clones has failed to read its file, since documents take what is missing
+// then for damage. Other kinds of streams pass.
 void throwIfReadFailed(const shared_ptr<IInputStream>& stream);
 
 } // namespace DIZ

@@ -197,7 +197,9 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
     transformRectBounds(toMatrix(m), box);
     // The far edge of a huge box is known less exactly than to a pixel.
     constexpr double precision = 1e-14;
-    const double marginX = 1 + std::abs(box.x) * precision, marginY = 1 + std::abs(box.y) * precision;
+    // Solid hairlines are a unit thick, which their bounds don't tell.
+    const double margin = m_page.pixelsToUnits ? 1 + 1 / std::sqrt(std::abs(m_page.pixelsToUnits->determinant())) : 1;
+    const double marginX = margin + std::abs(box.x) * precision, marginY = margin + std::abs(box.y) * precision;
     return box.x > clip->box.x1 + marginX || box.y > clip->box.y1 + marginY ||
            box.x + box.width < clip->box.x0 - marginX || box.y + box.height < clip->box.y0 - marginY;
 }

@@ -85,19 +85,22 @@ TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
     const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
-    for (const eFormat format : {eFormatPDF, eFormatXPS}) {
-        IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
-        const shared_ptr<IRAInputStream> file = IInputStream::createFromFile(root.get(), path.string());
-        const auto assembly = IInput::create(root, format)->open(file);
-        EXPECT_NO_THROW(assembly->throwInputError());
+    for (const eFormat format : {eFormatPDF, eFormatXPS})
+        for (const auto& monitor : {shared_ptr<IProgressMonitor>(), IProgressMonitor::create(nullptr)}) {
+            IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
+            const shared_ptr<IRAInputStream> file = IInputStream::createFromFile(root.get(), path.string());
+            const auto assembly = IInput::create(root, format, monitor)->open(file);
+            EXPECT_NO_THROW(assembly->throwInputError());
 
-        std::filesystem::remove(path);
-        std::filesystem::create_symlink("/proc/self/mem", path);
-        const shared_ptr<IRAInputStream> reader = cloneRAInputStream(file, root.get());
-        reader->open();
-        char byte;
-        EXPECT_EQ(reader->read(&byte, 1), -1);
-        EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errRead);
-        std::filesystem::remove(path);
-    }
+            std::filesystem::remove(path);
+            std::filesystem::create_symlink("/proc/self/mem", path);
+            const shared_ptr<IRAInputStream> reader = cloneRAInputStream(file, root.get());
+            reader->open();
+            char byte;
+            EXPECT_EQ(reader->read(&byte, 1), -1);
+            EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errRead);
+            reader->close();
+            EXPECT_EQ(errorOf([&] { IInput::create(root, format, monitor)->open(reader); }), errRead);
+            std::filesystem::remove(path);
+        }
 }

@@ -19,9 +19,12 @@
 #include "transforms/colour/route.h"
 #include "transforms/framework/transformcommon.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <optional>
+#include <string_view>
 
 using namespace DIZ;
 
@@ -40,11 +43,21 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
     return function && function->getNumInputs() == 1 && function->getNumOutputs() == 1 ? function : nullptr;
 }
 
-// The functions of one mark for red, green and blue.
+// Returns the place of the function for a component. Inks that are no process inks have the first one.
+size_t findPlaceOfFunction(const IDOMColorSpace& space, uint8_t component) {
+    constexpr std::string_view inks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+    if (space.getColorSpaceType() == eColorSpaceDeviceGray)
+        return std::size(inks) - 1;
+    const auto* const ink = std::ranges::find(inks, std::string_view(space.getColorantName(component)));
+    return ink == std::end(inks) ? 0 : size_t(ink - inks);
+}
+
+// The functions of one mark for red, green, blue and gray.
 class CTransfer {
 public:
-    CTransfer(IDOMNode& node, const CConversionStep* groupSpaces, const shared_ptr<IDOMColorSpace>& finalSpace)
-        : m_groupSpaces(groupSpaces) {
+    CTransfer(IDOMNode& node, eTransferTarget target, const CConversionStep* groupSpaces,
+              const shared_ptr<IDOMColorSpace>& finalSpace)
+        : m_target(target), m_groupSpaces(groupSpaces) {
         if (groupSpaces && groupSpaces->colorSpace->getNumComponents() != 3)
             m_finalSpace = finalSpace;
         for (size_t i = 0; i < m_functions.size(); ++i)
@@ -54,7 +67,8 @@ public:
 
     bool isNegligible() const {
         constexpr int steps = 32;
-        for (size_t channel = 0; channel < m_functions.size(); ++channel)
+        const size_t channels = m_target == eTransferTarget::press ? m_functions.size() : 3;
+        for (size_t channel = 0; channel < channels; ++channel)
             for (int step = 0; step <= steps; ++step)
                 if (const float value = float(step) / steps; std::abs(apply(channel, value) - value) > negligible)
                     return false;
@@ -90,8 +104,32 @@ private:
         return std::clamp(result, 0.0F, 1.0F);
     }
 
+    bool isPrintedAsItIs(const IDOMColorSpace& space) const {
+        if (space.getColorSpaceType() == eColorSpaceDeviceN)
+            return true;
+        for (const CConversionStep* step = m_groupSpaces; step; step = step->next)
+            if (step->colorSpace->getNumComponents() == 3)
+                return false;
+        return space.getColorSpaceType() == eColorSpaceDeviceGray || space.getNumComponents() == 4;
+    }
+
+    // The functions take light, and so the paper that an ink leaves bare.
+    shared_ptr<IDOMColor> applyToInks(IEDLClassFactory* factory, IDOMColor& color) const {
+        const shared_ptr<IDOMColorSpace> space = color.getColorSpace();
+        const bool isLight = space->getColorSpaceType() == eColorSpaceDeviceGray;
+        const shared_ptr<IDOMColor> result = cloneObject(color, factory);
+        for (uint8_t i = 0; i < space->getNumComponents(); ++i) {
+            const size_t place = findPlaceOfFunction(*space, i);
+            const float value = color.getComponentValue(i);
+            result->setComponentValue(i, isLight ? apply(place, value) : 1 - apply(place, 1 - value));
+        }
+        return result;
+    }
+
     // A colour that stays as it is keeps its space.
     shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
+        if (m_target == eTransferTarget::press && isPrintedAsItIs(*color->getColorSpace()))
+            return applyToInks(factory, *color);
         const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
         const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
         const shared_ptr<IColorManager> manager = IColorManager::create(factory);
@@ -117,9 +155,10 @@ private:
         return result;
     }
 
-    std::array<shared_ptr<IDOMFunction>, 3> m_functions;
-    // The functions are made for red, green and blue. They get what the groups make of a colour, up to the first group
-    // that is composited in these.
+    std::array<shared_ptr<IDOMFunction>, nodekey::transferFunctionCount> m_functions;
+    const eTransferTarget m_target;
+    // On a screen, and for colours that a press has to mix, the functions for red, green and blue get what the groups
+    // make of a colour, up to the first group that is composited in these.
     const CConversionStep* m_groupSpaces;
     shared_ptr<IDOMColorSpace> m_finalSpace; // It is null where the innermost group has these.
 };
@@ -133,8 +172,9 @@ struct CSurroundings {
 // A mark that keeps its functions is left alone with all that is in its brushes, which would get them twice.
 class CTransferFunctionApplier : public CTransform<ITransform> {
 public:
-    CTransferFunctionApplier(Ref<IDrunVexa> root, const shared_ptr<IDOMColorSpace>& finalSpace)
-        : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}), m_finalSpace(finalSpace) {}
+    CTransferFunctionApplier(Ref<IDrunVexa> root, eTransferTarget target, const shared_ptr<IDOMColorSpace>& finalSpace)
+        : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}), m_target(target),
+          m_finalSpace(finalSpace) {}
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
         CSurroundings inside = getSurroundings(state);
@@ -198,7 +238,7 @@ private:
         if (!hasTransferFunctions(mark))
             return false;
         const CSurroundings around = getSurroundings(state);
-        const CTransfer transfer(mark, around.groupSpaces, m_finalSpace);
+        const CTransfer transfer(mark, m_target, around.groupSpaces, m_finalSpace);
         // What isn't opaque is printed with the functions of the page, and not with its own.
         const bool isOpaque = !around.isTranslucent && !checkNodeForTransparency(getFactory(), mark);
         if (isOpaque && !transfer.isNegligible()) {
@@ -212,14 +252,15 @@ private:
         return true;
     }
 
+    const eTransferTarget m_target;
     const shared_ptr<IDOMColorSpace> m_finalSpace;
 };
 
 } // namespace
 
-shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root,
+shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root, eTransferTarget target,
                                                      const shared_ptr<IDOMColorSpace>& finalSpace) {
-    return new CRCObjectSingle<CTransferFunctionApplier>(root, finalSpace);
+    return new CRCObjectSingle<CTransferFunctionApplier>(root, target, finalSpace);
 }
 
 bool hasTransferFunctions(const IDOMNode& node) { return bool(findFunction(node, 0)); }

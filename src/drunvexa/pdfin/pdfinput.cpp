@@ -5,6 +5,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
+#include "controller/streams/filestream.h"
 #include "controller/hostservices.h"
 #include "drun/pdfjob.h"
 
@@ -83,7 +84,12 @@ private:
     }
     shared_ptr<CPDFSource> openSource(const shared_ptr<IInputStream>& stream) {
         const shared_ptr<CPDFSource> source(new CRCObjectSingle<CPDFSource>(m_root, m_monitor, m_settings));
-        source->open(stream);
+        try {
+            source->open(stream);
+        } catch (const IEDLError&) {
+            throwIfReadFailed(stream); // The document may be sound.
+            throw;
+        }
         return source;
     }
 

@@ -156,10 +156,19 @@ shared_ptr<IRendererTransform> createCommonRenderer(const shared_ptr<IDrunVexa>&
     return renderer;
 }
 
-// The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
-// document shows on a screen.
+eTransferTarget getTransferTarget(const CPDFOutputOptions& options) {
+    const bool isForPress = pdfXVersion(options.version) && options.targetColorSpace->getNumComponents() == 4;
+    return isForPress ? eTransferTarget::press : eTransferTarget::screen;
+}
+
+// The standards allow no transfer functions. What still has them becomes a picture: in inks for a press, and otherwise
+// in RGB, where they do what the document shows on a screen.
 shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
+    if (getTransferTarget(options) == eTransferTarget::press) {
+        renderer->setTargetColorSpace(options.targetColorSpace);
+        renderer->setKeepAllSpotInks(!options.convertAllColors);
+    }
     renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
                                     nullptr);
     return renderer;
@@ -315,9 +324,10 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     if (options.version == ePDFA1b)
         chain->append(ICustomTransform::create(root, std::make_shared<CUnsmoothedImages>(root)));
     if (isStandard(options.version)) {
-        chain->append(createTransferFunctionApplier(root));
+        const eTransferTarget target = getTransferTarget(options);
+        chain->append(createTransferFunctionApplier(root, target));
         chain->append(createTransferRenderer(root, options));
-        if (!isLaterStandard(options.version))
+        if (!isLaterStandard(options.version) && target == eTransferTarget::screen)
             chain->append(
                 ICustomTransform::create(root, std::make_shared<CPicturesInTarget>(root, options.targetColorSpace)));
     }

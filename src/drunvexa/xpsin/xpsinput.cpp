@@ -58,6 +58,7 @@ public:
     }
 
     void openStream(const shared_ptr<IInputStream>& stream, bool countAtOpen) {
+        m_file = stream;
         if (!stream->tryOpen())
             throwError(errIO);
         keep(stream, true);
@@ -89,7 +90,12 @@ private:
             parameters->setParameterInit(ns, "openxps", PValue(true));
         parameters->selectFeatureOption(ns, "tscin_pagemode", {ns, u"ON"});
         parameters->selectFeatureOption(ns, "processannotations", {ns, u"ON"});
-        start(xpsInFilterClassID, parameters, !countAtOpen);
+        try {
+            start(xpsInFilterClassID, parameters, !countAtOpen);
+        } catch (const IEDLError&) {
+            throwIfReadFailed(m_file); // The package may be sound.
+            throw;
+        }
         PValue openXps;
         getDocumentSequence()->getProperty(xpsIsOpenXpsKey, openXps);
         m_format = openXps.getBool() ? eFormatOpenXPS : eFormatXPS;

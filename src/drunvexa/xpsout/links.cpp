@@ -139,7 +139,8 @@ void CXPSOutputLinks::keepNamesOf(const shared_ptr<CPage>& page, const CPlace& p
 }
 
 // Some documents don't list their link targets, though they should. Their links would find an element of the same name
-// that joins them from elsewhere. Reading takes far longer than copying, so it waits until there is such an element.
+// that joins them from elsewhere or on a second copy of the page. Reading takes far longer than copying, so it waits
+// until there is such an element.
 void CXPSOutputLinks::readCopiedPages(const CXPSFixedDocumentPart* document) {
     const auto [first, last] = m_unreadPages.equal_range(document);
     for (auto entry = first; entry != last; ++entry) {
@@ -157,7 +158,11 @@ void CXPSOutputLinks::readCopiedPages(const CXPSFixedDocumentPart* document) {
 }
 
 void CXPSOutputLinks::addPage(const shared_ptr<CPage>& page, const CPlace& place) {
-    m_pages.try_emplace(page->getDOMid(), page, place);
+    if (const auto [known, isNew] = m_pages.try_emplace(page->getDOMid(), page, place); !isNew) {
+        // Both have the same elements, and one of them may be copied.
+        readCopiedPages(known->second.place.document);
+        readCopiedPages(place.document);
+    }
     const shared_ptr<IDOMCatalog> catalog = page->getCatalog();
     for (DOMid id : page->getDOMids())
         findOrAddElement(id, catalog.get(), place);

@@ -195,7 +195,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
         chain->append(imageDownsampler);
     chain->append(ICustomTransform::create(root, std::make_shared<CDeviceColorants>(root.get(), colorConverter)));
     chain->append(IComplexColorSimplifierTransform::create(root));
-    chain->append(createTransferFunctionApplier(root, colorConverter->getTargetColorSpace()));
+    chain->append(createTransferFunctionApplier(root, eTransferTarget::screen, colorConverter->getTargetColorSpace()));
     const shared_ptr<IType3UnpackerTransform> type3Unpacker = IType3UnpackerTransform::create(root);
     type3Unpacker->setKeepsText(true);
     chain->append(type3Unpacker); // Pictures of such text would be coarse.

@@ -883,6 +883,16 @@ TEST_F(XPSOutput, addedPagesTakeNoNameOfACopiedPage) {
     }
 }
 
+// Links would lead to the second copy, as it would be listed.
+TEST_F(XPSOutput, namesStayOnTheFirstCopyOfAPage) {
+    const TestPackage package({TestPackage::Pages{"<Path Name='There' Data='M 0,0 H 9 V 9 Z' Fill='#000000'/>"}});
+    const Assembly source = open(package);
+    source->getDocument(0)->appendPage(pageOf(source), source->getDocument(0));
+    const CEDLString page = getPart(write(source), "/1/Pages/2.fpage");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "<Path", page);
+    EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "Name=", page);
+}
+
 TEST_F(XPSOutput, linksByNumberFollowTheirPage) {
     TestPackage package({TestPackage::Pages{
         "<Path Data='M 0,0 H 9 V 9 Z' Fill='#000000' FixedPage.NavigateUri='/seq.fdseq#3'/>", "", ""}});

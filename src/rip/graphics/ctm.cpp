@@ -68,6 +68,12 @@ rip_matrix gs_default_matrix(const gstate* gs) {
     return gs->page_device ? gs->page_device->default_matrix : identity_matrix;
 }
 
+float gs_units_in_point(const gstate* gs) {
+    const rip_matrix page = gs_default_matrix(gs);
+    const float units = std::sqrt(std::fabs((page.a * page.d - page.b * page.c) * gs->ctm_inv_det));
+    return std::isnormal(units) ? units : 1;
+}
+
 void gs_set_ctm_of(rip_context* ctx, gstate* gs, const rip_matrix& user_ctm) {
     drop_scaled_font(ctx, gs);
     gs->user_ctm = user_ctm;

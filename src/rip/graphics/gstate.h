@@ -198,6 +198,9 @@ struct graphics_globals {
 
 // Returns the matrix of the page's own units, which are points.
 rip_matrix gs_default_matrix(const gstate* gs);
+// Returns how many units of user space a point has. Where the axes differ, it is their geometric mean; where the CTM
+// can't be inverted, it is 1.
+float gs_units_in_point(const gstate* gs);
 void gs_set_ctm_of(rip_context* ctx, gstate* gs, const rip_matrix& user_ctm);
 // Sets the current state's CTM from a matrix that includes the page's placement.
 void gs_set_ctm(rip_context* ctx, const rip_matrix& device_ctm);

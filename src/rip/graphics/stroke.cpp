@@ -28,14 +28,8 @@ float dot(vec a, vec b) { return a.x * b.x + a.y * b.y; }
 float cross(vec a, vec b) { return a.x * b.y - a.y * b.x; }
 float length(vec a) { return fast_hypot(a.x, a.y); }
 
-// Returns half the width, in user space, that lines of width 0 get. Nobody sees it, but the sides of their outlines
-// don't fall together, whatever the scale of user space.
-float thinnest_half_width(const gstate& gs) {
-    constexpr float thinnest = 0.004F; // points
-    const rip_matrix page = gs_default_matrix(&gs);
-    const float units = std::sqrt(std::fabs((page.a * page.d - page.b * page.c) * gs.ctm_inv_det)); // in a point
-    return std::isnormal(units) ? thinnest * units : thinnest;
-}
+// Half the width, in points, of lines of width 0. Nobody sees it, but the sides of their outlines don't fall together.
+constexpr float thinnest = 0.004F;
 
 // The pen's two axes for a direction, in device space: along it, and across it to the right side.
 struct pen {
@@ -94,7 +88,7 @@ class stroker {
 public:
     stroker(rip_context* context, const stroke_options& o, outline_sink& out)
         : gs(*context->gs), options(o), sink(out),
-          half(o.half_width > 0 ? o.half_width : thinnest_half_width(*context->gs)) {
+          half(o.half_width > 0 ? o.half_width : thinnest * gs_units_in_point(context->gs)) {
         set_up_matrix();
         set_up_dashes();
         may_snap = options.adjust;

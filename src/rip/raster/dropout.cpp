@@ -1,4 +1,4 @@
-// Glyphs as pixels.
+// Glyphs, and the shapes of tiny pattern cells, as pixels.
 #include "rip/raster/dropout.h"
 
 #include "rip/kernel/memory.h"

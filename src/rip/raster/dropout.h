@@ -1,4 +1,4 @@
-// Scan conversion with dropout control, for glyphs.
+// Scan conversion with dropout control, for glyphs and for the shapes of tiny pattern cells.
 //
 // A pixel is painted when its centre lies inside. That alone would lose stems and serifs that pass between two centres.
 // So the outline is cut with the middle line of every row and of every column, and each run inside the glyph that holds

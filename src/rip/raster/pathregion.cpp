@@ -22,6 +22,7 @@ namespace rip {
 namespace {
 
 constexpr uint32_t centre_rules = path_glyph_outline | path_keeps_area; // Such paths get the pixels of glyphs.
+constexpr float next_to_no_width = 0.00005F; // points: half the width of lines that are to be as thin as pixels allow
 constexpr float small_glyph = 50; // rows: below that, thin bars of letters would get lost
 
 int32_t ceil_row(float v) { return float_to_int_sat(std::ceil(v)); }
@@ -124,17 +125,23 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
     options.highest_wanted = static_cast<float>(end) + reach;
     options.equal_phase = true;
     options.may_cut = true;
-    if (path->flags & centre_rules) {
+    if (path->flags & path_keeps_area) {
+        // Lines that were snapped, or widened to whole pixels, would be far from their area. A quarter of a pixel is
+        // enough for dropout control to keep them.
+        options.adjust = false;
+        options.half_width = std::max(options.half_width, 0.125F * std::sqrt(std::fabs(ctx->gs->ctm_inv_det)));
+    } else if (path->flags & path_glyph_outline) {
         // A hair less than whole pixels, so that all strokes of a letter come out alike.
         options.nudge_y = 0.1F;
         options.has_whole_width = true;
-        options.half_width = std::max(options.half_width, 0.00005F); // The thinnest line becomes a pixel wide, too.
+        // The thinnest line becomes a pixel wide, too.
+        options.half_width = std::max(options.half_width, next_to_no_width * gs_units_in_point(ctx->gs));
         float x, y;
         if (mtx_dtransform(ctx->gs->ctm, options.half_width, 0, x, y))
             if (const float width = 2 * fast_hypot(x, y); width > 0)
                 options.half_width *= width >= 1 ? (std::round(width) - 0.001F) / width : 0.999F / width;
     } else if (options.half_width == 0 || (options.adjust && is_thin_solid_stroke(ctx))) {
-        options.half_width = 0.00005F;
+        options.half_width = next_to_no_width * gs_units_in_point(ctx->gs);
     }
     return options;
 }

@@ -184,6 +184,8 @@ private:
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();
             const shared_ptr<IDOMFixedPage> content = copyWorkItemContent(getFactory(), plan, plan.items[i]);
+            if (settings.keepAllSpotInks)
+                addInksOfRegistrationMarks(getFactory(), content, plan.root);
             const auto render = settings.vectorFragments ? renderWorkItemAsFragments : renderWorkItemAsImage;
             results[i] = render(context, content, plan.items[i].area);
         };

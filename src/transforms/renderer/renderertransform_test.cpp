@@ -37,7 +37,8 @@ protected:
                    "/XObject<</Plain 10 0 R/Knockout 11 0 R/Isolated 12 0 R>>"
                    "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>/Drawn 13 0 R>>"
                    "/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK"
-                   "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 1 0]>>]>>",
+                   "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 1 0]>>]/Register[/Separation/All/DeviceCMYK"
+                   "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 1 1 1]>>]>>",
                    {stream("/Subtype/Form/BBox[0 0 72 72]", "0 1 0 rg 0 0 72 12 re f q " + marks + " Q 0 24 72 3 re f"),
                     stream(group + "/K true>>", marks), stream(group + "/I true>>", "/Multiply gs " + marks),
                     "<</Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[1]"
@@ -274,6 +275,28 @@ TEST_F(RendererTransform, eachSettingChoosesItsNodes) {
     }
 }
 
+TEST_F(RendererTransform, solidHairlinesStayWholeWhereAPictureIsCut) {
+    for (const char* dashes : {"[] 0 d", "[0.1 0.02] 0 d"}) {
+        std::string lines = "/Multiply gs 1 g 0 0 72 72 re f 36 0 0 0.36 0 0 cm 0 w ";
+        lines += dashes;
+        for (int height = 4; height < 200; height += 9)
+            lines += " 0.1 " + std::to_string(height) + " m 1.9 " + std::to_string(height) + " l S";
+        CPicture pictures[2];
+        for (const bool cut : {false, true}) {
+            const shared_ptr<IRendererTransform> own = IRendererTransform::create(root);
+            own->setFlattenTransparency(true);
+            own->setSolidHairlines(true);
+            own->setResolution(8 * 96);
+            if (cut)
+                own->setMaxBandPixels(7 * 8 * 96);
+            const shared_ptr<IPage> page = open(lines);
+            own->transformPage(page);
+            pictures[cut] = render(page->getContent(), 8);
+        }
+        EXPECT_EQ(pictures[0].countDifferences(pictures[1]), 0u) << dashes;
+    }
+}
+
 TEST_F(RendererTransform, inksAreKeptOrMergedAndOverprint) {
     const shared_ptr<IDOMColorSpace> cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
     renderer->setTargetColorSpace(cmyk);
@@ -289,6 +312,15 @@ TEST_F(RendererTransform, inksAreKeptOrMergedAndOverprint) {
 
     renderer->setSpotInksToKeep({"Gold"});
     page = open(content);
+    renderer->transformPage(page);
+    EXPECT_EQ(findPicture(page)->getColorSpace(factory)->getColorantName(4), "Gold");
+}
+
+TEST_F(RendererTransform, registrationMarksInPicturesHaveTheInksOfTheWholePage) {
+    renderer->setTargetColorSpace(IDOMColorSpaceDeviceCMYK::create(factory));
+    renderer->setKeepAllSpotInks(true);
+    const shared_ptr<IPage> page =
+        open("/Gold cs 1 scn 60 60 9 9 re f /Register cs 1 scn 0 0 30 30 re f /Half gs 0 0 0 1 k 20 0 20 20 re f");
     renderer->transformPage(page);
     EXPECT_EQ(findPicture(page)->getColorSpace(factory)->getColorantName(4), "Gold");
 }

@@ -131,6 +131,21 @@ shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const C
     return page;
 }
 
+void addInksOfRegistrationMarks(IEDLClassFactory* factory, const shared_ptr<IDOMFixedPage>& content,
+                                const shared_ptr<IDOMNode>& page) {
+    const CInks own = findInks(factory, content);
+    const auto isOwn = [&own](const CEDLString& ink) { return std::ranges::count(own, ink, &CInkInfo::name) > 0; };
+    if (!isOwn("All"))
+        return;
+    const shared_ptr<IDOMPathGeometry> nowhere = IDOMPathGeometry::create(factory, {});
+    for (const CInkInfo& ink : findInks(factory, page)) {
+        const std::vector<float> tints(ink.space->getNumComponents());
+        if (!isOwn(ink.name))
+            content->appendChild(IDOMPathNode::create(
+                factory, nowhere, IDOMSolidColorBrush::createFromValues(factory, ink.space, 1, tints.data())));
+    }
+}
+
 CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<IDOMFixedPage>& content,
                                const shared_ptr<IDOMFixedPage>& mask, const CDOMIntRect& area, uint32_t columns,
                                uint32_t rows) {

@@ -43,6 +43,11 @@ struct CRenderContext {
 shared_ptr<DIZ::IDOMFixedPage> copyWorkItemContent(DIZ::IEDLClassFactory* factory, const CRenderPlan& plan,
                                                    const CRenderWorkItem& item);
 
+// Registration marks print in all inks of the page, and a picture has those that its content uses. Where the content of
+// an item has such marks, this adds a path without an area that uses the others.
+void addInksOfRegistrationMarks(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMFixedPage>& content,
+                                const shared_ptr<DIZ::IDOMNode>& page);
+
 // Returns paths in page units that show the pixels of the area, one path for each strip.
 std::vector<shared_ptr<DIZ::IDOMPathNode>> renderWorkItemAsImage(const CRenderContext& context,
                                                                  const shared_ptr<DIZ::IDOMFixedPage>& content,
