@@ -487,19 +487,15 @@ TEST_F(DistillerSDK, addedFontsShowEastAsianText) {
 
 // All engines of the process share the list of glyph names, unless one has a list of its own.
 TEST_F(DistillerSDK, glyphNamesOfAResourceFolderCountForItsJobsOnly) {
-    const std::string job =
-        "<< /FontType 3 /FontMatrix [.1 0 0 .1 0 0] /FontBBox [0 0 9 9] /Encoding 256 array dup 0 1 255 "
-        "{ /tulip put dup } for pop /BuildGlyph { pop pop 9 0 0 0 9 9 setcachedevice 0 0 9 9 rectfill } "
-        ">> /Own exch definefont 9 scalefont setfont 9 9 moveto (1) show showpage";
+    const std::string job = "/Times-Roman findfont dup length dict copy dup /Encoding 256 array dup 49 /Abreve put put "
+                            "/Own exch definefont 9 scalefont setfont 9 9 moveto (1) show showpage";
     const char* const readText = "pdftotext $F - | head -1";
-    const std::string usual = convert(job).run(readText);
-    std::filesystem::create_directory(folder + "/CharSet");
-    std::ofstream(folder + "/CharSet/AdobeGlyphList") << "<< /tulip 84 >>";
+    EXPECT_EQ(convert(job).run(readText), "Ă\n");
     distiller->setResourceDevice(folder);
+    convert("(%resource%CharSet/AdobeGlyphList) (w) file dup (/Abreve 84) writestring closefile showpage");
     EXPECT_EQ(convert(job).run(readText), "T\n");
     distiller = IDistiller::create(root);
-    EXPECT_EQ(convert(job).run(readText), usual);
-    EXPECT_NE(usual, "T\n");
+    EXPECT_EQ(convert(job).run(readText), "Ă\n");
 }
 
 TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {
