@@ -518,15 +518,18 @@ TEST_F(PDFOutputPaint, formsStayFormsOnPagesThatBlendInInks) {
 
 TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
     const CSource source{
-        .content = "/G gs 0 1 1 rg 0 0 3 3 re f q 4 0 0 3 4 0 cm /I Do Q",
-        .resources = "/XObject << /I 5 0 R >> /ExtGState << /G << /TR << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] "
-                     "/C1 [0] >> >> /M << /BM /Multiply >> >>",
-        .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "\xff")},
+        .content = "/G gs 0 1 1 rg 0 0 2 3 re f q 1 0 0 3 2 0 cm /J Do Q q 4 0 0 3 4 0 cm /I Do Q",
+        .resources =
+            "/XObject << /I 5 0 R /J 6 0 R >> /ExtGState << /G << /TR << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] "
+            "/C1 [0] >> >> /M << /BM /Multiply >> >>",
+        .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", "\xff"),
+                    image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB",
+                          std::string("\0\xff\xff", 3))},
         .height = 3};
-    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b", "PDF/X-1a"}) {
+    for (const std::string preset : {"PDF/A-1b", "PDF/A-2b", "PDF/X-1a", "PDF/X-4"}) {
         const PDFFile written = write(open(source), {{"preset", preset}});
         const std::string picture = written.picture();
-        EXPECT_TRUE(picture.starts_with("RR")) << preset << picture << written.messages;
+        EXPECT_TRUE(picture.starts_with("RRR")) << preset << picture << written.messages;
         EXPECT_TRUE(picture.ends_with("##")) << preset << picture;
         // Blended marks are printed with the functions of the page, which has none.
         CSource blended = source;

@@ -6,6 +6,8 @@
 
 #include "controller/edllock.h"
 
+#include <functional>
+
 namespace DrunVexa {
 
 class CDrunVexa;
@@ -104,6 +106,8 @@ public:
 
     // Returns the current record, brought in line with edited content. It must not be changed.
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata();
+    // Hands out the same record under the page's lock, as another thread may be changing the lists in it.
+    void readMetadata(const std::function<void(const CPageLevelMetadata&)>& read);
     // Returns the page's own copy, which is made when there is none.
     shared_ptr<CPageLevelMetadata> getEditablePageLevelMetadata();
     // Tells whether the page has such a copy, which may differ from what its source says.
@@ -119,7 +123,8 @@ public:
     shared_ptr<IPDFFarReference> getObjectStoreRoot();
     uint32_t getDocumentIndex();
     uint32_t getPageIndex();
-    uint64_t getSourceSerial(); // It is 0 for a page without a source.
+    shared_ptr<ISource> getSource(); // It may be null.
+    uint64_t getSourceSerial();      // It is 0 for a page without a source.
     std::optional<eFormat> getSourceFormat();
     std::vector<uint64_t> getDOMids();
     // Returns null unless the font is in the page's own file.

@@ -153,6 +153,7 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
     if (index > m_pages.size())
         throwError(errIndex);
     m_pages.insert(m_pages.begin() + index, page);
+    forgetPagesFromLocked(index);
     m_pagesEdited = true;
     tick();
     if (source && source.get() != this) {
@@ -175,6 +176,7 @@ void CDoc::removePage(const shared_ptr<IPage>& page) {
     completeLocked();
     if (!std::erase(m_pages, page))
         throwError(errPageNotFound);
+    forgetPagesFromLocked(0);
     m_pagesEdited = true;
     detachWidgetsLocked(page);
 }
@@ -186,8 +188,27 @@ void CDoc::removePageAt(uint32_t index) {
         throwError(errIndex);
     const shared_ptr<IPage> page = m_pages[index];
     m_pages.erase(m_pages.begin() + index);
+    forgetPagesFromLocked(index);
     m_pagesEdited = true;
     detachWidgetsLocked(page);
+}
+
+std::optional<uint32_t> CDoc::findPage(uint64_t id) {
+    CEDLLock lock(m_lock);
+    completeLocked();
+    for (; m_knownPages < m_pages.size(); ++m_knownPages)
+        if (IPage& page = *m_pages[m_knownPages]; !isUnreadable(page))
+            m_pageIndices.emplace(page.getDOMid(), m_knownPages); // The first of equal ones stays.
+    const auto found = m_pageIndices.find(id);
+    return found != m_pageIndices.end() ? std::optional(found->second) : std::nullopt;
+}
+
+// Call this when the pages from this index on have changed.
+void CDoc::forgetPagesFromLocked(uint32_t index) {
+    if (index >= m_knownPages)
+        return;
+    m_pageIndices.clear();
+    m_knownPages = 0;
 }
 
 uint32_t CDoc::getPageIndexForDOMid(uint64_t id) {
@@ -262,6 +283,11 @@ shared_ptr<CDocumentLevelMetadata> CDoc::getEditableDocumentLevelMetadata() {
     return m_metadata;
 }
 
+shared_ptr<CDocumentLevelMetadata> CDoc::cloneDocumentLevelMetadata() {
+    CEDLLock lock(m_lock);
+    return getDocumentLevelMetadata()->clone();
+}
+
 bool CDoc::hasOwnMetadata() {
     CEDLLock lock(m_lock);
     return m_ownMetadata;
@@ -275,7 +301,10 @@ bool CDoc::formNeedsAppearances() {
 }
 
 // Parts that callers may change come from the document's own copy; the rest is only read.
-shared_ptr<IDOMJobTk> CDoc::getJobTicket() { return getEditableDocumentLevelMetadata()->jobTicket; }
+shared_ptr<IDOMJobTk> CDoc::getJobTicket() {
+    CEDLLock lock(m_lock);
+    return getEditableDocumentLevelMetadata()->jobTicket;
+}
 void CDoc::setJobTicket(const shared_ptr<IDOMJobTk>& ticket) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->jobTicket = ticket;
@@ -302,12 +331,18 @@ void CDoc::setStructure(const shared_ptr<IStructure>& structure) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->setStructure(structure);
 }
-shared_ptr<IDOMOutline> CDoc::getOutline() { return getEditableDocumentLevelMetadata()->outline; }
+shared_ptr<IDOMOutline> CDoc::getOutline() {
+    CEDLLock lock(m_lock);
+    return getEditableDocumentLevelMetadata()->outline;
+}
 void CDoc::setOutline(const shared_ptr<IDOMOutline>& outline) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->outline = outline;
 }
-shared_ptr<IForm> CDoc::getForm() { return getEditableDocumentLevelMetadata()->form; }
+shared_ptr<IForm> CDoc::getForm() {
+    CEDLLock lock(m_lock);
+    return getEditableDocumentLevelMetadata()->form;
+}
 void CDoc::setForm(const shared_ptr<IForm>& form) {
     CEDLLock lock(m_lock);
     getEditableDocumentLevelMetadata()->form = form;
@@ -374,7 +409,7 @@ shared_ptr<IDocument> CDoc::clone() {
     pages.reserve(m_pages.size());
     for (const shared_ptr<IPage>& page : m_pages)
         pages.push_back(page->clone());
-    const shared_ptr<CDocumentLevelMetadata> metadata = getDocumentLevelMetadata()->clone();
+    const shared_ptr<CDocumentLevelMetadata> metadata = cloneDocumentLevelMetadata();
     metadata->getStructure(); // now, since the copy may outlive the source
     copy->initFromPages(m_root, m_monitor, metadata, std::move(pages));
     return copy;

@@ -375,6 +375,17 @@ TEST_F(DocumentModel, documentsTakePagesOfEachOtherAtOnce) {
     EXPECT_EQ(documents[0]->getNumPages() + documents[1]->getNumPages(), 40002U);
 }
 
+TEST_F(DocumentModel, copiesKeepTheirEditsWhileCachesAreCleared) {
+    const shared_ptr<IPage> page = open(1, 1, false)->getDocument(0)->getPage(0);
+    page->editContent()->setWidth(400);
+    const std::jthread other([this](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            root->clearCaches();
+    });
+    for (int i = 0; i < 200000; ++i)
+        ASSERT_EQ(page->clone()->getWidth(), 400);
+}
+
 // The chapter has no target of its own; its sections lead to pages, and lie two levels below it.
 TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
     const shared_ptr<IDocument> theirs = open(1, 4, false)->getDocument(0);

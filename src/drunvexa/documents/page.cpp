@@ -114,8 +114,8 @@ void CPage::initFromSource(const shared_ptr<IDrunVexa>& root, const shared_ptr<I
     m_catalog = source->getCatalog();
     m_documentIndex = documentIndex;
     m_pageIndex = pageIndex;
-    m_root->registerLoadedPage(this);
     m_source = source;
+    m_root->registerLoadedPage(this); // From now on, other threads may ask it to release its content.
 }
 
 ISource& CPage::sourceLocked() const {
@@ -249,6 +249,11 @@ shared_ptr<CPageLevelMetadata> CPage::getPageLevelMetadata() {
     return m_metadata;
 }
 
+void CPage::readMetadata(const std::function<void(const CPageLevelMetadata&)>& read) {
+    CEDLLock lock(m_lock);
+    read(*getPageLevelMetadata());
+}
+
 shared_ptr<CPageLevelMetadata> CPage::getEditablePageLevelMetadata() {
     CEDLLock lock(m_lock);
     if (!m_ownMetadata || m_metadataShared) {
@@ -281,6 +286,11 @@ uint32_t CPage::getPageIndex() {
     CEDLLock lock(m_lock);
     sourceLocked();
     return m_pageIndex;
+}
+
+shared_ptr<ISource> CPage::getSource() {
+    CEDLLock lock(m_lock);
+    return m_source;
 }
 
 uint64_t CPage::getSourceSerial() {
@@ -428,6 +438,8 @@ shared_ptr<IPage> CPage::clone() {
     if (!m_root)
         throwError(errUndefined);
     shared_ptr<CPage> copy(new CRCObjectSingle<CPage>);
+    // The caches may be cleared before the copy knows that it is edited, and would take its content.
+    CEDLLock copyLock(copy->m_lock);
     const auto content = m_content ? dynamicCast<IDOMFixedPage>(m_content->cloneTree(m_root.get())) : nullptr;
     if (m_content && !content)
         throwError(errUndefined);

@@ -3,6 +3,7 @@
 #include "drunvexa/modules/outputtransforms.h"
 #include "drunvexa/modules/transferfunctions.h"
 
+#include "controller/attempt.h"
 #include "dom/domclone.h"
 #include "dom/domproperties.h"
 #include "dom/nodes/domform.h"
@@ -14,6 +15,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domshading.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagefilter.h"
 #include "transforms/colour/colourconverter.h"
@@ -161,16 +163,48 @@ eTransferTarget getTransferTarget(const CPDFOutputOptions& options) {
     return isForPress ? eTransferTarget::press : eTransferTarget::screen;
 }
 
-// The standards allow no transfer functions. What still has them becomes a picture: in inks for a press, and otherwise
-// in RGB, where they do what the document shows on a screen.
+// A press has to mix the colours of such a space, unlike inks and gray.
+bool isMixedOnPress(const shared_ptr<IDOMColorSpace>& space) {
+    const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
+    const shared_ptr<IDOMColorSpace> base = indexed ? indexed->getUnderlyingSpace() : space;
+    return base && base->getColorSpaceType() != eColorSpaceDeviceN && base->getNumComponents() == 3;
+}
+
+// These are node callbacks of the renderers for transfer functions.
+bool hasAnyTransferFunctions(void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); }
+bool hasTransferFunctionsForLight(void* factory, const shared_ptr<IDOMNode>& node) {
+    if (node->getNodeType() != eNodePath || !hasTransferFunctions(*node))
+        return false;
+    shared_ptr<IDOMBrush> brush = static_cast<IDOMPathNode&>(*node).getFill();
+    if (const auto masked = dynamicCast<IDOMMaskedBrush>(brush))
+        brush = masked->getSubBrush();
+    if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
+        return isMixedOnPress(shading->getColorSpace());
+    const auto image = dynamicCast<IDOMImageBrush>(brush);
+    return image && attempt([&] {
+               return isMixedOnPress(image->getImageSource()->getColorSpace(static_cast<IEDLClassFactory*>(factory)));
+           });
+}
+
+// The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
+// document shows on a screen.
 shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
     if (getTransferTarget(options) == eTransferTarget::press) {
-        renderer->setTargetColorSpace(options.targetColorSpace);
-        renderer->setKeepAllSpotInks(!options.convertAllColors);
+        renderer->setRenderNodeCallback(hasTransferFunctionsForLight, static_cast<IEDLClassFactory*>(root.get()));
+        renderer->setRestrictToAffectedAreas(true); // The inks around them keep their plates.
+    } else {
+        renderer->setRenderNodeCallback(hasAnyTransferFunctions, nullptr);
     }
-    renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
-                                    nullptr);
+    return renderer;
+}
+
+// For a press, images and gradients in inks or gray become pictures in inks.
+shared_ptr<ITransform> createInkTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
+    const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
+    renderer->setTargetColorSpace(options.targetColorSpace);
+    renderer->setKeepAllSpotInks(!options.convertAllColors);
+    renderer->setRenderNodeCallback(hasAnyTransferFunctions, nullptr);
     return renderer;
 }
 
@@ -327,9 +361,11 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
         const eTransferTarget target = getTransferTarget(options);
         chain->append(createTransferFunctionApplier(root, target));
         chain->append(createTransferRenderer(root, options));
-        if (!isLaterStandard(options.version) && target == eTransferTarget::screen)
+        if (!isLaterStandard(options.version))
             chain->append(
                 ICustomTransform::create(root, std::make_shared<CPicturesInTarget>(root, options.targetColorSpace)));
+        if (target == eTransferTarget::press)
+            chain->append(createInkTransferRenderer(root, options));
     }
     const shared_ptr<IRendererTransform> renderer = createRenderer(root, options);
     const uint32_t components = options.targetColorSpace->getNumComponents();

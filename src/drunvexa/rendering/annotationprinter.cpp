@@ -363,8 +363,10 @@ void replaceInheritedFields(std::vector<shared_ptr<IAnnotation>>& copies, IPage&
         if (!comparesValues && !copy->getAppearances().empty() && !attempt(isButton))
             continue;
         if (auto* source = dynamic_cast<CPage*>(&page); source && own.empty()) {
-            for (const shared_ptr<IAnnotation>& annotation : source->getPageLevelMetadata()->clonePrintingAnnotations())
-                own[annotation->getReference()->getIdentity()] = annotation;
+            source->readMetadata([&](const CPageLevelMetadata& metadata) {
+                for (const shared_ptr<IAnnotation>& annotation : metadata.clonePrintingAnnotations())
+                    own[annotation->getReference()->getIdentity()] = annotation;
+            });
         }
         if (const auto found = own.find(copy->getReference()->getIdentity()); found != own.end())
             copy = found->second;
@@ -403,10 +405,11 @@ void CAnnotationPrinter::print(IDocument& document, IPage& page) {
 }
 
 shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, IPage& page) {
-    shared_ptr<IDOMFixedPage> content = page.getContent();
+    // An edited page keeps its content, and another thread may be turning or cropping it: only the page can copy it.
+    shared_ptr<IDOMFixedPage> content = page.isEdited() ? page.clone()->getContent() : page.getContent();
     const std::vector<shared_ptr<IDOMGroup>> groups = drawAll(document, page);
     page.releaseContent();
-    // An edited page keeps its content, and another thread may be drawing it.
+    // Another thread may be drawing it.
     if (content->getRefCount() > 1)
         content = dynamicCast<IDOMFixedPage>(content->cloneTree(m_root.get()));
     if (!groups.empty()) {

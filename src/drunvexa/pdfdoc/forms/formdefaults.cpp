@@ -138,13 +138,15 @@ private:
             return found;
         // Pages hand out copies of their lists, which may be long.
         auto* const page = dynamic_cast<CPage*>(&m_page);
-        const auto metadata = page ? page->getPageLevelMetadata() : nullptr;
-        const auto file = metadata ? metadata->sourceDocument : nullptr;
-        if ((file && file->form && isIn(file->form->findStore(IPDFReference::create(identity.reference)))) ||
-            (metadata && std::ranges::any_of(metadata->annotations, [&](const auto& annotation) {
-                 return isIn(annotation->getObjectStore());
-             })))
-            m_knownStores.push_back(m_store);
+        if (!page)
+            return found;
+        page->readMetadata([&](const CPageLevelMetadata& metadata) {
+            const auto& file = metadata.sourceDocument;
+            if ((file && file->form && isIn(file->form->findStore(IPDFReference::create(identity.reference)))) ||
+                std::ranges::any_of(metadata.annotations,
+                                    [&](const auto& annotation) { return isIn(annotation->getObjectStore()); }))
+                m_knownStores.push_back(m_store);
+        });
         return found;
     }
 
