@@ -4,7 +4,7 @@
 #include "platform/testhost.h"
 #include "rip/fonts/cff/writer.h"
 
-#include <chrono>
+#include <ctime>
 #include <map>
 
 namespace {
@@ -338,10 +338,10 @@ TEST(SfntSets, thousandsOfOverlappingSegmentsAreSoonRead) {
     const std::string cmap = words({0, 1, 3, 1, 0, 12, 4, 0xffff, 0, 2 * count + 2, 0, 0, 0}) + ends +
                              words({0xffff, 0}) + starts + words({0xffff}) + deltas + words({1}) +
                              std::string(2 * count + 2, 0);
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     check({{"<< /DataSource" + withTables({{"cmap", cmap}}) + ">> one 1000 scalefont setfont (AB) width", "500"}},
           tools);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 40); // The thread sanitizer needs 10 s.
 }
 
 // In Shift-JIS, A takes one byte and the kana two. The character map is also made a CMap. The first syllable of Korean
