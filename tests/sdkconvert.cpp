@@ -6,6 +6,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "controller/streams/filestream.h"
 #include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domiccprofile.h"
@@ -132,8 +133,8 @@ bool hasPages(IDocumentAssembly& assembly) {
     return false;
 }
 
-void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const std::string& target,
-             const std::vector<std::string>& settings) {
+void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const shared_ptr<DIZ::IInputStream>& file,
+             const std::string& target, const std::vector<std::string>& settings) {
     DIZ::CLossReport losses;
     const DIZ::CLossScope scope(&losses);
     const shared_ptr<DIZ::IColorManager> colorManager = DIZ::IColorManager::create(root.get());
@@ -142,7 +143,7 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
     // Without it gray text takes four inks in CMYK, which don't quite meet on a press.
     colorManager->setConvertGrayToBlack(true);
     const shared_ptr<IInput> input = IInput::create(root, inputFormatForPath(source));
-    const shared_ptr<IDocumentAssembly> assembly = input->open(source);
+    const shared_ptr<IDocumentAssembly> assembly = input->open(file);
     if (!hasPages(*assembly)) {
         assembly->throwInputError(); // it tells more
         DIZ::throwError(DIZ::errGeneral, "The file has no pages");
@@ -173,10 +174,12 @@ int main(int argc, char** argv) {
     }
     try {
         const shared_ptr<IDrunVexa> root = IDrunVexa::create();
+        const shared_ptr<DIZ::IInputStream> file = DIZ::IInputStream::createFromFile(root.get(), argv[1]);
         try {
-            convert(root, argv[1], argv[2], {argv + 3, argv + argc});
-        } catch (...) {
-            root->getTempStore()->requireNoRefusalsSince(0); // What else is wrong then follows from that.
+            convert(root, argv[1], file, argv[2], {argv + 3, argv + argc});
+        } catch (...) { // What else is wrong follows from data that were lost on their way.
+            throwIfReadFailed(getReadState(file));
+            root->getTempStore()->requireNoRefusalsSince(0);
             throw;
         }
         return 0;

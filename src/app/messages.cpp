@@ -49,6 +49,8 @@ static std::string explainException() {
         case DIZ::errZipEntryNotFound:
             return "The page needs something that the package lacks, or has in an unknown format: " +
                    getParameter(error);
+        case DIZ::errRead:
+            return "The page could not be read";
         case DIZ::errAborted:
             return "The work was interrupted";
         case DIZ::errOutOfMemory:

@@ -8,7 +8,7 @@
 #include "common/libcmm/colormanager.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
-#include "controller/streams/edlstream.h"
+#include "controller/streams/filestream.h"
 #include "controller/streams/tempstore.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/domcolorspace.h"
@@ -82,7 +82,12 @@ class CRun {
 public:
     explicit CRun(const CRenderOptions& options) : m_options(options) {}
     int run();
-    IEDLTempStore& getTempStore() { return *m_root->getTempStore(); }
+    // Throws if data were lost on their way from the file or through temporary ones. What else is wrong then follows
+    // from that.
+    void requireSoundData() {
+        throwIfReadFailed(m_readState);
+        m_root->getTempStore()->requireNoRefusalsSince(0);
+    }
 
 private:
     void openAssembly();
@@ -102,6 +107,7 @@ private:
     const CRenderOptions& m_options;
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
     CAnnotationPrinter m_annotationPrinter{m_root};
+    shared_ptr<IFileReadState> m_readState; // It is null for a pipe.
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through
 
@@ -150,16 +156,19 @@ void CRun::openAssembly() {
     const CLossScope scope(&losses);
     std::error_code ignored;
     const bool isPipe = std::filesystem::is_fifo(m_options.sourcePath, ignored);
-    if (!isPipe) { // A file that can't be opened is the same error for all formats.
-        const shared_ptr<IInputStream> file = IInputStream::createFromFile(m_root.get(), m_options.sourcePath);
+    shared_ptr<IInputStream> file;
+    if (isPipe) {
+        file = copyPipe(*m_root->getTempStore(), m_options.sourcePath);
+    } else { // A file that can't be opened is the same error for all formats.
+        file = IInputStream::createFromFile(m_root.get(), m_options.sourcePath);
         file->open();
         file->close();
+        m_readState = getReadState(file);
     }
     const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
     input->setOnlyDraws(true);
-    m_assembly =
-        isPipe ? input->open(copyPipe(getTempStore(), m_options.sourcePath)) : input->open(m_options.sourcePath);
+    m_assembly = input->open(file);
     m_pagesBefore = {0};
     for (uint32_t i = 0, count = m_assembly->getNumDocuments(); i < count; ++i) {
         const uint64_t pages = uint64_t(m_pagesBefore.back()) + m_assembly->getDocument(i)->getNumPages();
@@ -377,6 +386,7 @@ void CRun::renderPage(uint32_t index, uint32_t number) {
     const CPageImage image = planImage(box, number);
     CBandJob job = planBands(content, box, image);
     job.losses = losses;
+    job.readState = m_readState;
     m_pending.push_back({number, job.encoder, losses});
     try {
         for (uint32_t row = 0; row < image.height; row += image.bandHeight) {
@@ -416,6 +426,8 @@ int CRun::run() {
     const size_t mostPending = m_options.threads * 2 + 2;
     uint32_t document = 0;
     for (const uint32_t page : pages.numbers()) {
+        if (!attempt([this] { throwIfReadFailed(m_readState); }))
+            break; // All further pages would be refused.
         while (m_pending.size() >= mostPending)
             reportOldest();
         while (page > m_pagesBefore[document + 1]) {
@@ -435,7 +447,7 @@ int CRun::run() {
     }
     finishBands();
     if (m_pdfWriter && (m_hasPDFPages || !m_failed)) {
-        getTempStore().requireNoRefusalsSince(0); // A full disk may have cost any number of pages.
+        requireSoundData(); // Any number of pages may be missing.
         m_pdfWriter->finish();
     }
     timer.stop();
@@ -451,7 +463,7 @@ int renderDocument(const CRenderOptions& options) {
     try {
         return run.run();
     } catch (...) {
-        run.getTempStore().requireNoRefusalsSince(0); // What else is wrong then follows from that.
+        run.requireSoundData();
         throw;
     }
 }

@@ -104,6 +104,7 @@ void CRenderThreads::renderBand(IDrunRenderer& renderer, const CBandJob& job, CR
         frameBuffers[i].rowStride = int32_t(parameters.width);
     }
     renderer.renderToFrameBuffers(job.page, parameters, frameBuffers);
+    throwIfReadFailed(job.readState); // The band may lack what the file has.
     for (uint32_t i = 0; i < spots; ++i)
         overprintSpot(buffer, planes + i, job.spotColors[i]);
     job.encoder->pushBuffer(parameters.firstRow, buffer.getRows());

@@ -7,6 +7,7 @@
 #include "dom/nodes/domnode.h"
 #include "common/libpack/packedrows.h"
 #include "controller/losses.h"
+#include "controller/streams/filestream.h"
 
 #include <array>
 #include <condition_variable>
@@ -42,7 +43,8 @@ struct CBandJob {
     DIZ::shared_ptr<DIZ::IDOMNode> page;
     DIZ::CRenderParameters parameters; // They describe the whole page, and name the band's rows.
     std::shared_ptr<CEncoder> encoder;
-    std::shared_ptr<DIZ::CLossReport> losses; // All bands of a page share one report.
+    std::shared_ptr<DIZ::CLossReport> losses;       // All bands of a page share one report.
+    DIZ::shared_ptr<DIZ::IFileReadState> readState; // of the source; null if that is no file
     // For an overprint preview, these are the CMYK colours of parameters.retainedSpots.
     std::vector<std::array<float, 4>> spotColors;
 };

@@ -35,16 +35,23 @@ TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {
     }
 }
 
+// A file of which a part couldn't be read.
+class CFailedFile : public DIZ::IFileReadState {
+    void throwIfReadFailed() const override { DIZ::throwError(DIZ::errRead); }
+};
+
 TEST(RenderThreads, aBandThatFailsTellsItsThreadAndCostsItsPageAlone) {
     const auto root = DrunVexa::IDrunVexa::create();
     const auto blank = DIZ::IDOMFixedPage::create(root.get(), 1, 1);
     CRenderThreads threads(root, 1);
-    const auto originOfFailure = [&](const DIZ::shared_ptr<DIZ::IDOMFixedPage>& page, uint32_t bandSide) {
+    const auto originOfFailure = [&](const DIZ::shared_ptr<DIZ::IDOMFixedPage>& page, uint32_t bandSide,
+                                     const DIZ::shared_ptr<DIZ::IFileReadState>& file = nullptr) {
         CPageImage image;
         image.width = image.height = image.bandHeight = 1;
         image.colorSpace = DIZ::IDOMColorSpaceDeviceGray::create(root.get());
         CBandJob job;
         job.page = page;
+        job.readState = file;
         job.encoder = CEncoder::create(root, OutputType::none, image);
         job.parameters.colorSpace = image.colorSpace;
         job.parameters.width = job.parameters.height = job.parameters.bandRows = bandSide;
@@ -54,6 +61,7 @@ TEST(RenderThreads, aBandThatFailsTellsItsThreadAndCostsItsPageAlone) {
     };
     EXPECT_EQ(originOfFailure(nullptr, 1), "Exception IError in thread");
     EXPECT_EQ(originOfFailure(blank, UINT32_MAX), "Exception std::exception in thread");
+    EXPECT_EQ(originOfFailure(blank, 1, new DIZ::CRCObjectSingle<CFailedFile>), "Exception IError in thread");
     EXPECT_EQ(originOfFailure(blank, 1), "none");
 }
 

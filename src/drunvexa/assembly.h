@@ -22,7 +22,8 @@ public:
     virtual bool documentExists(uint32_t index) = 0;
     // An error in a print job costs neither the pages before it nor the other jobs of the file. This reads the whole
     // input and throws the first such error, if there was one. It also throws when the input's file couldn't be read at
-    // some point, as its pages may then lack what the file has. Call it when the pages have been dealt with.
+    // some point, as its pages may then lack what the file has. Call it when the pages have been dealt with. Outputs
+    // refuse to write such pages by themselves.
     virtual void throwInputError() = 0;
     virtual void insertDocument(const shared_ptr<IDocument>& document, uint32_t index) = 0;
     virtual void removeDocument(const shared_ptr<IDocument>& document) = 0; // It removes every occurrence.

@@ -6,6 +6,8 @@
 
 #include <map>
 #include <memory>
+#include <optional>
+#include <unordered_map>
 
 namespace DIZ {
 class IDOMOutline;
@@ -98,6 +100,8 @@ public:
     // Answers for IForm::getNeedAppearances without reading the fields, of which there can be thousands.
     bool formNeedsAppearances();
     const shared_ptr<ISource>& getSource() const { return m_source; } // It may be null.
+    // Returns the index of the first page whose getDOMid is this one.
+    std::optional<uint32_t> findPage(uint64_t id);
 
     uint32_t getNumPages() override;
     shared_ptr<IPage> getPage(uint32_t index) override;
@@ -141,6 +145,7 @@ private:
     shared_ptr<IPage> makeSourcePageLocked(uint32_t index);
     void fetchPagesUpToLocked(uint32_t index);
     void completeLocked();
+    void forgetPagesFromLocked(uint32_t index);
     void tick();
     CDocumentLevelMetadata& metadataLocked(); // The source's loader may not have run yet.
     CDocumentLevelMetadata& completeMetadataLocked();
@@ -170,6 +175,9 @@ private:
     // into m_metadata as soon as that is the document's own.
     shared_ptr<IOptionalContent> m_optionalContent;
     std::vector<shared_ptr<IPage>> m_pages;
+    // These are the indices that findPage has found out, by the pages' ids. They cover the first m_knownPages pages.
+    std::unordered_map<uint64_t, uint32_t> m_pageIndices;
+    uint32_t m_knownPages = 0;
     // These were asked for before the pages in front of them.
     std::map<uint32_t, shared_ptr<IPage>> m_pagesAhead;
     // Pages are moved by removing and inserting them, and their fields must not lose their names and values by that.

@@ -6,9 +6,11 @@
 #include "drunvexa/outputfile.h"
 
 #include "controller/losses.h"
+#include "controller/streams/filestream.h"
 
 #include <exception>
 #include <functional>
+#include <set>
 
 namespace DIZ {
 class IDOMFixedPage;
@@ -51,6 +53,8 @@ public:
     virtual void setParameter(const CEDLString& key, const CEDLString& value) = 0;
     // A secured document is written only when it grants at least one of these permissions.
     virtual void setAllowedPermissions(uint32_t permissions) = 0;
+    // Both, and the writers, throw errRead when a page comes from a file that couldn't be read at some point. Then no
+    // file gets the name.
     virtual void writeAssembly(const shared_ptr<IDocumentAssembly>& assembly,
                                const shared_ptr<DIZ::IOutputStream>& stream) = 0;
     virtual void writeAssembly(const shared_ptr<IDocumentAssembly>& assembly, const CEDLString& path) = 0;
@@ -81,6 +85,19 @@ public:
 private:
     uint32_t m_pages = 0, m_faulty = 0;
     std::exception_ptr m_first;
+};
+
+// The files that an output's documents and pages come from. An output that lacks what couldn't be read must fail before
+// its file gets a name.
+class CSourceFiles {
+public:
+    // Throws errRead if the source's file couldn't be read at some point. The source may be null.
+    void add(const shared_ptr<ISource>& source);
+    // Much is read only while the last pages are being written, so this asks again. It throws errRead, too.
+    void requireReadable() const;
+
+private:
+    std::set<shared_ptr<DIZ::IFileReadState>> m_files;
 };
 
 // Does the work of writeAssembly: it tells the monitor how many pages there are, opens a writer, and gives it all of

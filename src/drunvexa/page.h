@@ -123,7 +123,8 @@ public:
     shared_ptr<IPDFFarReference> getObjectStoreRoot();
     uint32_t getDocumentIndex();
     uint32_t getPageIndex();
-    uint64_t getSourceSerial(); // It is 0 for a page without a source.
+    shared_ptr<ISource> getSource(); // It may be null.
+    uint64_t getSourceSerial();      // It is 0 for a page without a source.
     std::optional<eFormat> getSourceFormat();
     std::vector<uint64_t> getDOMids();
     // Returns null unless the font is in the page's own file.

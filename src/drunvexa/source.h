@@ -6,6 +6,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 
 #include "controller/streams/edlstream.h"
+#include "controller/streams/filestream.h"
 #include "dom/resources/domfont.h"
 
 #include <optional>
@@ -43,6 +44,8 @@ public:
     // Throws the first error that the source has kept, if there was one. A job that fails in the middle keeps the pages
     // that it had finished: to all other questions it simply ends there.
     virtual void throwInputError() {}
+    // Returns null where the input isn't read from a file. It takes no lock.
+    virtual shared_ptr<DIZ::IFileReadState> getReadState() { return nullptr; }
 
     // Each call builds a new tree.
     virtual shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) = 0;

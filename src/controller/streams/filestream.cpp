@@ -17,7 +17,7 @@ namespace DIZ {
 namespace {
 
 // A stream and its clones share this.
-class CFileStreamFileName : public IRCObject {
+class CFileStreamFileName : public IFileReadState {
 public:
     explicit CFileStreamFileName(const CEDLString& given) : path(given) {
         try {
@@ -27,6 +27,10 @@ public:
             // Names that aren't UTF-8 are opened as they are.
             dizDebugMessage("DIZ::CFileStream::setFilename", "Could not determine absolute path!");
         }
+    }
+    void throwIfReadFailed() const override {
+        if (const int error = readError)
+            throwError(errRead, repairUtf8(path + ": " + platform::system_error_text(error)));
     }
     CEDLString path;
     bool absolute = false;
@@ -100,7 +104,8 @@ public:
                 got = m_file.read_at(m_position, to + done, size_t(count - done));
             }
             if (got < 0) {
-                m_name->readError = errno;
+                if (m_position <= m_length) // Damaged documents name places that no file can have.
+                    m_name->readError = errno;
                 return -1;
             }
             if (got == 0)
@@ -128,10 +133,7 @@ public:
         m_position = position;
         return true;
     }
-    void throwIfReadFailed() const {
-        if (const int error = m_name->readError)
-            throwError(errRead, repairUtf8(m_name->path + ": " + platform::system_error_text(error)));
-    }
+    const shared_ptr<CFileStreamFileName>& getName() const { return m_name; }
 
 protected:
     const shared_ptr<CFileStreamFileName> m_name;
@@ -270,9 +272,14 @@ private:
 
 } // namespace
 
-void throwIfReadFailed(const shared_ptr<IInputStream>& stream) {
-    if (const auto* file = dynamic_cast<const CFileStream*>(stream.get()))
-        file->throwIfReadFailed();
+shared_ptr<IFileReadState> getReadState(const shared_ptr<IInputStream>& stream) {
+    const auto* file = dynamic_cast<const CFileStream*>(stream.get());
+    return file ? file->getName() : nullptr;
+}
+
+void throwIfReadFailed(const shared_ptr<IFileReadState>& state) {
+    if (state)
+        state->throwIfReadFailed();
 }
 
 shared_ptr<IEDLObject> CFileStreamParams::create(CClassParams* params, IEDLClassFactory*) {

@@ -27,8 +27,16 @@ struct COutputFileStreamParams : CFileStreamParams {
     static CreateSignature create;
 };
 
-// Throws errRead if the stream or one of its clones has failed to read its file, since documents take what is missing
-// then for damage. Other kinds of streams pass.
-void throwIfReadFailed(const shared_ptr<IInputStream>& stream);
+// All streams of a file share this record of how reading goes. It may be kept when they have gone.
+class IFileReadState : public IRCObject {
+public:
+    virtual void throwIfReadFailed() const = 0;
+};
+
+// Returns null for a stream that isn't over a file.
+shared_ptr<IFileReadState> getReadState(const shared_ptr<IInputStream>& stream);
+// Throws errRead if a stream has failed to read the file, since documents take what is missing then for damage. Null
+// passes.
+void throwIfReadFailed(const shared_ptr<IFileReadState>& state);
 
 } // namespace DIZ

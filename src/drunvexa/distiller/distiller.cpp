@@ -7,6 +7,7 @@
 #include "drunvexa/drunvexa.h"
 
 #include "controller/edlerror.h"
+#include "controller/streams/filestream.h"
 #include "controller/streams/tempstore.h"
 #include "controller/text/numbertext.h"
 #include "drun/distillerjob.h"
@@ -119,11 +120,14 @@ public:
             settings.thumbnailSource = makeThumbnailSource(root, copy->createReader(false), settings);
             settings.inputCopy = copy->createWriter();
         }
+        const shared_ptr<IFileReadState> file = getReadState(input);
         try {
             beginDistillerJob(root, job, output, settings);
+            throwIfReadFailed(file); // The job may have ended there as if it were complete.
         } catch (const IEDLError&) {
             if (output->isOpen())
                 output->close();
+            throwIfReadFailed(file);
             throw;
         }
         output->close();

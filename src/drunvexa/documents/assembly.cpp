@@ -102,6 +102,7 @@ void CDocAssembly::throwInputError() {
     if (!m_source)
         return;
     m_source->complete();
+    throwIfReadFailed(m_source->getReadState()); // What else is wrong then follows from that.
     m_source->throwInputError();
 }
 

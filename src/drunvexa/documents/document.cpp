@@ -153,6 +153,7 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
     if (index > m_pages.size())
         throwError(errIndex);
     m_pages.insert(m_pages.begin() + index, page);
+    forgetPagesFromLocked(index);
     m_pagesEdited = true;
     tick();
     if (source && source.get() != this) {
@@ -175,6 +176,7 @@ void CDoc::removePage(const shared_ptr<IPage>& page) {
     completeLocked();
     if (!std::erase(m_pages, page))
         throwError(errPageNotFound);
+    forgetPagesFromLocked(0);
     m_pagesEdited = true;
     detachWidgetsLocked(page);
 }
@@ -186,8 +188,27 @@ void CDoc::removePageAt(uint32_t index) {
         throwError(errIndex);
     const shared_ptr<IPage> page = m_pages[index];
     m_pages.erase(m_pages.begin() + index);
+    forgetPagesFromLocked(index);
     m_pagesEdited = true;
     detachWidgetsLocked(page);
+}
+
+std::optional<uint32_t> CDoc::findPage(uint64_t id) {
+    CEDLLock lock(m_lock);
+    completeLocked();
+    for (; m_knownPages < m_pages.size(); ++m_knownPages)
+        if (IPage& page = *m_pages[m_knownPages]; !isUnreadable(page))
+            m_pageIndices.emplace(page.getDOMid(), m_knownPages); // The first of equal ones stays.
+    const auto found = m_pageIndices.find(id);
+    return found != m_pageIndices.end() ? std::optional(found->second) : std::nullopt;
+}
+
+// Call this when the pages from this index on have changed.
+void CDoc::forgetPagesFromLocked(uint32_t index) {
+    if (index >= m_knownPages)
+        return;
+    m_pageIndices.clear();
+    m_knownPages = 0;
 }
 
 uint32_t CDoc::getPageIndexForDOMid(uint64_t id) {

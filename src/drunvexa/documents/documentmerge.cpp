@@ -30,36 +30,44 @@ using EntryPath = std::vector<shared_ptr<IDOMOutlineEntry>>;
 
 constexpr uint32_t noPage = UINT32_MAX; // behind all others
 
+// Each bookmark is looked at for each page, and a dynamic cast to the wrong class takes longer than all the rest.
+template<class T, eTargetType type> const T* castTarget(const IDOMTarget* target) {
+    return target && target->getTargetType() == type ? static_cast<const T*>(target) : nullptr;
+}
+constexpr auto asInternal = castTarget<IDOMInternalTarget, eTargetInternal>;
+constexpr auto asPage = castTarget<IDOMPageTarget, eTargetPage>;
+constexpr auto asPageRect = castTarget<IDOMPageRectTarget, eTargetPageRect>;
+
 // The page that the target names, or 0.
-DOMid getPageID(const shared_ptr<IDOMTarget>& target) {
-    if (const auto page = dynamicCast<IDOMPageTarget>(target))
-        return page->getPageID();
-    const auto rect = dynamicCast<IDOMPageRectTarget>(target);
-    return rect ? rect->getPageID() : 0;
+DOMid getPageID(const IDOMTarget* target) {
+    if (const auto* rect = asPageRect(target))
+        return rect->getPageID();
+    const auto* page = asPage(target);
+    return page ? page->getPageID() : 0;
 }
 
 // Of several actions, the first that leads into the document tells where the bookmark leads.
-shared_ptr<IDOMTarget> getPlace(const shared_ptr<IDOMTarget>& target) {
+shared_ptr<IDOMTarget> getPlace(shared_ptr<IDOMTarget> target) {
     if (!target || target->getTargetType() != eTargetActionArray)
         return target;
     const auto targets = static_cast<IDOMActionArray&>(*target).getTargets();
     for (shared_ptr<IDOMTarget> next; targets->getNext(&next);)
-        if (dynamicCast<IDOMInternalTarget>(next) || getPageID(next))
+        if (asInternal(next.get()) || getPageID(next.get()))
             return next;
     return nullptr;
 }
 
 bool areEqual(const IDOMTarget& a, const IDOMTarget& b) {
-    if (const auto* internal = dynamic_cast<const IDOMInternalTarget*>(&a)) {
-        const auto* other = dynamic_cast<const IDOMInternalTarget*>(&b);
+    if (const auto* internal = asInternal(&a)) {
+        const auto* other = asInternal(&b);
         return other && internal->getTargetID() == other->getTargetID();
     }
-    if (const auto* page = dynamic_cast<const IDOMPageTarget*>(&a)) {
-        const auto* other = dynamic_cast<const IDOMPageTarget*>(&b);
+    if (const auto* page = asPage(&a)) {
+        const auto* other = asPage(&b);
         return other && page->getPageID() == other->getPageID();
     }
-    const auto* rect = dynamic_cast<const IDOMPageRectTarget*>(&a);
-    const auto* other = dynamic_cast<const IDOMPageRectTarget*>(&b);
+    const auto* rect = asPageRect(&a);
+    const auto* other = asPageRect(&b);
     return rect && other && rect->getPageID() == other->getPageID() && rect->getFitType() == other->getFitType() &&
            rect->getZoom() == other->getZoom() && rect->getLeft() == other->getLeft() &&
            rect->getTop() == other->getTop() && rect->getRight() == other->getRight() &&
@@ -97,18 +105,21 @@ public:
                 levels.pop_back();
                 continue;
             }
-            if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue()) {
+            const shared_ptr<IDOMOutlineEntry> entry = child->getValue();
+            const bool leadsHere = entry && leadsToPage(getPlace(entry->getTarget()).get());
+            if (!leadsHere && !child->getChildCount())
+                continue;
+            if (entry)
                 path.push_back(entry);
-                if (leadsToPage(getPlace(entry->getTarget())))
-                    insert(path);
-            }
+            if (leadsHere)
+                insert(path);
             levels.push_back({child, 0});
         }
     }
 
 private:
-    bool leadsToPage(const shared_ptr<IDOMTarget>& target) const {
-        if (const auto internal = dynamicCast<IDOMInternalTarget>(target))
+    bool leadsToPage(const IDOMTarget* target) const {
+        if (const auto* internal = asInternal(target))
             return std::find(m_ids.begin(), m_ids.end(), internal->getTargetID()) != m_ids.end();
         return m_pageId && getPageID(target) == m_pageId;
     }
@@ -117,20 +128,23 @@ private:
         shared_ptr<Node> parent = m_root;
         for (const shared_ptr<IDOMOutlineEntry>& entry : path) {
             const bool isLast = entry == path.back();
+            const shared_ptr<IDOMTarget> place = isLast ? getPlace(entry->getTarget()) : nullptr;
+            const CEDLWString title = entry->getTitle();
             // Several documents may have a chapter of this title, and each keeps its own sections.
             shared_ptr<Node> node = findNodeOf(*parent, entry);
-            uint32_t place = parent->getChildCount();
+            uint32_t index = parent->getChildCount();
             for (uint32_t i = 0; i < parent->getChildCount() && !node; ++i) {
                 const shared_ptr<Node> child = parent->getChild(i);
-                if (child->getValue() && matches(*child->getValue(), *entry, isLast))
+                const shared_ptr<IDOMOutlineEntry> own = child->getValue();
+                if (own && matches(*own, title, place.get()))
                     node = child;
-                else if (place == parent->getChildCount() && getPageIndex(*child) > m_pageIndex)
-                    place = i;
+                else if (index == parent->getChildCount() && getPageIndex(*child) > m_pageIndex)
+                    index = i;
             }
             if (!node) {
                 node = createInstance<Node>(m_factory, classid::CDOMOutlineTreeNode);
                 node->setValue(entry);
-                if (!parent->insertChild(place, node))
+                if (!parent->insertChild(index, node))
                     throwError(errUndefined);
             } else if (isLast) {
                 node->setValue(entry);
@@ -138,27 +152,30 @@ private:
             parent = node;
         }
     }
-    // Returns the child that an earlier page has brought along for this very bookmark, or null.
+    // Returns the child that an earlier page has brought along for this very bookmark, or null. Mostly that was the last
+    // page, and the child is the last one.
     static shared_ptr<Node> findNodeOf(const Node& parent, const shared_ptr<IDOMOutlineEntry>& entry) {
-        for (uint32_t i = 0; i < parent.getChildCount(); ++i)
+        for (uint32_t i = parent.getChildCount(); i-- > 0;)
             if (const shared_ptr<Node> child = parent.getChild(i); child->getValue() == entry)
                 return child;
         return nullptr;
     }
-    // Otherwise ancestors are told by their titles alone.
-    static bool matches(const IDOMOutlineEntry& own, const IDOMOutlineEntry& entry, bool isLast) {
-        if (own.getTitle() != entry.getTitle())
-            return false;
-        if (!isLast || !own.getTarget())
-            return true;
-        const shared_ptr<IDOMTarget> place = getPlace(own.getTarget());
-        return place && areEqual(*place, *getPlace(entry.getTarget()));
+    // Otherwise ancestors are told by their titles alone, and have no place here.
+    static bool matches(const IDOMOutlineEntry& own, const CEDLWString& title, const IDOMTarget* place) {
+        const shared_ptr<IDOMTarget> target = place ? own.getTarget() : nullptr;
+        if (target) {
+            const shared_ptr<IDOMTarget> ownPlace = getPlace(target);
+            if (!ownPlace || !areEqual(*ownPlace, *place))
+                return false;
+        }
+        return own.getTitle() == title;
     }
 
     // Where a bookmark leads, or else the first below it that leads somewhere.
     uint32_t getPageIndex(const Node& node) {
-        const shared_ptr<IDOMTarget> target = node.getValue() ? getPlace(node.getValue()->getTarget()) : nullptr;
-        if (const auto internal = dynamicCast<IDOMInternalTarget>(target)) {
+        const shared_ptr<IDOMOutlineEntry> entry = node.getValue();
+        const shared_ptr<IDOMTarget> target = entry ? getPlace(entry->getTarget()) : nullptr;
+        if (const auto* internal = asInternal(target.get())) {
             try {
                 return m_document.getPageIndexForDOMid(internal->getTargetID());
             } catch (const IEDLError& error) { // Its page may have been removed.
@@ -166,15 +183,9 @@ private:
                     throw;
             }
         }
-        if (const DOMid id = getPageID(target)) {
-            if (m_pages.empty()) {
-                for (uint32_t i = 0; i < m_document.getNumPages(); ++i)
-                    if (const shared_ptr<IPage> page = m_document.getPage(i); !isUnreadable(*page))
-                        m_pages.emplace(page->getDOMid(), i); // the first of equal ones
-            }
-            if (const auto found = m_pages.find(id); found != m_pages.end())
-                return found->second;
-        }
+        if (const DOMid id = getPageID(target.get()))
+            if (const std::optional<uint32_t> index = m_document.findPage(id))
+                return *index;
         for (uint32_t i = 0; i < node.getChildCount(); ++i) {
             if (const uint32_t index = getPageIndex(*node.getChild(i)); index != noPage)
                 return index;
@@ -187,8 +198,7 @@ private:
     const shared_ptr<Node> m_root;
     const uint32_t m_pageIndex;
     const uint64_t m_pageId;
-    std::vector<uint64_t> m_ids;          // that links on the page lead to
-    std::map<uint64_t, uint32_t> m_pages; // by their ids; made when it is needed
+    std::vector<uint64_t> m_ids; // that links on the page lead to
 };
 
 } // namespace

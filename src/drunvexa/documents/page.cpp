@@ -288,6 +288,11 @@ uint32_t CPage::getPageIndex() {
     return m_pageIndex;
 }
 
+shared_ptr<ISource> CPage::getSource() {
+    CEDLLock lock(m_lock);
+    return m_source;
+}
+
 uint64_t CPage::getSourceSerial() {
     CEDLLock lock(m_lock);
     return m_source ? m_source->getSerial() : 0;

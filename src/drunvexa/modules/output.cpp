@@ -3,6 +3,7 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfout/pdfoutput.h"
 #include "drunvexa/psout/psoutput.h"
+#include "drunvexa/source.h"
 #include "drunvexa/xpsout/xpsoutput.h"
 #include "drunvexa/stringconversion.h"
 
@@ -123,6 +124,18 @@ bool CPageFaults::read(CLossKind loss, const std::function<void()>& readPage) {
 void CPageFaults::requireSoundPage() const {
     if (m_first && m_faulty == m_pages)
         std::rethrow_exception(m_first);
+}
+
+void CSourceFiles::add(const shared_ptr<ISource>& source) {
+    const shared_ptr<IFileReadState> file = source ? source->getReadState() : nullptr;
+    throwIfReadFailed(file);
+    if (file)
+        m_files.insert(file);
+}
+
+void CSourceFiles::requireReadable() const {
+    for (const shared_ptr<IFileReadState>& file : m_files)
+        file->throwIfReadFailed();
 }
 
 void visitPages(IDocument& document, CPageFaults& faults, const std::function<void(const shared_ptr<IPage>&)>& visit) {

@@ -85,6 +85,7 @@ TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
     const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
+    const std::filesystem::path copy = std::filesystem::path(testing::TempDir()) / "incomplete";
     for (const eFormat format : {eFormatPDF, eFormatXPS})
         for (const auto& monitor : {shared_ptr<IProgressMonitor>(), IProgressMonitor::create(nullptr)}) {
             IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
@@ -99,6 +100,11 @@ TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
             char byte;
             EXPECT_EQ(reader->read(&byte, 1), -1);
             EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errRead);
+            for (const eFormat target : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+                const shared_ptr<IOutput> output = IOutput::create(root, target);
+                EXPECT_EQ(errorOf([&] { output->writeAssembly(assembly, copy.string()); }), errRead);
+                EXPECT_FALSE(std::filesystem::exists(copy)) << format << ' ' << target;
+            }
             reader->close();
             EXPECT_EQ(errorOf([&] { IInput::create(root, format, monitor)->open(reader); }), errRead);
             std::filesystem::remove(path);

@@ -87,7 +87,7 @@ private:
         try {
             source->open(stream);
         } catch (const IEDLError&) {
-            throwIfReadFailed(stream); // The document may be sound.
+            throwIfReadFailed(getReadState(stream)); // The document may be sound.
             throw;
         }
         return source;

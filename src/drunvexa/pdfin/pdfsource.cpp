@@ -12,7 +12,6 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
-#include "controller/streams/filestream.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/values/pvalue.h"
 #include "controller/uniqueid.h"
@@ -107,12 +106,6 @@ void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
     if (const shared_ptr<IDOMJobTk> ticket = createPrintTicket(m_root.get(), *data.metadata))
         m_documentSequence->setJobTicket(ticket);
     m_pages.resize(m_pageCount);
-}
-
-void CPDFSource::throwInputError() {
-    if (m_settings.inputError)
-        std::rethrow_exception(m_settings.inputError);
-    throwIfReadFailed(m_inputStream);
 }
 
 int64_t findPDFHeader(IRAInputStream& stream) {

@@ -36,7 +36,11 @@ public:
 
     bool isComplete() override { return true; }
     void complete() override {}
-    void throwInputError() override;
+    void throwInputError() override {
+        if (m_settings.inputError)
+            std::rethrow_exception(m_settings.inputError);
+    }
+    shared_ptr<DIZ::IFileReadState> getReadState() override { return DIZ::getReadState(m_inputStream); }
     bool documentExists(uint32_t document) override { return document == 0; }
     bool pageExists(uint32_t document, uint32_t page) override;
     shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override;

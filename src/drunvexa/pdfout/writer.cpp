@@ -163,7 +163,8 @@ private:
 
     CMetadataPacker m_packer;
     std::unique_ptr<CPDFOutputJob> m_job; // null: closed
-    CPageFaults m_faults;                 // used by the one that reads pages
+    CSourceFiles m_files;
+    CPageFaults m_faults; // used by the one that reads pages
     std::future<CPendingPage> m_pageBeingRead;
     std::deque<CPendingPage> m_gatheredPages; // the group whose fonts are being merged
     std::deque<CPendingPage> m_readyPages;    // what is left of the group before
@@ -220,6 +221,7 @@ template<class F> void CPDFOutputWriter::closeOnError(F&& action) {
         m_pageBeingRead = {};
         m_gatheredPages.clear();
         m_readyPages.clear();
+        m_files.requireReadable(); // What else is wrong then follows from that.
         throw;
     }
 }
@@ -243,6 +245,7 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         m_layerFixer.reset();
         m_layers = layers;
         m_source = own ? own->getSource() : nullptr;
+        m_files.add(m_source);
         m_foreignLayerFixer->setOptionalContent(layers);
         if (plainVersion(m_options.version) < ePDF15 || (layers && !isFirst)) {
             m_layerFixer = IOptionalContentFixerTransform::create(m_root, m_abort);
@@ -353,6 +356,7 @@ void CPDFOutputWriter::finish() {
         finishCatalog();
         m_job->emitForms(toCJKLanguage(m_options.preferredFormLanguage));
         m_job->endJob();
+        m_files.requireReadable();
     });
     m_job.reset();
     if (!m_stream->flush())
@@ -371,6 +375,7 @@ void CPDFOutputWriter::writePage(const shared_ptr<IPage>& page) {
     if (!copy)
         throwError(errUndefined);
     closeOnError([&] {
+        m_files.add(copy->getSource());
         takePage({copy, !m_update || m_update->pageNeedsWriting(*copy), mayHaveForeignLayers(*copy)});
     });
     throwIfAborted(m_monitor);

@@ -45,6 +45,7 @@ public:
 
     bool isComplete() override { return true; }
     void complete() override {}
+    shared_ptr<IFileReadState> getReadState() override { return DIZ::getReadState(m_stream); }
     bool documentExists(uint32_t document) override { return document < m_plan.documents.size(); }
     bool pageExists(uint32_t document, uint32_t page) override { return page < getDocument(document).pageCount; }
     std::optional<uint32_t> getKnownPageCount(uint32_t document) override { return getDocument(document).pageCount; }

@@ -36,6 +36,7 @@ public:
     bool isComplete() override;
     void complete() override;
     void throwInputError() override;
+    shared_ptr<DIZ::IFileReadState> getReadState() override { return DIZ::getReadState(m_stream); }
     bool documentExists(uint32_t document) override;
     bool pageExists(uint32_t document, uint32_t page) override;
     shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override;

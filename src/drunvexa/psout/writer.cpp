@@ -157,6 +157,7 @@ private:
     CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocument> m_document;
     std::deque<CPendingPage> m_pendingPages;
+    CSourceFiles m_files;
     CPageFaults m_faults;
 };
 
@@ -186,6 +187,8 @@ void CPSOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
         throwError(errBadArguments);
     const std::lock_guard lock(m_lock);
     requireState(false);
+    if (const auto own = dynamicCast<CDoc>(document))
+        m_files.add(own->getSource());
     m_document = document;
 }
 
@@ -203,6 +206,7 @@ void CPSOutputWriter::writePage(const shared_ptr<IPage>& page) {
     const auto copy = dynamicCast<CPage>(page->clone());
     if (!copy)
         throwError(errUndefined);
+    m_files.add(copy->getSource());
     m_pendingPages.push_back({copy, m_document});
     if (m_pendingPages.size() < m_options.maxAccumulatedPages)
         return;
@@ -217,6 +221,7 @@ void CPSOutputWriter::finish() {
     requireState(false);
     const std::unique_ptr<CPostScriptOutputJob> job = std::move(m_job);
     emitPages(*job);
+    m_files.requireReadable();
     m_faults.requireSoundPage();
     job->endJob();
     if (!m_stream->flush())

@@ -8,7 +8,6 @@
 
 #include "controller/hostservices.h"
 #include "controller/streams/edlstream.h"
-#include "controller/streams/filestream.h"
 #include "controller/streams/opensourcefiles.h"
 #include "dom/documents/domdocument.h"
 #include "dom/jobs/filterparams.h"
@@ -43,7 +42,7 @@ public:
 
     // Every part is read through a view of its own. A view that stays open saves opening the file for each of them.
     void openFile(shared_ptr<IRAInputStream> file) {
-        m_file = file;
+        m_readState = DIZ::getReadState(file);
         const bool shared = dizGetEnv("VEXA_XPS_DONT_SHARE_STREAM").empty();
         if (shared)
             file = IInputStream::createShared(m_root.get(), file);
@@ -58,7 +57,7 @@ public:
     }
 
     void openStream(const shared_ptr<IInputStream>& stream, bool countAtOpen) {
-        m_file = stream;
+        m_readState = DIZ::getReadState(stream);
         if (!stream->tryOpen())
             throwError(errIO);
         keep(stream, true);
@@ -69,10 +68,7 @@ public:
         return dynamicCast<IRAInputStream>(m_stream) ? cloneInputStream(m_stream, m_root.get()) : nullptr;
     }
     eFormat getFormat() override { return m_format; }
-    void throwInputError() override {
-        CPageModeSource::throwInputError();
-        throwIfReadFailed(m_file);
-    }
+    shared_ptr<IFileReadState> getReadState() override { return m_readState; }
 
 private:
     void keep(const shared_ptr<IInputStream>& stream, bool opened) {
@@ -93,7 +89,7 @@ private:
         try {
             start(xpsInFilterClassID, parameters, !countAtOpen);
         } catch (const IEDLError&) {
-            throwIfReadFailed(m_file); // The package may be sound.
+            throwIfReadFailed(m_readState); // The package may be sound.
             throw;
         }
         PValue openXps;
@@ -102,8 +98,8 @@ private:
     }
 
     eFormat m_format; // the one that is expected, until the package is open
-    shared_ptr<IInputStream> m_file;   // as it was given
-    shared_ptr<IInputStream> m_stream; // the view of it that is kept
+    shared_ptr<IFileReadState> m_readState;
+    shared_ptr<IInputStream> m_stream;
     bool m_opened = false;
 };
 

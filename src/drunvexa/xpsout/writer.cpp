@@ -100,6 +100,7 @@ private:
     CXPSOutputLinks m_links;
     CAnnotationPrinter m_annotationPrinter{m_root};
     std::vector<CPlannedDocument> m_documents;
+    CSourceFiles m_files;
     CPageFaults m_faults;
     std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
     std::vector<uint32_t> m_sourcePages{0};            // how many pages there are before each of them, and in all
@@ -172,9 +173,11 @@ void CXPSOutputWriter::planDocuments() {
     for (uint32_t i = 0; m_assembly->documentExists(i); ++i) {
         CPlannedDocument plan;
         plan.document = asOwn<CDoc>(m_assembly->getDocument(i));
+        m_files.add(plan.document->getSource());
         visitPages(*plan.document, faults, [&](const shared_ptr<IPage>& page) {
             throwIfAborted(m_monitor);
             plan.pages.push_back({asOwn<CPage>(page), {nullptr, ++pageCount}});
+            m_files.add(plan.pages.back().page->getSource());
         });
         // A fixed document must have pages.
         if (plan.pages.empty())
@@ -380,6 +383,7 @@ void CXPSOutputWriter::write(const shared_ptr<IOutputStream>& stream) {
     m_faults.requireSoundPage();
     throwIfAborted(m_monitor);
     m_package->finish(stream);
+    m_files.requireReadable();
 }
 
 } // namespace
