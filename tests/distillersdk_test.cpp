@@ -485,6 +485,19 @@ TEST_F(DistillerSDK, addedFontsShowEastAsianText) {
     EXPECT_EQ(convert(composite).run("pdftotext $F - | head -1"), "日本A\n");
 }
 
+// All engines of the process share the list of glyph names, unless one has a list of its own.
+TEST_F(DistillerSDK, glyphNamesOfAResourceFolderCountForItsJobsOnly) {
+    const std::string job = "/Times-Roman findfont dup length dict copy dup /Encoding 256 array dup 49 /Abreve put put "
+                            "/Own exch definefont 9 scalefont setfont 9 9 moveto (1) show showpage";
+    const char* const readText = "pdftotext $F - | head -1";
+    EXPECT_EQ(convert(job).run(readText), "Ă\n");
+    distiller->setResourceDevice(folder);
+    convert("(%resource%CharSet/AdobeGlyphList) (w) file dup (/Abreve 84) writestring closefile showpage");
+    EXPECT_EQ(convert(job).run(readText), "T\n");
+    distiller = IDistiller::create(root);
+    EXPECT_EQ(convert(job).run(readText), "Ă\n");
+}
+
 TEST_F(DistillerSDK, aFileForACertificateOpensWithItsKey) {
     const std::string certificate =
         runCommand("cd " + folder +

@@ -53,6 +53,8 @@ bool commit_memory(void* start, size_t size) { return mprotect(start, size, PROT
 
 void release_memory(void* start, size_t size) { munmap(start, size); }
 
+bool return_pages(void* start, size_t size) { return size == 0 || madvise(start, size, MADV_DONTNEED) == 0; }
+
 void clear_committed_memory(void* start, size_t size) {
     constexpr size_t very_long = 16 * large_page_size;
     auto* bytes = static_cast<uint8_t*>(start);

@@ -24,6 +24,9 @@ void* reserve_memory(size_t size);
 // Makes the range readable and writable. It holds zeros where it was not committed before.
 bool commit_memory(void* start, size_t size);
 void release_memory(void* start, size_t size);
+// Gives the memory behind whole pages of a committed range back to the system. They hold zeros when they are used
+// again. Returns false when the system refuses.
+bool return_pages(void* start, size_t size);
 // Zeroes any part of a committed range. The pages of a very long part go back to the system instead, so that they cost
 // neither time nor memory until they are used.
 void clear_committed_memory(void* start, size_t size);

@@ -7,7 +7,10 @@
 
 #include <algorithm>
 #include <charconv>
+#include <memory>
+#include <mutex>
 #include <string>
+#include <unordered_map>
 
 namespace rip {
 
@@ -95,20 +98,40 @@ encoding encoding_of_face(rip_context* ctx, face_program& face) {
 
 static bool is_character(uint32_t code) { return code < 0xD800 || (code > 0xDFFF && code <= 0x10FFFF); }
 
-uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
-    auto& list = ctx->fonts->characters;
-    if (list.empty()) {
-        for (const char* resource : {"%resource%CharSet/AdobeGlyphList", "%resource%CharSet/TeXGlyphList"}) {
-            const std::string text = read_text(ctx, resource);
+// The characters of glyph names, as the resource files list them. The names lie in the files' texts.
+struct glyph_list {
+    const std::array<std::string, 2> texts;
+    std::unordered_map<std::string_view, uint32_t> characters;
+
+    explicit glyph_list(std::array<std::string, 2> files) : texts(std::move(files)) {
+        for (const std::string& text : texts) {
             std::string_view before;
             for (std::string_view token : tokens_of(text)) {
                 if (before.size() > 1 && before[0] == '/' && token[0] >= '0' && token[0] <= '9')
-                    list.emplace(before.substr(1), number_of(token));
+                    characters.emplace(before.substr(1), number_of(token));
                 before = token;
             }
         }
-        list.emplace("", 0);
     }
+};
+
+// Nearly every job needs the list, and making it would take a good part of a short one's time. So the last one is kept
+// for the other instances, unless their hosts have laid other files over these.
+static std::shared_ptr<const glyph_list> read_glyph_list(rip_context* ctx) {
+    std::array<std::string, 2> texts{read_text(ctx, "%resource%CharSet/AdobeGlyphList"),
+                                     read_text(ctx, "%resource%CharSet/TeXGlyphList")};
+    static std::mutex lock;
+    static std::shared_ptr<const glyph_list> last;
+    const std::lock_guard guard(lock);
+    if (!last || last->texts != texts)
+        last = std::make_shared<const glyph_list>(std::move(texts));
+    return last;
+}
+
+uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
+    if (!ctx->fonts->characters)
+        ctx->fonts->characters = read_glyph_list(ctx);
+    const auto& list = ctx->fonts->characters->characters;
     std::string_view chars = ps_name_chars(ctx, name);
     if (const auto found = list.find(chars); found != list.end())
         return found->second;

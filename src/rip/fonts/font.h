@@ -27,6 +27,7 @@ struct cmap_record;
 struct composite_record;
 struct font_instance;
 struct glyph_layouts;
+struct glyph_list;
 struct ps_file;
 struct rip_module;
 struct rip_path;
@@ -136,7 +137,7 @@ struct font_globals {
 
     // These keep what has been read from the resource files.
     std::unordered_map<uint64_t, std::unique_ptr<encoding>> encodings;
-    std::unordered_map<std::string, uint32_t, text_hash, std::equal_to<>> characters;
+    std::shared_ptr<const glyph_list> characters;
     std::map<std::string, std::shared_ptr<const code_map>, std::less<>> code_maps;
     std::map<std::string, face_program*, std::less<>> installed; // Each is counted, or null if it is missing.
 

@@ -12,6 +12,8 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
+#include <utility>
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
@@ -92,18 +94,25 @@ struct run_links {
 
 } // namespace
 
-// Lies at the start of the range it deals out.
-struct mem_state {
+// The addresses of an instance, and how much of them has memory.
+struct mem_range {
+    uint8_t* base = nullptr;
+    size_t range_size = 0;
+    size_t committed = 0;        // bytes from the base on
+    uint8_t* reserved = nullptr; // where the system's own range starts, which also holds the tables
+    size_t reserved_size = 0;
+};
+
+// Lies at the start of the range it deals out. The tables lie behind that: most of their entries are never touched, and
+// would part the blocks that every instance starts with.
+struct mem_state : mem_range {
     slab* current[class_count]; // never null: `no_slab` has no room
     uint64_t bytes_in_use;
     uint64_t fail_countdown; // for tests; 1: every allocation fails
     bool was_short;          // see shortage.h
     slab no_slab;
 
-    uint8_t* base;
-    size_t range_size;
     uint32_t units, frontier; // the units from `frontier` on were never used
-    size_t committed;         // bytes
     uint32_t bins[bin_count]; // first free run of each bin
     uint64_t bins_used[2];    // one bit for each bin that isn't empty
     run_tag* tags;
@@ -443,61 +452,105 @@ void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size) {
     return block ? block + (-reinterpret_cast<uintptr_t>(block) & (alignment - 1)) : nullptr;
 }
 
-rip_status mem_init(rip_context* ctx, uint64_t reserve) {
-    uint64_t size = reserve ? reserve : usual_reserve;
-    size = std::max<uint64_t>(size / unit_size, 32) * unit_size;
-    void* range = platform::reserve_memory(size + commit_step);
-    // A limit that the host asked for is kept to; the usual one shrinks where addresses are scarce.
-    while (!range && !reserve && size > least_reserve) {
-        size -= (usual_reserve - least_reserve) / 32;
-        range = platform::reserve_memory(size + commit_step);
+// ----- ranges
+
+namespace {
+
+// An instance starts by touching a few pages in each of some fifty slabs. Their faults would take most of its time, so
+// large pages hold these slabs. What follows stays mostly untouched for a while, and would only add to the process's
+// size.
+constexpr size_t dense_end = 2 * platform::large_page_size, sparse_end = 3 * platform::large_page_size;
+
+size_t tables_size(size_t range_size) {
+    const size_t bytes = range_size / unit_size * (sizeof(run_tag) + sizeof(run_links));
+    return (bytes + unit_size - 1) / unit_size * unit_size;
+}
+
+// Ranges of instances that have ended, with the large pages of their first slabs. A short job would spend a good part
+// of its time on getting new ones from the system. The last of them stay until the process ends.
+struct {
+    std::mutex lock; // It guards the two below.
+    std::array<mem_range, 2> ranges;
+    size_t count = 0;
+} spare;
+
+bool keep_as_spare(const mem_range& range) {
+    if (range.range_size < dense_end || !platform::return_pages(range.base + dense_end, range.committed - dense_end))
+        return false;
+    const std::lock_guard guard(spare.lock);
+    if (spare.count == spare.ranges.size())
+        return false;
+    spare.ranges[spare.count++] = range;
+    return true;
+}
+
+// Returns a range that holds nothing but zeros, as new ones do, or one without a base.
+mem_range take_spare(size_t size) {
+    mem_range range;
+    {
+        const std::lock_guard guard(spare.lock);
+        if (spare.count && spare.ranges[spare.count - 1].range_size == size)
+            range = spare.ranges[--spare.count];
     }
-    if (!range)
-        return rip_status::VMerror;
-    auto* base =
-        reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(range) + commit_step - 1) & ~(commit_step - 1));
-    // An instance starts by touching a few pages in each of some fifty slabs. Their faults would take most of its time.
-    // What follows the first large page stays mostly untouched for a while, and would only add to the process's size.
-    constexpr size_t sparse_end = 3 * platform::large_page_size;
-    platform::prefer_large_pages(base, std::min<size_t>(size, platform::large_page_size));
+    if (range.base)
+        memset(range.base, 0, dense_end);
+    return range;
+}
+
+// The result has no base when the system has no room.
+mem_range reserve_range(size_t size) {
+    mem_range range;
+    range.range_size = size;
+    range.reserved_size = size + tables_size(size) + commit_step;
+    range.reserved = static_cast<uint8_t*>(platform::reserve_memory(range.reserved_size));
+    if (!range.reserved)
+        return {};
+    range.base = range.reserved + (-reinterpret_cast<uintptr_t>(range.reserved) & (commit_step - 1));
+    range.committed = std::min(size, dense_end);
+    platform::prefer_large_pages(range.base, range.committed);
     if (size > sparse_end)
-        platform::prefer_large_pages(base + sparse_end, size - sparse_end);
-    // The range's own start is kept in the first page for mem_shutdown.
-    uint32_t units = static_cast<uint32_t>(size / unit_size);
-    size_t tables = sizeof(mem_state) + sizeof(void*) + units * (sizeof(run_tag) + sizeof(run_links));
-    uint32_t first = static_cast<uint32_t>((tables + unit_size - 1) / unit_size);
-    const size_t committed = std::min<size_t>(size, (tables + commit_step - 1) / commit_step * commit_step);
-    if (!platform::commit_memory(base, committed)) {
-        platform::release_memory(range, size + commit_step);
-        return rip_status::VMerror;
+        platform::prefer_large_pages(range.base + sparse_end, size - sparse_end);
+    if (platform::commit_memory(range.base, range.committed) &&
+        platform::commit_memory(range.base + size, tables_size(size)))
+        return range;
+    platform::release_memory(range.reserved, range.reserved_size);
+    return {};
+}
+
+} // namespace
+
+rip_status mem_init(rip_context* ctx, uint64_t reserve) {
+    size_t size = std::max<uint64_t>((reserve ? reserve : usual_reserve) / unit_size, 32) * unit_size;
+    mem_range range = take_spare(size);
+    if (!range.base)
+        range = reserve_range(size);
+    // A limit that the host asked for is kept to; the usual one shrinks where addresses are scarce.
+    while (!range.base && !reserve && size > least_reserve) {
+        size -= (usual_reserve - least_reserve) / 32;
+        range = reserve_range(size);
     }
-    auto* m = new (base) mem_state{};
+    if (!range.base)
+        return rip_status::VMerror;
+    auto* m = new (range.base) mem_state{};
+    static_cast<mem_range&>(*m) = range;
     std::fill_n(m->current, class_count, &m->no_slab);
     m->no_slab.untouched = unit_size;
-    m->base = base;
-    m->range_size = size;
-    m->units = units;
-    m->committed = committed;
-    m->frontier = first;
-    m->links = reinterpret_cast<run_links*>(base + sizeof(mem_state) + sizeof(void*));
-    m->tags = reinterpret_cast<run_tag*>(m->links + units);
-    m->tags[first - 1] = {1, true};
-    memcpy(base + sizeof(mem_state), &range, sizeof range);
+    m->units = static_cast<uint32_t>(size / unit_size);
+    m->frontier = 1;
+    m->links = reinterpret_cast<run_links*>(range.base + size);
+    m->tags = reinterpret_cast<run_tag*>(m->links + m->units);
+    m->tags[0] = {1, true};
     ctx->mem = m;
     return rip_status::ok;
 }
 
 void mem_shutdown(rip_context* ctx) {
-    mem_state* m = ctx->mem;
-    if (!m)
+    if (!ctx->mem)
         return;
-    ctx->mem = nullptr;
-    void* range;
-    memcpy(&range, m->base + sizeof(mem_state), sizeof range);
-    size_t size = m->range_size + commit_step;
-    MEM_UNPOISON(m->base, m->committed);
-    m->~mem_state();
-    platform::release_memory(range, size);
+    const mem_range range = *std::exchange(ctx->mem, nullptr);
+    MEM_UNPOISON(range.base, range.committed);
+    if (!keep_as_spare(range))
+        platform::release_memory(range.reserved, range.reserved_size);
 }
 
 uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }

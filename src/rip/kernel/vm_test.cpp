@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
 #include <string>
@@ -312,6 +313,24 @@ TEST(Memory, freeingTwiceEndsTheProcess) {
     mem_free(ctx, block);
     EXPECT_DEATH(mem_free(ctx, block), "");
     mem_shutdown(ctx);
+}
+
+// The addresses are used again.
+TEST(Memory, anInstanceFindsNothingOfTheOneBefore) {
+    rip_config config;
+    alignas(rip_context) char storage[sizeof(rip_context)] = {};
+    auto* ctx = new (storage) rip_context{};
+    ctx->config = &config;
+    for (int round = 0; round < 3; ++round) {
+        ASSERT_EQ(mem_init(ctx, 0), rip_status::ok);
+        for (const size_t size : {1000, 10'000, 9'000'000}) {
+            auto* block = static_cast<uint8_t*>(mem_alloc(ctx, size));
+            ASSERT_TRUE(block);
+            EXPECT_EQ(std::count(block, block + size, 0), std::ptrdiff_t(size)) << round;
+            std::fill_n(block, size, 1);
+        }
+        mem_shutdown(ctx);
+    }
 }
 
 } // namespace
