@@ -3,6 +3,7 @@
 #include "drunvexa/idrunvexa.h"
 
 #include "common/libcmm/colormanager.h"
+#include "controller/attempt.h"
 #include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/devicefunctions.h"
@@ -12,9 +13,12 @@
 #include "dom/paint/domfunction.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "transforms/colour/route.h"
 #include "transforms/framework/transformcommon.h"
@@ -78,7 +82,8 @@ public:
     // Tells whether the results have been through the groups and must not go there again.
     bool isFinal() const { return bool(m_finalSpace); }
 
-    // Replaces a colour, or a stencil in one, by the result. False for any other brush.
+    // Replaces a colour, a gray image for a press, or a stencil in one of these by the result. Returns false for any
+    // other brush.
     bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
         if (!brush || brush->getBrushType() == eNullBrush)
             return true;
@@ -88,7 +93,9 @@ public:
             return true;
         }
         const auto stencil = dynamicCast<IDOMMaskedBrush>(brush);
-        shared_ptr<IDOMBrush> paint = stencil ? stencil->getSubBrush() : nullptr;
+        if (!stencil)
+            return applyToGrayImage(factory, brush);
+        shared_ptr<IDOMBrush> paint = stencil->getSubBrush();
         if (!paint || !apply(factory, paint))
             return false;
         const shared_ptr<IDOMMaskedBrush> copy = cloneObject(*stencil, factory);
@@ -110,7 +117,7 @@ private:
         for (const CConversionStep* step = m_groupSpaces; step; step = step->next)
             if (step->colorSpace->getNumComponents() == 3)
                 return false;
-        return space.getColorSpaceType() == eColorSpaceDeviceGray || space.getNumComponents() == 4;
+        return !isMixedOnPress(space);
     }
 
     // The functions take light, and so the paper that an ink leaves bare.
@@ -124,6 +131,30 @@ private:
             result->setComponentValue(i, isLight ? apply(place, value) : 1 - apply(place, 1 - value));
         }
         return result;
+    }
+
+    // Like a gray colour, a gray image stays black alone. In a picture of the page, a function that inks bare paper
+    // would fill the plates of the spot inks around it.
+    bool applyToGrayImage(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+        const auto image = dynamicCast<IDOMImageBrush>(brush);
+        if (!image || m_target != eTransferTarget::press)
+            return false;
+        const shared_ptr<IDOMImage> source = image->getImageSource();
+        const shared_ptr<IDOMColorSpace> space = attempt([&] { return source->getColorSpace(factory); });
+        const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
+        const shared_ptr<IDOMColorSpace> gray = indexed ? indexed->getUnderlyingSpace() : space;
+        if (!gray || gray->getColorSpaceType() != eColorSpaceDeviceGray || !isPrintedAsItIs(*gray))
+            return false;
+        IDOMFilteredImage::Filters filters;
+        if (indexed)
+            filters.push_back(IDOMImageDeindexerFilter::create(factory));
+        filters.push_back(IDOMImageColorSpaceSubstitutionFilter::create(
+            factory, IDOMColorSpaceDeviceN::createFromNames(factory, {"Gray"}, gray, m_functions.back())));
+        filters.push_back(IDOMImageDeviceNToBaseFilter::create(factory, false));
+        const shared_ptr<IDOMImageBrush> copy = cloneObject(*image, factory);
+        copy->setImageSource(IDOMFilteredImage::createWithFilters(factory, source, filters));
+        brush = copy;
+        return true;
     }
 
     // A colour that stays as it is keeps its space.
@@ -261,6 +292,11 @@ private:
 shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root, eTransferTarget target,
                                                      const shared_ptr<IDOMColorSpace>& finalSpace) {
     return new CRCObjectSingle<CTransferFunctionApplier>(root, target, finalSpace);
+}
+
+bool isMixedOnPress(const IDOMColorSpace& space) {
+    const eColorSpaceType type = space.getColorSpaceType();
+    return type != eColorSpaceDeviceN && type != eColorSpaceDeviceGray && space.getNumComponents() != 4;
 }
 
 bool hasTransferFunctions(const IDOMNode& node) { return bool(findFunction(node, 0)); }

@@ -16,6 +16,9 @@ enum class eTransferTarget { screen, press };
 shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root, eTransferTarget target,
                                                      const shared_ptr<DIZ::IDOMColorSpace>& finalSpace = nullptr);
 
+// Tells whether a press has to mix the colours of a space, unlike inks and gray.
+bool isMixedOnPress(const DIZ::IDOMColorSpace& space);
+
 bool hasTransferFunctions(const DIZ::IDOMNode& node);
 
 } // namespace DrunVexa

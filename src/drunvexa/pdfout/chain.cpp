@@ -163,27 +163,32 @@ eTransferTarget getTransferTarget(const CPDFOutputOptions& options) {
     return isForPress ? eTransferTarget::press : eTransferTarget::screen;
 }
 
-// A press has to mix the colours of such a space, unlike inks and gray.
-bool isMixedOnPress(const shared_ptr<IDOMColorSpace>& space) {
-    const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
-    const shared_ptr<IDOMColorSpace> base = indexed ? indexed->getUnderlyingSpace() : space;
-    return base && base->getColorSpaceType() != eColorSpaceDeviceN && base->getNumComponents() == 3;
+// Tells whether a brush is an image or a gradient in colours that a press has to mix.
+bool paintsInLight(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+    if (const auto masked = dynamicCast<IDOMMaskedBrush>(brush))
+        return paintsInLight(factory, masked->getSubBrush());
+    shared_ptr<IDOMColorSpace> space;
+    if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
+        space = shading->getColorSpace();
+    else if (const auto image = dynamicCast<IDOMImageBrush>(brush))
+        space = attempt([&] { return image->getImageSource()->getColorSpace(factory); });
+    if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
+        space = indexed->getUnderlyingSpace();
+    return space && isMixedOnPress(*space);
 }
 
 // These are node callbacks of the renderers for transfer functions.
 bool hasAnyTransferFunctions(void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); }
-bool hasTransferFunctionsForLight(void* factory, const shared_ptr<IDOMNode>& node) {
-    if (node->getNodeType() != eNodePath || !hasTransferFunctions(*node))
+bool hasTransferFunctionsForLight(void* context, const shared_ptr<IDOMNode>& node) {
+    if (!hasTransferFunctions(*node))
         return false;
-    shared_ptr<IDOMBrush> brush = static_cast<IDOMPathNode&>(*node).getFill();
-    if (const auto masked = dynamicCast<IDOMMaskedBrush>(brush))
-        brush = masked->getSubBrush();
-    if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
-        return isMixedOnPress(shading->getColorSpace());
-    const auto image = dynamicCast<IDOMImageBrush>(brush);
-    return image && attempt([&] {
-               return isMixedOnPress(image->getImageSource()->getColorSpace(static_cast<IEDLClassFactory*>(factory)));
-           });
+    auto* const factory = static_cast<IEDLClassFactory*>(context);
+    if (node->getNodeType() == eNodeGlyphs)
+        return paintsInLight(factory, static_cast<IDOMGlyphs&>(*node).getFill());
+    if (node->getNodeType() != eNodePath)
+        return false;
+    const auto& path = static_cast<IDOMPathNode&>(*node);
+    return paintsInLight(factory, path.getFill()) || paintsInLight(factory, path.getStroke());
 }
 
 // The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
@@ -199,7 +204,7 @@ shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root,
     return renderer;
 }
 
-// For a press, images and gradients in inks or gray become pictures in inks.
+// For a press, the other images and gradients that still have them become pictures in inks.
 shared_ptr<ITransform> createInkTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
     renderer->setTargetColorSpace(options.targetColorSpace);

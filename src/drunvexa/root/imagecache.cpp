@@ -340,12 +340,16 @@ private:
 // More than a page is likely to have, in a few megabytes.
 constexpr uint64_t countedImages = 50000;
 
+// Each takes room on the disk; in memory there is only the table of its rows.
+constexpr uint64_t keptLargeImages = 4, largestImage = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
+
 } // namespace
 
 CImageCache::CImageCache(const shared_ptr<ISession>& session)
     : m_session(session),
       m_engines(std::make_unique<CDrunPool<CDecompressionJob>>(session, CDecompressionJob::beginDecompressionJob)),
-      m_images(0, dizGetEnvCount("DECOMPRESSOR_CACHE_MAX_ENTRIES", 1, 512)), m_requests(0, countedImages),
+      m_images(0, dizGetEnvCount("DECOMPRESSOR_CACHE_MAX_ENTRIES", 1, 512)), m_largeImages(0, keptLargeImages),
+      m_requests(0, countedImages),
       m_requestsBeforeCaching(dizGetEnvCount("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 1, 5)),
       m_costLimit(uint64_t{dizGetEnvCount("DECOMPRESSOR_CACHE_SIZE_MB", 1, 300)} << 20) {
     m_images.prune(m_costLimit);
@@ -354,8 +358,9 @@ CImageCache::CImageCache(const shared_ptr<ISession>& session)
 shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
                                                          bool immediate) {
     CEDLLock lock(m_lock);
-    if (auto image = dynamicCast<ICachedImageRows>(m_images.get(key)))
-        return image;
+    for (auto* images : {&m_images, &m_largeImages})
+        if (auto image = dynamicCast<ICachedImageRows>(images->get(key)))
+            return image;
     if (!immediate) {
         const uint64_t requests = m_requests.get(key) + 1;
         m_requests.insert(key, requests);
@@ -365,10 +370,11 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
     // The cost includes the table of rows, and is checked before that table is made.
     const shared_ptr<IImageFrame> frame = source->getImageFrame(m_session->getFactory());
     const uint64_t cost = frame->getHeight() * (frame->getRowBytes() + sizeof(int64_t));
-    if (cost > m_costLimit)
+    const bool isLarge = cost > m_costLimit;
+    if (isLarge && (cost > largestImage || frame->getHeight() > mostRowsOfLargeImage))
         return nullptr;
     shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame));
-    m_images.insert(key, image, cost);
+    (isLarge ? m_largeImages : m_images).insert(key, image, cost);
     return image;
 }
 
@@ -383,22 +389,26 @@ shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPD
     if (!hashable || !hashable->hash(key))
         throwError(errImageDecode);
     CEDLLock lock(m_lock);
-    if (auto known = dynamicCast<IPDFImageDecompressor>(m_images.get(key)))
-        return known;
-    m_images.insert(key, decompressor, decompressor->getCost());
+    for (auto* images : {&m_images, &m_largeImages})
+        if (auto known = dynamicCast<IPDFImageDecompressor>(images->get(key)))
+            return known;
+    const uint64_t cost = decompressor->getCost();
+    (cost > m_costLimit ? m_largeImages : m_images).insert(key, decompressor, cost);
     return decompressor;
 }
 
 void CImageCache::evictSourceImages(uint64_t sourceSerial) {
-    m_images.removeIf([&](uint64_t, const shared_ptr<IRCObject>& image) {
-        auto decompressor = dynamicCast<CPDFImageDecompressor>(image);
-        return !decompressor || decompressor->getSourceSerial() == sourceSerial;
-    });
+    for (auto* images : {&m_images, &m_largeImages})
+        images->removeIf([&](uint64_t, const shared_ptr<IRCObject>& image) {
+            auto decompressor = dynamicCast<CPDFImageDecompressor>(image);
+            return !decompressor || decompressor->getSourceSerial() == sourceSerial;
+        });
 }
 
 void CImageCache::clear() {
     CEDLLock lock(m_lock);
     m_images.clear();
+    m_largeImages.clear();
     m_requests.clear();
     m_engines->clear();
 }

@@ -24,7 +24,7 @@ public:
     ~CImageCache();
 
     // Returns null until the image has been asked for several times, so that images drawn once don't push others out.
-    // With immediate, it is cached at once. An image that is too large for the cache is always null.
+    // With immediate, it is cached at once. An image of more than 4 GB is always null.
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
                                                      bool immediate);
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image);
@@ -39,6 +39,8 @@ private:
 
     DIZ::CEDLCriticalSection m_lock; // It is held from a lookup until what was missing has been inserted.
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_images;
+    // The last few images above the cost limit. A page is drawn in bands, and each would decode them anew.
+    DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_largeImages;
     DIZ::CEDLCache<uint64_t> m_requests; // It counts the requests for each image key, and forgets the oldest.
     uint64_t m_requestsBeforeCaching;
     uint64_t m_costLimit;

@@ -186,6 +186,26 @@ TEST_F(PDFImages, flateVariables) {
     }
 }
 
+// Every band of a page asks for its images again.
+TEST_F(PDFImages, imagesBeyondTheCacheAreDecodedOnceAllTheSame) {
+    IDOMPDFImage::Data data = record("\xfb*\x80", eImageRunLength);
+    data.width = data.height = 2000;
+    const platform::scoped_environment setting("DECOMPRESSOR_CACHE_SIZE_MB", "1");
+    DrunVexa::CImageCache cache(root->createSession());
+    const auto first = cache.getImageDecompressor(data);
+    EXPECT_EQ(cache.getImageDecompressor(data), first);
+    cache.evictSourceImages(data.sourceSerial);
+    EXPECT_NE(cache.getImageDecompressor(data), first) << "its file is closed";
+
+    const auto plain = [&](int32_t height) {
+        return IDOMPDFImage::create(root.get(), stream("abc"), {}, {}, gray, 2000, height, 8);
+    };
+    const auto rows = cache.getCachedImage(7, plain(2000), true);
+    EXPECT_TRUE(rows);
+    EXPECT_EQ(cache.getCachedImage(7, plain(2000), true), rows);
+    EXPECT_FALSE(cache.getCachedImage(8, plain(2'000'000'000), true)) << "it could fill the disk";
+}
+
 // Its space and depth come from the data.
 TEST_F(PDFImages, jpeg2000) {
     static constexpr uint8_t file[] = {
