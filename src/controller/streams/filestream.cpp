@@ -37,7 +37,7 @@ public:
     std::atomic<int> readError = 0; // This is the errno of a read that has failed.
 };
 
-class CFileStream : public virtual IRAInputStream {
+class CFileStream : public virtual IRAInputStream, public IFileReader {
 public:
     explicit CFileStream(const CFileStreamParams& params)
         : m_name(new CRCObjectSingle<CFileStreamFileName>(params.path)) {}
@@ -133,7 +133,7 @@ public:
         m_position = position;
         return true;
     }
-    const shared_ptr<CFileStreamFileName>& getName() const { return m_name; }
+    shared_ptr<IFileReadState> getFileReadState() const override { return m_name; }
 
 protected:
     const shared_ptr<CFileStreamFileName> m_name;
@@ -273,8 +273,8 @@ private:
 } // namespace
 
 shared_ptr<IFileReadState> getReadState(const shared_ptr<IInputStream>& stream) {
-    const auto* file = dynamic_cast<const CFileStream*>(stream.get());
-    return file ? file->getName() : nullptr;
+    const auto* reader = dynamic_cast<const IFileReader*>(stream.get());
+    return reader ? reader->getFileReadState() : nullptr;
 }
 
 void throwIfReadFailed(const shared_ptr<IFileReadState>& state) {

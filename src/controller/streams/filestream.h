@@ -33,6 +33,15 @@ public:
     virtual void throwIfReadFailed() const = 0;
 };
 
+// Streams over a file implement this, and those that read another stream answer for that one.
+class IFileReader {
+public:
+    virtual shared_ptr<IFileReadState> getFileReadState() const = 0;
+
+protected:
+    ~IFileReader() = default;
+};
+
 // Returns null for a stream that isn't over a file.
 shared_ptr<IFileReadState> getReadState(const shared_ptr<IInputStream>& stream);
 // Throws errRead if a stream has failed to read the file, since documents take what is missing then for damage. Null

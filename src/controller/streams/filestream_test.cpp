@@ -192,6 +192,18 @@ TEST_F(Files, reportWhatFails) {
     EXPECT_NE(errorTextOf([&] { IInputStream::copyTo(input, out); }), "");
 }
 
+TEST_F(Files, tellOfFailedReadsThroughOtherStreams) {
+    const shared_ptr<IRAInputStream> file = IInputStream::createFromFile(factory, "/proc/self/mem");
+    const shared_ptr<IRAInputStream> shared = IInputStream::createShared(factory, file);
+    const shared_ptr<IInputStream> part = IInputStream::createSubfile(factory, shared, 0, 1);
+    const auto requireReadable = [&] { throwIfReadFailed(getReadState(part)); };
+    EXPECT_EQ(errorTextOf(requireReadable), "");
+    file->open();
+    char byte;
+    EXPECT_EQ(file->read(&byte, 1), -1);
+    EXPECT_NE(errorTextOf(requireReadable), "");
+}
+
 // A host's own stream may give a relative name, which means another file after a change of the working directory.
 class CNamedStream : public SequentialStream {
 public:

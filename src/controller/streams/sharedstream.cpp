@@ -56,15 +56,16 @@ public:
         CEDLLock lock(m_lock);
         return m_source->getFullFileName(path);
     }
+    shared_ptr<IFileReadState> getFileReadState() const { return getReadState(m_source); }
 
 private:
     CEDLCriticalSection m_lock;
-    shared_ptr<IRAInputStream> m_source; // It is open while there are readers.
+    const shared_ptr<IRAInputStream> m_source; // It is open while there are readers.
     int64_t m_length = -1;               // The source is asked once.
     std::set<const CSharedStream*> m_readers;
 };
 
-class CSharedStream : public virtual IRAInputStream {
+class CSharedStream : public virtual IRAInputStream, public IFileReader {
 public:
     explicit CSharedStream(const CSharedStreamClassParams& params) : m_arbitrator(params.arbitrator) {}
     ~CSharedStream() override { closeQuietly(*this); }
@@ -119,6 +120,9 @@ public:
     }
     bool getFileName(CEDLString& name) override { return m_arbitrator && m_arbitrator->getFileName(name); }
     bool getFullFileName(CEDLString& path) override { return m_arbitrator && m_arbitrator->getFullFileName(path); }
+    shared_ptr<IFileReadState> getFileReadState() const override {
+        return m_arbitrator ? m_arbitrator->getFileReadState() : nullptr;
+    }
     int64_t getLength() override { return m_length; }
     bool seek(int64_t position) override {
         if (!m_open || position < 0 || position > m_length)

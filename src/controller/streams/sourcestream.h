@@ -1,7 +1,7 @@
-// The shared parts of the streams that read another stream. Only this folder's sources include this header.
+// The shared parts of the streams that read another stream.
 #pragma once
 
-#include "controller/streams/streamclasses.h"
+#include "controller/streams/filestream.h"
 
 namespace DIZ {
 
@@ -43,12 +43,13 @@ inline void closeQuietly(IEDLStream& stream) noexcept {
     }
 }
 
-class CSourceInputStream : public virtual IInputStream {
+class CSourceInputStream : public virtual IInputStream, public IFileReader {
 public:
     // The stream counts as open at all times, because callers may ask before they open it.
     bool isOpen() override { return true; }
     bool getFileName(CEDLString& name) override { return m_source && m_source->getFileName(name); }
     bool getFullFileName(CEDLString& path) override { return m_source && m_source->getFullFileName(path); }
+    shared_ptr<IFileReadState> getFileReadState() const override { return getReadState(m_source); }
 
 protected:
     shared_ptr<IInputStream> m_source;

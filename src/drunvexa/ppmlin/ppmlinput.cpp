@@ -141,7 +141,13 @@ public:
     shared_ptr<IDocumentAssembly> open(const shared_ptr<IInputStream>& stream) override {
         if (!stream)
             throwError(errBadArguments);
-        const shared_ptr<ISource> source(new CRCObjectSingle<CPPMLSource>(m_root, m_monitor, stream, m_onlyDraws));
+        shared_ptr<ISource> source;
+        try {
+            source = new CRCObjectSingle<CPPMLSource>(m_root, m_monitor, stream, m_onlyDraws);
+        } catch (const IEDLError&) {
+            throwIfReadFailed(getReadState(stream)); // The package may be sound.
+            throw;
+        }
         const shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
         assembly->init(m_root, source, m_monitor);
         return assembly;

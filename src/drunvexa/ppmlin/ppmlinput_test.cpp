@@ -400,6 +400,14 @@ TEST_F(PPMLInput, badPackagesAreRefused) {
     EXPECT_EQ(open(package("<other/>"))->getNumDocuments(), 0u);
 }
 
+TEST_F(PPMLInput, aFileThatCannotBeReadIsNoBadPackage) {
+    const shared_ptr<IInputStream> file = IInputStream::createFromFile(root.get(), "/proc/self/mem");
+    file->open();
+    char byte;
+    EXPECT_EQ(file->read(&byte, 1), -1);
+    EXPECT_EQ(DIZ::errorOf([&] { IInput::create(root, eFormatPPML)->open(file); }), errRead);
+}
+
 TEST_F(PPMLInput, hostileDocumentsEndQuickly) {
     const std::string doctype = "<!DOCTYPE PPML [<!ENTITY a SYSTEM 'file:///etc/passwd'><!ENTITY b '&a;&a;&a;'>]>";
     EXPECT_EQ(cornersOf(package(doctype + onePage(use("&b;")))), ".");
