@@ -516,17 +516,19 @@ TEST_F(PDFOutputPaint, formsStayFormsOnPagesThatBlendInInks) {
     }
 }
 
-// The gray image lies on a red spot ink, whose plate an inverting function would fill.
+// The gray gradient and the gray image lie on a red spot ink, whose plate an inverting function would fill.
 TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
     const CSource source{
         .content = "/S cs 1 scn 4 0 4 3 re f /G gs 0 1 1 rg 0 0 1 3 re f /Pattern CS /P SCN 1.5 0 m 1.5 3 l S "
-                   "q 1 0 0 3 2 0 cm /J Do Q q 4 0 0 3 4 0 cm /I Do Q",
+                   "q 1 0 0 3 2 0 cm /J Do Q /Pattern cs /B scn 4 0 2 3 re f q 2 0 0 3 6 0 cm /I Do Q",
         .resources =
             "/XObject << /I 5 0 R /J 6 0 R >> /ExtGState << /G << /TR << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] "
             "/C1 [0] >> >> /M << /BM /Multiply >> >> /ColorSpace << /S [/Separation /Spot /DeviceCMYK "
             "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0 0 0 0] /C1 [0 1 1 0] >>] >> /Pattern << /P << /PatternType 2 "
             "/Shading << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 8 0] /Function << /FunctionType 2 "
-            "/Domain [0 1] /N 1 /C0 [0 1 1] /C1 [0 1 1] >> >> >> >>",
+            "/Domain [0 1] /N 1 /C0 [0 1 1] /C1 [0 1 1] >> >> >> /B << /PatternType 2 /Shading << /ShadingType 2 "
+            "/ColorSpace /DeviceGray /Coords [0 0 8 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [0] "
+            ">> >> >> >>",
         .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", std::string(1, '\0')),
                     image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB",
                           std::string("\0\xff\xff", 3))},
@@ -535,7 +537,7 @@ TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
         const PDFFile written = write(open(source), {{"preset", preset}});
         const std::string picture = written.picture();
         EXPECT_TRUE(picture.starts_with("RRR")) << preset << picture << written.messages;
-        EXPECT_TRUE(picture.ends_with("..")) << preset << picture;
+        EXPECT_TRUE(picture.ends_with("....")) << preset << picture;
         // Blended marks are printed with the functions of the page, which has none.
         CSource blended = source;
         blended.content = "/G gs /M gs 1 0 0 rg 0 0 8 3 re f";

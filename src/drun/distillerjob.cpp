@@ -16,7 +16,7 @@ using DrunVexa::DistillerSettings;
 
 namespace {
 
-constexpr int32_t stepSize = 4096; // The progress ticks once for so many bytes of input.
+constexpr int32_t stepSize = 4096; // The progress ticks once for this many bytes of input.
 constexpr const char* outputName = "out.pdf";
 
 CEDLString getPDFDate() {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drun/druninstance.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 #include "drunvexa/pdfoutputsettings.h"
 
 #include "controller/messages/progressmonitor.h"

@@ -74,7 +74,7 @@ public:
     virtual std::vector<shared_ptr<IOutputIntent>> getOutputIntents() = 0;
     virtual shared_ptr<DIZ::IDOMJobTk> getJobTicket() = 0;
     virtual void setJobTicket(const shared_ptr<DIZ::IDOMJobTk>& ticket) = 0;
-    virtual shared_ptr<IPageLabel> getPageLabel() = 0; // It may be null.
+    virtual shared_ptr<IPageLabel> getPageLabel() = 0; // Its start value is this page's number. It may be null.
     virtual void setPageLabel(const shared_ptr<IPageLabel>& label) = 0;
 
     virtual shared_ptr<IPage> clone() = 0;

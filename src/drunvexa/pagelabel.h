@@ -27,7 +27,9 @@ public:
     virtual void setStyle(ePageLabelStyle style) = 0;
     virtual CEDLString getPrefix() const = 0;
     virtual void setPrefix(const CEDLString& prefix) = 0;
-    virtual int32_t getStartValue() const = 0; // This is the number of the first page of the range, at least 1.
+    // The start value is the number of the page that the label belongs to, or of the first one of a range. It is at
+    // least 1.
+    virtual int32_t getStartValue() const = 0;
     virtual void setStartValue(int32_t value) = 0;
     virtual shared_ptr<IPageLabel> clone() const = 0;
 };

@@ -1,4 +1,4 @@
-// Which subroutines of a compact font its glyphs call. Subsets drop the others.
+// Which subroutines of a CFF font its glyphs call. Subsets drop the others.
 #pragma once
 
 #include "controller/text/edlstring.h"
@@ -9,7 +9,7 @@ namespace DIZ {
 
 class CCFFFont;
 
-// Calls count from this subroutine on in a font that has so many.
+// Calls count from this subroutine on in a font that has this many.
 constexpr int getSubrBias(uint32_t count) { return count < 1240 ? 107 : count < 33900 ? 1131 : 32768; }
 
 class CCFFCalls {

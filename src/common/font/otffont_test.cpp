@@ -274,7 +274,7 @@ TEST_F(FontModel, pointsThatShowNothingAreKept) {
     EXPECT_FALSE(load(openBytes(completeOpenTypeFont(parts)))->getGlyph(1).getGlyphData().empty());
 }
 
-// The accented letter of a compact font may name its parts by their codes. A subset that doesn't need a part has an
+// The accented letter of a CFF font may name its parts by their codes. A subset that doesn't need a part has an
 // empty glyph of that name.
 TEST_F(FontModel, accentedLettersKeepTheirPartsWhenMerged) {
     using DIZ::Font::tagOf;

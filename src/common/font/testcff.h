@@ -1,4 +1,4 @@
-// For tests that write compact fonts by hand.
+// These functions write CFF fonts for tests.
 #pragma once
 
 #include "controller/text/edlstring.h"

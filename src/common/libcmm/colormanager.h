@@ -27,7 +27,7 @@ public:
                                const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
                                eBlackPointCompensation blackPointCompensation, const float* sourceValues,
                                float* destinationValues) = 0;
-    // Tells whether the destination can show all of the source's colours.
+    // Tells whether the destination can show all of the `count` colours, whose values are in the source space.
     virtual bool isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& source,
                            const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
                            eBlackPointCompensation blackPointCompensation, const float* values) = 0;

@@ -1,4 +1,4 @@
-// Makes a printer's profile of a screen's. Some standards take no others, whatever the page was made for.
+// Turns the profile of a screen into one of a printer, for standards that accept no others as output intents.
 #pragma once
 
 #include "dom/resources/domiccprofile.h"

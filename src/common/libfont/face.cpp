@@ -46,7 +46,7 @@ void check(FT_Error error) {
 // The box of a glyph that is turned to the left by a quarter.
 Rect turned(const Rect& box) { return {box.y, -(box.x + box.width), box.height, box.width}; }
 
-// Spreads the ink by so many pixels to the right and upwards. FreeType's own way stops at eight to the right.
+// Spreads the ink by this many pixels to the right and upwards. FreeType's own way stops at eight to the right.
 CGlyphBitmap thickened(const CGlyphBitmap& plain, uint32_t right, uint32_t up) {
     CGlyphBitmap bold{
         {}, (plain.width + right + 7) / 8, plain.left, plain.top + int32_t(up), plain.width + right, plain.rows + up};

@@ -261,7 +261,7 @@ private:
         }
     }
 
-    const uint32_t m_weighted;   // So many channels count only as much as their pixel shows.
+    const uint32_t m_weighted;   // This many channels count only as much as their pixel shows.
     CEDLVector<double> m_sums;   // They add up the source rows that an output row covers.
     CEDLVector<double> m_shares; // These do the same for how much each column shows. Without a mask there are none.
     CEDLVector<uint16_t> m_result;

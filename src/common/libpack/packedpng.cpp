@@ -17,9 +17,9 @@ namespace {
 
 enum eFilter : uint8_t { eFilterNone = 0, eFilterSub = 1, eFilterUp = 2, eFilterPaeth = 4 };
 
-// So many rows share their filter. Changing it more often would break the matches between rows.
+// This many rows share their filter. Changing it more often would break the matches between rows.
 constexpr uint32_t groupRows = 32;
-// The filters are tried on so many of them.
+// The filters are tried on this many of them.
 constexpr uint32_t trialRows = 3;
 // Smooth rows that shrink by this factor are taken for a drawing.
 constexpr uint32_t drawingRatio = 12;

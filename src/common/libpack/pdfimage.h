@@ -11,7 +11,7 @@ class IPDFImageDecompressor : public IRCObject {
 public:
     // These come from the image's dictionary, or from the data of a JPEG 2000 image.
     virtual uint8_t getBitsPerComponent() = 0;
-    // Colour keys are given for samples of so many bits. JPEG 2000 samples are decoded to 8 or 16.
+    // Colour keys are given for samples of this many bits. JPEG 2000 samples are decoded to 8 or 16.
     virtual uint8_t getBitsOfColorKeys() = 0;
     virtual shared_ptr<IDOMColorSpace> getColorSpace() = 0;
     virtual int32_t getWidth() = 0;

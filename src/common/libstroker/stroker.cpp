@@ -288,7 +288,7 @@ private:
             const double size = length(to.point - from);
             const CStretch seen = seenStretch(from, to.point);
             way = (to.point - from) * (1 / size);
-            // The current entry ends this far from `from`: at `first`, and so many periods and further entries on. It
+            // The current entry ends this far from `from`: at `first`, and this many periods and further entries on. It
             // isn't summed up from dash to dash, so that those which are left out don't move the others.
             const double first = m_remaining;
             const size_t firstEntry = m_entry;

@@ -30,8 +30,8 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
                                         float resolution);
 
-// Returns the thickness that makes a hairline one unit of the page thick, for where there are none, as in XPS. Where
-// the matrix stretches one direction more than the other, the line is thinner in the latter.
+// Returns the thickness that makes a hairline one unit of the page thick, for formats without hairlines, such as XPS.
+// Where the matrix stretches one direction more than the other, the line is thinner in the latter.
 double getSolidHairlineThickness(const Matrix& toPage);
 // Returns what paints such a hairline equally thick in all directions, or null if the matrix makes no difference
 // or the dashes are too fine to be seen. Dashes may be left out beyond the page; if that is null, they all stay.

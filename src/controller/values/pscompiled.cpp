@@ -770,7 +770,7 @@ private:
     }
 
     CPSCompiledProgram& m_result;
-    size_t m_left; // So many elements may still run.
+    size_t m_left; // This many elements may still run.
     size_t m_joinsLeft = 1 << 18, m_restsLeft = 64;
     std::vector<Value> m_stack;
     int32_t m_registers = 0;

@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-// CPDFDocumentStorage (drunvexa/pdfmetadatastorage.h) implements this interface. Pages and annotations are named by
+// CPDFDocumentStorage (drunvexa/pdfdocumentstorage.h) implements this interface. Pages and annotations are named by
 // their PDF references. An operation that fails returns false and doesn't undo what it has done so far.
 class CPDFMetadataStorage : public IEDLObject {
 public:

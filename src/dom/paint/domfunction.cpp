@@ -564,7 +564,7 @@ private:
             const float* sample = inputs + size_t(i) * m;
             return i && std::equal(sample, sample + m, sample - m);
         };
-        std::array<uint32_t, most> repeats; // So many samples in a row are like each distinct one.
+        std::array<uint32_t, most> repeats; // This many samples in a row are like each distinct one.
         for (uint32_t end = 0; end < count;) {
             uint32_t distinct = 0;
             for (; end < count; ++end) {

@@ -3,6 +3,7 @@
 #include "dom/domclassid.h"
 #include "dom/domhashing.h"
 #include "dom/paint/componentrange.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
@@ -332,6 +333,27 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     for (uint32_t c = 0; c < function->getNumOutputs(); ++c)
         limits.push_back(componentRangeOf(*source, c));
     return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function), distinct, limits);
+}
+
+void convertShading(IEDLClassFactory* factory, IDOMShadingPatternBrush& shading,
+                    const shared_ptr<IDOMColorSpace>& target, const ConvertColorValues& convert) {
+    const uint32_t components = shading.getColorSpace()->getNumComponents();
+    const shared_ptr<IDOMColor> background = shading.getBackground();
+    if (const shared_ptr<IDOMFunction> function = shading.getFunction()) {
+        if (function->getNumOutputs() != components)
+            throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
+        shading.setFunction(tabulateFunction(factory, shading, *target, convert));
+        shading.setColorSpace(target);
+    } else {
+        dynamic_cast<IDOMShadingPatternType4567Brush&>(shading).convertVertices(target, convert);
+    }
+    if (!background)
+        return;
+    CEDLVector<float> values(components), converted(target->getNumComponents());
+    for (uint32_t i = 0; i < components; ++i)
+        values[i] = background->getComponentValue(i);
+    convert(1, values.data(), converted.data());
+    shading.setBackground(IDOMColor::createFromVector(factory, target, background->getAlpha(), converted));
 }
 
 } // namespace DIZ

@@ -20,4 +20,9 @@ using ConvertColorValues = std::function<void(uint32_t count, const float* color
 shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMShadingPatternBrush& shading,
                                           const IDOMColorSpace& target, const ConvertColorValues& convert);
 
+// Takes all colours of a shading, whose space isn't Indexed, to the target: those of its function or of its vertices,
+// and its background.
+void convertShading(IEDLClassFactory* factory, IDOMShadingPatternBrush& shading,
+                    const shared_ptr<IDOMColorSpace>& target, const ConvertColorValues& convert);
+
 } // namespace DIZ

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drun/domadapter/painttask.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "rip/distiller/state.h"
 

@@ -20,7 +20,7 @@
 namespace DIZ::domadapter {
 namespace {
 
-// Bounds take no account of hairlines and of smoothed edges, so they get a margin of so many pixels.
+// Bounds take no account of hairlines and of smoothed edges, so they get a margin of this many pixels.
 constexpr double margin = 4;
 
 // Returns the matrix that leads from the coordinates of the stream being written to device space.

@@ -18,7 +18,7 @@ struct CEncodedGlyph {
     rip::ps_dict* font = nullptr; // The font is borrowed. Null means that the glyph is left out.
     rip::ps_value selector;       // This is its code or CID.
     float stretch = 1;            // The font's glyph already has this much of the run's horizontal scale.
-    rip::device_point origin;     // The current point lies so many ems from the glyph's origin.
+    rip::device_point origin;     // The current point lies this many ems from the glyph's origin.
 };
 
 class COutputFont {
@@ -53,7 +53,7 @@ private:
     rip::rip_context* const m_ctx;
     CPageContext& m_page;
     std::unordered_map<uint64_t, std::unique_ptr<COutputFont>> m_fonts; // The keys are identities.
-    const uint64_t m_staleAfter; // A font is discarded after so many pages without use. 0 means never.
+    const uint64_t m_staleAfter; // A font is discarded after this many pages without use. 0 means never.
     uint64_t m_lastPage = 0;
     uint32_t m_drawnFonts = 0; // This counts the fonts whose glyphs are procedures.
 };

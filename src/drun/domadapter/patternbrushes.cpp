@@ -160,7 +160,7 @@ struct CSpan {
 // Returns the parts of a cell's side that can be seen, in ascending order. `seen` is what the page shows of the
 // pattern. Each part gets a margin, as the engine rounds steps to pixels.
 std::vector<CSpan> findVisibleSpans(CSpan side, CSpan seen, double margin, double step) {
-    constexpr double farthest = 4; // Behind so many steps the rounding may be more than the margin.
+    constexpr double farthest = 4; // Behind this many steps the rounding may be more than the margin.
     const double tolerance = std::min(margin / 8, (seen.to - seen.from) / 2); // A cell around it may be tiny.
     const double first = std::ceil((seen.from + tolerance - side.to) / step);
     const double last = std::floor((seen.to - tolerance - side.from) / step);
@@ -545,7 +545,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     } else {
         // Mirrored tiles may hold others, and that a dozen times over. Each place needs a pattern of its own. Symbols
         // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
-        // Making it takes as long as so many marks, and a cell that is drawn needs a display list.
+        // Making it takes as long as this many marks, and a cell that is drawn needs a display list.
         const double workForPattern = m_page.output ? 150 : 1000;
         if (m_page.repeats > 1 && !countWork(workForPattern)) {
             use = eBrushUse::nothing;

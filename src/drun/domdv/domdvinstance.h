@@ -34,7 +34,7 @@ struct CTextRun;
 
 class CDomDvInstance : public DIZ::IRCObject {
 public:
-    static constexpr size_t numbersOfShape = 6; // The operator d1 has so many operands, and d0 has two.
+    static constexpr size_t numbersOfShape = 6; // The operator d1 has this many operands, and d0 has two.
     // Begins a page of the size that the page device has. Throws errUndefined if the device's matrix can't be inverted.
     static shared_ptr<CDomDvInstance> createPageInstance(const shared_ptr<CDomDevice>& device);
     explicit CDomDvInstance(const shared_ptr<CDomDevice>& device);
@@ -195,7 +195,7 @@ protected:
 
     shared_ptr<DIZ::IDOMFixedPage> m_page;
     shared_ptr<DIZ::IDOMNode> m_root; // The lowest level writes into it.
-    int32_t m_openSoftMasks = 0;      // So many levels are soft masks. This stands before the levels, which count down.
+    int32_t m_openSoftMasks = 0; // This many levels are soft masks. This stands before the levels, which count down.
     std::vector<std::unique_ptr<IDomDvState>> m_states;
     Matrix m_defaultMatrix, m_inverseDefaultMatrix;
 

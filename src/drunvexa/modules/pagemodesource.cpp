@@ -5,7 +5,7 @@
 #include "drunvexa/pdfdoc/packing/documentunpacker.h"
 #include "drunvexa/pdfdoc/packing/pageunpacker.h"
 #include "drunvexa/pdfdoc/storeobjectsource.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "controller/attempt.h"
 #include "controller/values/pvalue.h"

@@ -15,6 +15,8 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domshading.h"
+#include "dom/paint/functiontable.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/resources/domimage.h"
@@ -29,6 +31,7 @@
 #include <iterator>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 using namespace DIZ;
 
@@ -82,8 +85,8 @@ public:
     // Tells whether the results have been through the groups and must not go there again.
     bool isFinal() const { return bool(m_finalSpace); }
 
-    // Replaces a colour, a gray image for a press, or a stencil in one of these by the result. Returns false for any
-    // other brush.
+    // Replaces a colour by the result, for a press also a gray image or a gradient in inks or gray, and a stencil in
+    // one of these. Returns false for any other brush.
     bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
         if (!brush || brush->getBrushType() == eNullBrush)
             return true;
@@ -94,7 +97,8 @@ public:
         }
         const auto stencil = dynamicCast<IDOMMaskedBrush>(brush);
         if (!stencil)
-            return applyToGrayImage(factory, brush);
+            return m_target == eTransferTarget::press &&
+                   (applyToGradient(factory, brush) || applyToGrayImage(factory, brush));
         shared_ptr<IDOMBrush> paint = stencil->getSubBrush();
         if (!paint || !apply(factory, paint))
             return false;
@@ -120,24 +124,53 @@ private:
         return !isMixedOnPress(space);
     }
 
-    // The functions take light, and so the paper that an ink leaves bare.
-    shared_ptr<IDOMColor> applyToInks(IEDLClassFactory* factory, IDOMColor& color) const {
-        const shared_ptr<IDOMColorSpace> space = color.getColorSpace();
-        const bool isLight = space->getColorSpaceType() == eColorSpaceDeviceGray;
-        const shared_ptr<IDOMColor> result = cloneObject(color, factory);
-        for (uint8_t i = 0; i < space->getNumComponents(); ++i) {
-            const size_t place = findPlaceOfFunction(*space, i);
-            const float value = color.getComponentValue(i);
-            result->setComponentValue(i, isLight ? apply(place, value) : 1 - apply(place, 1 - value));
-        }
-        return result;
+    // Returns what applies the functions to colours that are printed as they are. The functions take light, and so the
+    // paper that an ink leaves bare.
+    ConvertColorValues createInkConversion(const IDOMColorSpace& space) const {
+        std::vector<size_t> places;
+        for (uint8_t i = 0; i < space.getNumComponents(); ++i)
+            places.push_back(findPlaceOfFunction(space, i));
+        const bool isLight = space.getColorSpaceType() == eColorSpaceDeviceGray;
+        return [this, places, isLight](uint32_t count, const float* colors, float* converted) {
+            for (uint32_t i = 0; i < count; ++i)
+                for (const size_t place : places) {
+                    const float value = *colors++;
+                    *converted++ = isLight ? apply(place, value) : 1 - apply(place, 1 - value);
+                }
+        };
     }
 
-    // Like a gray colour, a gray image stays black alone. In a picture of the page, a function that inks bare paper
-    // would fill the plates of the spot inks around it.
+    shared_ptr<IDOMColor> applyToInks(IEDLClassFactory* factory, IDOMColor& color) const {
+        const shared_ptr<IDOMColorSpace> space = color.getColorSpace();
+        std::vector<float> values(space->getNumComponents()), results(values.size());
+        for (uint32_t i = 0; i < values.size(); ++i)
+            values[i] = color.getComponentValue(i);
+        const ConvertColorValues convert = createInkConversion(*space);
+        convert(1, values.data(), results.data());
+        return IDOMColor::createFromArray(factory, space, color.getAlpha(), results.data());
+    }
+
+    // Like a colour, a gradient stays in its own inks. In a picture of the page, a function that inks bare paper would
+    // fill the plates of the spot inks around it.
+    bool applyToGradient(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+        const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush);
+        if (!shading)
+            return false;
+        const shared_ptr<IDOMShadingPatternBrush> copy = cloneObject(*shading, factory);
+        if (copy->getColorSpace()->getColorSpaceType() == eColorSpaceIndexed)
+            copy->removeIndexedColorSpace(factory);
+        const shared_ptr<IDOMColorSpace> space = copy->getColorSpace();
+        if (!isPrintedAsItIs(*space))
+            return false;
+        convertShading(factory, *copy, space, createInkConversion(*space));
+        brush = copy;
+        return true;
+    }
+
+    // For the same reason, a gray image stays black alone.
     bool applyToGrayImage(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
         const auto image = dynamicCast<IDOMImageBrush>(brush);
-        if (!image || m_target != eTransferTarget::press)
+        if (!image)
             return false;
         const shared_ptr<IDOMImage> source = image->getImageSource();
         const shared_ptr<IDOMColorSpace> space = attempt([&] { return source->getColorSpace(factory); });

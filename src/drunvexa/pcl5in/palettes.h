@@ -25,7 +25,7 @@ struct ColorPalette {
 
     eType type;
     ePixelEncoding encoding;
-    uint32_t bitsPerIndex; // This is 1 to 8. There are as many entries as so many bits can count.
+    uint32_t bitsPerIndex; // This is 1 to 8. There are as many entries as this many bits can count.
     Pcl5ColorTable colors;
     std::vector<double> pen_widths;
 };

@@ -13,8 +13,8 @@ namespace DrunVexa {
 
 // A bitmap is measured in dots, as the job gives it.
 struct CCharacterBitmap {
-    int32_t left = 0; // So many dots lie between the origin and the first column.
-    int32_t top = 0;  // The first row lies so many dots above the origin.
+    int32_t left = 0; // This many dots lie between the origin and the first column.
+    int32_t top = 0;  // The first row lies this many dots above the origin.
     uint16_t width = 0;
     uint16_t height = 0;
     // The rows come from the top down. Each has whole bytes, in which 1 is ink. They are borrowed.

@@ -52,7 +52,7 @@ using CPxlPatterns = CSharedMap<int64_t, CPxlRastPattern>;
 // The clip is the intersection of a list of paths. This is one of them.
 struct CPxlClipItem {
     std::shared_ptr<const CPxlClipItem> outer; // This item was set before it.
-    size_t depth;                              // So many items were set before it.
+    size_t depth;                              // This many items were set before it.
     CPxlPath path;                             // The path of an exterior region includes the page's rectangle.
     DIZ::eFillRule fillRule;
 };

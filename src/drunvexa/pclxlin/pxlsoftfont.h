@@ -48,7 +48,7 @@ private:
     const int64_t m_firstSequence;
     int64_t m_removal = INT64_MAX;
     std::vector<CCharacter> m_characters;
-    size_t m_madeCount = 0; // So many characters have their glyphs.
+    size_t m_madeCount = 0; // This many characters have their glyphs.
     std::set<int64_t> m_damagedCodes;
 };
 

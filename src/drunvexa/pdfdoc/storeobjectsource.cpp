@@ -1,7 +1,7 @@
 #include "drunvexa/pdfdoc/storeobjectsource.h"
 
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "controller/edlerror.h"
 

@@ -416,7 +416,7 @@ TEST_F(PageDetails, textInAType3FontHasInkBoundsOnly) {
 }
 
 TEST_F(PageDetails, aSpaceIsNoEmWideWhereTheFontFileHasNoWidths) {
-    // A compact font of .notdef, space and A, which have no outlines and the default width of 1000.
+    // A CFF font of .notdef, space and A, which have no outlines and the default width of 1000.
     const CEDLString file =
         "0100040100010101025800010101138b1cff381c03e81c032005b011ba0f8fbf1200000000000301010203040e0e0e00"
         "000100221c03e814";

@@ -39,7 +39,7 @@ namespace DrunVexa {
 namespace {
 
 constexpr std::string_view header = "%PDF-";
-// So many pages' metadata is kept beside that which somebody holds.
+// This many pages' metadata is kept beside that which somebody holds.
 constexpr size_t sparePages = 16;
 // Each run of appearance streams that the engine gives up costs a new engine.
 constexpr int mostFailedRuns = 30;

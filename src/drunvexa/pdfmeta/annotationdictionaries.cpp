@@ -3,7 +3,7 @@
 // The page model knows less than a file may say: it has no scripts, and a named destination has become a place. So an
 // edit doesn't replace the stored dictionary. The storage remembers what the page model said of each annotation when it
 // was read or last written, and writes only the entries that differ from that.
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 #include "drunvexa/pdfmeta/annotationkeys.h"

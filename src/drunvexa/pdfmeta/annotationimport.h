@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drunvexa/pdfdoc/filespecreader.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include <memory>
 

@@ -1,5 +1,5 @@
 // The pages' lists of annotations in the storage, kept in step with the page model's.
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "controller/attempt.h"
 #include "dom/annotations/domannotation.h"

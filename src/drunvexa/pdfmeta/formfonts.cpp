@@ -1,5 +1,5 @@
 // Fonts for Chinese, Japanese and Korean text in form fields. They name fonts of the reader's system and embed nothing.
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "drunvexa/pdfdoc/filespecreader.h"
 

@@ -1,5 +1,5 @@
 // The storage's tables of objects and pages, and the walks through its bookmarks and name trees.
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"

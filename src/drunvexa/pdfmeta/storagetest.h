@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drunvexa/pdfdoc/testobjects.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "dom/documents/domcatalog.h"
 #include "dom/domclassid.h"

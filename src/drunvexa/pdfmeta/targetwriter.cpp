@@ -1,5 +1,5 @@
 // Link targets of the page model as destinations and actions of PDF.
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "drunvexa/pdfdoc/targets.h"
 

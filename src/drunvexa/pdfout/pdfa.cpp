@@ -5,7 +5,7 @@
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "controller/losses.h"
 #include "dom/nodes/domform.h"

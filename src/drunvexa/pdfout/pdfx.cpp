@@ -4,7 +4,7 @@
 #include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "controller/losses.h"
 #include "dom/documents/dommetadata.h"

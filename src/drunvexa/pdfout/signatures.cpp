@@ -1,7 +1,7 @@
 #include "drunvexa/pdfout/signatures.h"
 
 #include "drunvexa/pdfdoc/objectstoredict.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "controller/losses.h"
 

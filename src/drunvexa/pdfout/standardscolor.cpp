@@ -61,7 +61,7 @@ Colours::~CPdfStandardColourTransformImplementation() = default;
 
 // ----- spaces
 
-// Whether the device space of so many components has a meaning in the file.
+// Whether the device space of this many components has a meaning in the file.
 bool Colours::intentCovers(uint8_t components) const {
     const uint8_t own = m_intentSpace ? m_intentSpace->getNumComponents() : 0;
     return own == components || (components == 1 && (own == 4 || (own == 3 && pdfAPart(m_options.version))));

@@ -33,7 +33,7 @@ struct CPSOutputOptions {
     uint32_t allowedPermissions = ePermissionPrintWell;
     bool streamingOutput = true;
     IPSInjectionCallback* injectionCallback = nullptr;
-    uint32_t maxAccumulatedPages = 30; // The images of so many pages are counted before the first is written.
+    uint32_t maxAccumulatedPages = 30; // The images of this many pages are counted before the first is written.
 
     shared_ptr<DIZ::IDOMColorSpace> targetColorSpace;
     bool convertAllObjects = true, ignoreDeviceGray = true;

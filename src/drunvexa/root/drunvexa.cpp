@@ -2,7 +2,7 @@
 
 #include "drunvexa/root/imagecache.h"
 #include "drunvexa/page.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 #include "drunvexa/xpsin/xpsinput.h"
 
 #include "common/support/fontmap.h"

@@ -4,7 +4,7 @@
 
 #include "drunvexa/xpsin/xpsprocessor.h"
 
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include <functional>
 #include <optional>

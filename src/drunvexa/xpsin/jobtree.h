@@ -60,7 +60,7 @@ private:
         const CEDLString name;
         CXPSParsedReferences pages;
         std::vector<uint32_t> kept; // These are the indexes of the pages within the range.
-        uint32_t examined = 0;      // So many pages have been compared with the range.
+        uint32_t examined = 0;      // This many pages have been compared with the range.
     };
 
     // Finds the part at which a damaged package starts.

@@ -21,7 +21,7 @@ class CPage;
 // First all pages are added, then the outlines; after that the pages can be written, in any order.
 class CXPSOutputLinks {
 public:
-    // Where a page of the assembly will lie.
+    // The place that a page of the assembly gets in the package.
     struct CPlace {
         const CXPSFixedDocumentPart* document = nullptr;
         uint32_t pageNumber = 0; // It counts through the whole sequence, from 1.

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/support/xmlwriter.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include <span>
 

@@ -69,7 +69,7 @@ private:
     struct CLevel {
         const DIZ::IDOMNode* next;
         CState state;
-        int canvases = 0;                    // So many elements are ended after the last child.
+        int canvases = 0;                    // This many elements are ended after the last child.
         const DIZ::IDOMForm* form = nullptr; // The children belong to this form, if it isn't null.
     };
 

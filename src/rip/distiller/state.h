@@ -15,9 +15,9 @@ namespace rip {
 struct dist_content;
 struct dist_writer;
 
-// One record of each type, made when it is first asked for: each area keeps its own data here, under a type that only
-// it needs to know. A record whose constructor takes the owner is given it. They go in the reverse order of their
-// making.
+// Holds one record of each type, which is made when it is first asked for. So each folder can keep its own data here,
+// under a type that only it knows. A record whose constructor takes the owner is given it. Records are destroyed in the
+// reverse order of their making.
 template<class Owner> class dist_parts {
 public:
     dist_parts() = default;

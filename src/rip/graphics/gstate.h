@@ -209,7 +209,7 @@ void gs_ctm_changed(gstate* gs);
 // Call this after writing `user_ctm`.
 void gs_user_ctm_edited(rip_context* ctx);
 void gs_scale_ctm(rip_context* ctx, float sx, float sy);
-// Moves the CTM and the current point by so many pixels.
+// Moves the CTM and the current point by this many pixels.
 void gs_translate_device(rip_context* ctx, float dx, float dy);
 void gs_stroke_margin(gstate* gs);
 

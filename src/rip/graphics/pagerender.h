@@ -47,7 +47,7 @@ struct page_state : page_output {
 
     // This has the plate mask of each entry of `planes`. When it is empty, all planes take every mark.
     std::vector<uint8_t> format_masks;
-    int32_t hard_edges = 0; // So many brackets of control::aliased_begin are open.
+    int32_t hard_edges = 0; // This many brackets of control::aliased_begin are open.
 };
 
 // Makes the writers for the band that `page.band` describes. Without a band they hold the whole page, or no pixels at

@@ -52,7 +52,7 @@ public:
 
     job_options options;
     int32_t width = 0, height = 0; // The page has this size in output pixels.
-    int32_t scale = 1;             // So many pixels are painted for each output pixel and direction.
+    int32_t scale = 1;             // This many pixels are painted for each output pixel and direction.
     int32_t default_band = 2000000;
     uint8_t sep_models = 0, composite_models = 0, process_model = 0;
     uint32_t page_flags = 0;

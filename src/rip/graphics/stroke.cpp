@@ -219,7 +219,7 @@ private:
     std::vector<piece> snapped_away;
     // The first pieces of a subpath that was cut. They are drawn at its end, because a closed one leads back to them.
     std::vector<piece> opening;
-    size_t unwanted = 0; // So many of the last pieces lie outside the rows that are wanted.
+    size_t unwanted = 0; // This many of the last pieces lie outside the rows that are wanted.
     vec point;           // where it began: a dot is drawn there when it has no pieces
     side left, right;
 

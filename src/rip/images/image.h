@@ -45,7 +45,7 @@ struct sample_position {
     int32_t column = 0, row = 0;
 };
 
-// Where one row of an image or a mask goes.
+// The place of one row of an image or a mask on the device.
 struct image_row_place {
     image_orientation orientation;
     rip_matrix matrix;       // sample u of row v covers (u, v) to (u + 1, v + 1)

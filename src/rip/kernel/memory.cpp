@@ -474,8 +474,15 @@ struct {
     size_t count = 0;
 } spare;
 
+void release_range(const mem_range& range) { platform::release_memory(range.reserved, range.reserved_size); }
+
 bool keep_as_spare(const mem_range& range) {
-    if (range.range_size < dense_end || !platform::return_pages(range.base + dense_end, range.committed - dense_end))
+    // What a large job has committed would go on counting towards the system's limits, although its pages are gone. And
+    // where a process has few addresses, its page images need them.
+    constexpr size_t most_committed = 8 * platform::large_page_size;
+    if (range.committed < dense_end || range.committed > most_committed ||
+        platform::address_space_limit() != UINT64_MAX ||
+        !platform::return_pages(range.base + dense_end, range.committed - dense_end))
         return false;
     const std::lock_guard guard(spare.lock);
     if (spare.count == spare.ranges.size())
@@ -484,16 +491,22 @@ bool keep_as_spare(const mem_range& range) {
     return true;
 }
 
-// Returns a range that holds nothing but zeros, as new ones do, or one without a base.
+// Returns a range whose blocks hold nothing but zeros, as in new ones, or one without a base. One of another size goes
+// back to the system, or it would keep out those that are of use.
 mem_range take_spare(size_t size) {
     mem_range range;
     {
         const std::lock_guard guard(spare.lock);
-        if (spare.count && spare.ranges[spare.count - 1].range_size == size)
+        if (spare.count)
             range = spare.ranges[--spare.count];
     }
-    if (range.base)
-        memset(range.base, 0, dense_end);
+    if (!range.base)
+        return {};
+    if (range.range_size != size) {
+        release_range(range);
+        return {};
+    }
+    memset(range.base, 0, dense_end);
     return range;
 }
 
@@ -513,7 +526,7 @@ mem_range reserve_range(size_t size) {
     if (platform::commit_memory(range.base, range.committed) &&
         platform::commit_memory(range.base + size, tables_size(size)))
         return range;
-    platform::release_memory(range.reserved, range.reserved_size);
+    release_range(range);
     return {};
 }
 
@@ -550,7 +563,7 @@ void mem_shutdown(rip_context* ctx) {
     const mem_range range = *std::exchange(ctx->mem, nullptr);
     MEM_UNPOISON(range.base, range.committed);
     if (!keep_as_spare(range))
-        platform::release_memory(range.reserved, range.reserved_size);
+        release_range(range);
 }
 
 uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }

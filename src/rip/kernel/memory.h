@@ -74,7 +74,7 @@ private:
 
 // Sets ctx->mem. `reserve` is the limit in bytes. With 0 the limit is 2 GiB, or what the system gives.
 rip_status mem_init(rip_context* ctx, uint64_t reserve);
-// Gives everything back to the operating system, whatever still lies there.
+// Frees everything, whatever still lies there. A later instance may get the same addresses, and finds only zeros there.
 void mem_shutdown(rip_context* ctx);
 uint64_t mem_reserved(const rip_context* ctx);     // It returns the limit.
 uint64_t mem_bytes_in_use(const rip_context* ctx); // It counts the blocks that were not freed.

@@ -315,18 +315,19 @@ TEST(Memory, freeingTwiceEndsTheProcess) {
     mem_shutdown(ctx);
 }
 
-// The addresses are used again.
+// The addresses are used again, but only by instances of the same size.
 TEST(Memory, anInstanceFindsNothingOfTheOneBefore) {
     rip_config config;
     alignas(rip_context) char storage[sizeof(rip_context)] = {};
     auto* ctx = new (storage) rip_context{};
     ctx->config = &config;
-    for (int round = 0; round < 3; ++round) {
-        ASSERT_EQ(mem_init(ctx, 0), rip_status::ok);
+    for (const uint64_t megabytes : {256, 256, 128, 128, 256}) {
+        ASSERT_EQ(mem_init(ctx, megabytes << 20), rip_status::ok);
+        EXPECT_EQ(mem_reserved(ctx), megabytes << 20);
         for (const size_t size : {1000, 10'000, 9'000'000}) {
             auto* block = static_cast<uint8_t*>(mem_alloc(ctx, size));
             ASSERT_TRUE(block);
-            EXPECT_EQ(std::count(block, block + size, 0), std::ptrdiff_t(size)) << round;
+            EXPECT_EQ(std::count(block, block + size, 0), std::ptrdiff_t(size)) << megabytes;
             std::fill_n(block, size, 1);
         }
         mem_shutdown(ctx);

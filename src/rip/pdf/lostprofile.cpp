@@ -1,6 +1,6 @@
 // Images whose colour profile is missing, as it often is from a file that was cut off. The amount of data tells how
-// many components their colours have, or their rows if the data were cut off as well, and the device's space of so many
-// stands in.
+// many components their colours have, or their rows if the data were cut off as well, and the device's space of that
+// many stands in.
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"

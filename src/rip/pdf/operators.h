@@ -133,7 +133,7 @@ ps_value pdf_colour_space_resolve(rip_context* ctx, pdf_exec_state& state, ps_va
 bool pdf_takes_default_space(rip_context* ctx, pdf_exec_state& state, ps_value space);
 // Resolves the space of a shading or an image, and translates it into one of the engine's.
 ps_value pdf_colour_space_for(rip_context* ctx, pdf_exec_state& state, ps_value space);
-// Returns the device's space with so many components, or ps_no_value if there is none.
+// Returns the device's space with this many components, or ps_no_value if there is none.
 ps_value pdf_device_space_of(int64_t components);
 // Gives an image a space of the device if the file lacks its profile, and is repaired.
 rip_status pdf_replace_lost_profile(rip_context* ctx, pdf_document* doc, pdf_stream* image);

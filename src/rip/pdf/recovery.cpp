@@ -143,7 +143,7 @@ bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around) {
 }
 
 void pdf_count_nested_group(rip_context* ctx, const pdf_exec_state& group) {
-    constexpr double contents_per_page = 600; // Blending a whole page takes as long as so many small forms.
+    constexpr double contents_per_page = 600; // Blending a whole page takes as long as this many small forms.
     const gstate& gs = *ctx->gs;
     if (!gs.clip || !gs.page_device || !group.parent || count_levels(*group.parent) < deep_level)
         return;

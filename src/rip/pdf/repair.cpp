@@ -681,7 +681,7 @@ private:
         int32_t number = -1, generation = 0;
     };
     found_place catalog, page_tree;
-    int32_t last_number = 0, ends_since = 1; // So many objects have ended since the header of that one.
+    int32_t last_number = 0, ends_since = 1; // This many objects have ended since the header of that one.
     int64_t ascents = 0;                     // This is negative where the numbers mostly fall.
     std::vector<stray> strays;
 };

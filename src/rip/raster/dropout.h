@@ -31,7 +31,8 @@ public:
     // use. The whole outline counts, not only its part in the rows, so that all bands agree.
     bool is_tangled() const { return way > longest_way; }
 
-    // No bar is too thin that is longer than a pixel. The tips of bows are shorter, and would show as dents.
+    // Keeps horizontal bars that are longer than a pixel, however thin they are. Shorter ones are the tips of bows, and
+    // would show as dents.
     bool keeps_flat_bars = false;
     // A contour of about a pixel paints just the one in its middle.
     bool keeps_specks = false;
@@ -56,7 +57,7 @@ private:
         int64_t x, y;
     };
 
-    // In pixels. An ornament on a large poster has less.
+    // This is a length in pixels. The outline of an ornament on a large poster is shorter.
     static constexpr int64_t longest_way = 1 << 22;
 
     void advance(point to);
@@ -69,13 +70,13 @@ private:
     const int64_t least_height; // shorter runs along columns are dropped
     const int32_t first_row, end_row;
     bool failed = false;
-    int64_t way = 0; // from row to row and from column to column
+    int64_t way = 0; // the length of the outline so far, in rows and columns
     point start{}, last{};
-    // Of the current contour: the corners of its box, and how many crossings there were before it.
+    // These are the corners of the current contour's box, and the numbers of crossings before it.
     point least{}, most{};
     uint32_t rows_before = 0, columns_before = 0;
     crossing_list rows, columns;
-    crossing_list marks; // single pixels that are painted besides
+    crossing_list marks; // single pixels that are painted as well
 };
 
 } // namespace rip

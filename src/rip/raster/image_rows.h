@@ -35,7 +35,7 @@ struct image_row_outline {
     double u_x, u_y, u_0;   // sample position at the centre of pixel (x, y)
     double v_x, v_y, v_0;   // row position
     double rows[2], first, end;
-    double u_margin = 0; // The margin reaches over so many samples.
+    double u_margin = 0; // The margin reaches over this many samples.
 
     // With a margin, which is given in pixels, it also covers the centres that lie so close to it.
     image_row_outline(const image_row_place& place, int32_t samples, const region& clip, double margin = 0) {
@@ -124,7 +124,7 @@ struct sample_walk {
     }
 };
 
-// In an image that lies along the axes: the samples that the pixels of a row show.
+// Returns the samples that the pixels of a row show, in an image that lies along the axes.
 inline sample_walk walk_upright_samples(double step, double origin, int32_t first, int32_t count) {
     return {(upright_centre - origin) / step, 1 / step, first, count};
 }

@@ -13,7 +13,7 @@ struct colour_index_table : ps_object {
 
     int32_t count;
     int32_t when_full;      // This is the answer for a colour that finds no room: -1 (don't paint), 0 or 65535.
-    uint32_t shift;         // So many low bits of each component are ignored.
+    uint32_t shift;         // This many low bits of each component are ignored.
     uint32_t colours[size]; // The colours stand by their numbers.
     int32_t first[size];    // This is the first colour of each bucket plus 1, or 0.
     int32_t next[size];     // This is the next colour of the same bucket plus 1, or 0.

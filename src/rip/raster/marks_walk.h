@@ -15,7 +15,7 @@ inline int32_t float_to_int_sat(float x) {
     return x > -2147483648.0F ? static_cast<int32_t>(std::floor(x)) : -2147483647;
 }
 
-// In an image or mask that lies along the axes: the pixel at which a row begins.
+// Returns the pixel at which a row begins, in an image or mask that lies along the axes.
 inline int32_t image_row_edge(int32_t row, float step, float origin) {
     return float_to_int_sat(static_cast<float>(row) * step + origin + 0.4995F);
 }
@@ -24,7 +24,7 @@ inline int32_t image_row_edge(int32_t row, float step, float origin) {
 // pixel is looked at a little beside its centre, as image_row_edge does it.
 inline constexpr double upright_centre = 0.5005;
 
-// The pixel at which a sample of a row begins.
+// Returns the pixel at which a sample of a row begins.
 inline int32_t image_sample_edge(int32_t sample, double step, double origin) {
     // Masks of many runs would feel a call of std::ceil. A number that can't be negative is simply cut off.
     constexpr int64_t range = int64_t{1} << 31;

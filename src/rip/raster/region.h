@@ -122,7 +122,7 @@ region* region_subtract(rip_context* ctx, region* a, region* b, region_result re
 const region_row* region_row_find(const region* r, int32_t y);
 
 // Returns a set of scratch arrays that holds neither of the two regions, or null when memory is short. It has room for
-// so many rows, the terminator included, and x values.
+// this many rows, the terminator included, and x values.
 region_scratch* region_scratch_begin(rip_context* ctx, uint32_t rows, uint32_t xs, const region* a = nullptr,
                                      const region* b = nullptr);
 // These make more room and keep what is there. They return false when memory is short.

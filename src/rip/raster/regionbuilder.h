@@ -12,7 +12,7 @@ class region_builder {
 public:
     region_builder(rip_context* context, region_scratch& arrays) : ctx(context), scratch(arrays) {}
 
-    // Makes room for so many further rows and x values. The result is false when memory is short.
+    // Makes room for this many further rows and x values. The result is false when memory is short.
     [[nodiscard]] bool reserve(uint32_t rows, uint32_t xs) {
         return region_scratch_grow_xs(ctx, &scratch, used + xs) &&
                region_scratch_grow_rows(ctx, &scratch, bands + rows + 1);

@@ -331,7 +331,7 @@ void scan_converter::add_slivers() {
 
 namespace {
 
-constexpr int32_t few_edges = 16; // So many are sorted in no time.
+constexpr int32_t few_edges = 16; // This many are sorted in no time.
 
 // Edges keep their order from row to row, but for a few that cross.
 void sort_active(active_edge* edges, int32_t count, int32_t sorted) {

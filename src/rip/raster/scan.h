@@ -26,7 +26,7 @@ struct scan_edge {
     int64_t x, dx;
     int64_t width;     // On a row, the pixels from x to x + width belong to the edge.
     int32_t low, high; // Those pixels are limited to these columns.
-    int32_t rows;      // The edge has still to cross so many rows.
+    int32_t rows;      // The edge has still to cross this many rows.
     int32_t next;      // This is the next edge that begins in the same row, or -1.
     uint32_t contour;  // This marks the edge's contour. All of a stroke have the same mark.
     int8_t winding;    // This is 1 or -1. With 0 only the edge's own pixels count.

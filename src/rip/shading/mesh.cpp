@@ -502,7 +502,7 @@ private:
         return part;
     }
 
-    // A patch is drawn in blocks of so many steps a side. Those that can't be seen are left out.
+    // A patch is drawn in blocks of this many steps a side. Those that can't be seen are left out.
     static constexpr int block = 8;
 
     void find_visible_blocks(const grid& g, const device_box& box, int nu, int nv) {
@@ -754,13 +754,13 @@ private:
 
     int32_t strip_rows = 1, strip_start = 0, strip_end = INT32_MIN;
     std::vector<uint8_t> samples, masks;
-    size_t work = 0; // So many pixels of the strip were painted, each as often as a shape covered it.
+    size_t work = 0; // This many pixels of the strip were painted, each as often as a shape covered it.
 
     std::vector<vertex> near_row, far_row; // of a patch
     std::vector<uint8_t> shown;            // It tells which blocks of a patch can be seen.
 
     bool backwards = false;
-    std::vector<mesh_position> parts; // The mesh is read backwards in these, or as a lattice of so many cells.
+    std::vector<mesh_position> parts; // The mesh is read backwards in these, or as a lattice of this many cells.
     size_t cells = 0;
     rip_status mesh_status = rip_status::ok; // This is what reading all of it gave.
     std::vector<int32_t> free_in_row;

@@ -617,14 +617,14 @@ private:
 
     pixel_box box; // It holds the visible pixels, without those that complete a cell.
     rip_matrix inverse;
-    size_t stride;                // So many values belong to a place.
+    size_t stride;                // This many values belong to a place.
     std::vector<int32_t> painted; // the row's pixels that have a colour of their own
     std::vector<float> places, results, values;
 
-    int32_t side = 1; // A cell has so many pixels a side.
+    int32_t side = 1; // A cell has this many pixels a side.
     int32_t cells_across = 0;
     enum : uint8_t { is_even = 1, like_next = 2, like_upper = 4, is_outside = 8 };
-    static constexpr int32_t most_levels = 4; // A jump of so many makes an average wrong by one at most.
+    static constexpr int32_t most_levels = 4; // A jump of this many makes an average wrong by one at most.
     std::vector<uint8_t> cells;               // These flags tell what is known of each cell.
     std::vector<uint8_t> averages;
 

@@ -76,7 +76,7 @@ public:
         return place > 0 ? static_cast<int32_t>(place) : 0;
     }
     int32_t last_step() const { return last; }
-    // Writes the samples of so many steps, one after the other.
+    // Writes the samples of this many steps, one after the other.
     rip_status put(const sample_maker& maker, const int32_t* steps, int32_t count, uint8_t* to);
 
     // Does the same for a ramp that keeps its steps: one that has no more than these.
@@ -101,7 +101,7 @@ private:
     int made_from = 0, made_to = -1; // These steps have been made, the ends included.
     std::vector<uint8_t> samples;
 
-    // Unless all are kept, the samples belong to these stretches of so many steps; -1 stands for none.
+    // Unless all are kept, the samples belong to these stretches of this many steps; -1 stands for none.
     static constexpr int stretch_steps = 8;
     std::vector<int32_t> remembered;
 };
@@ -133,7 +133,7 @@ protected:
     virtual void mask_pixels(int32_t /*y*/, uint8_t* /*mask*/) {}
 
     static void paint_run(uint8_t* mask, int32_t from, int32_t to); // It sets a run of bits.
-    // Moves the first row and column outwards, so that squares of so many pixels a side lie alike in all bands, and
+    // Moves the first row and column outwards, so that squares of this many pixels a side lie alike in all bands, and
     // coincide with output pixels that average as many.
     void align_to_cells(int32_t side);
     // Lets each sample cover such a square.
@@ -146,7 +146,7 @@ protected:
     rip_context* ctx;
     const shading_record& shading;
     pixel_box visible;
-    int32_t cell_width = 1, cell_height = 1; // Each sample covers so many pixels.
+    int32_t cell_width = 1, cell_height = 1; // Each sample covers this many pixels.
     sample_maker maker;
     bool covers_all;           // The shading covers every pixel, so it needs no mask.
     bool masks_pixels = false; // The mask has a bit for each pixel, even where a sample covers several.

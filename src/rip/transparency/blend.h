@@ -12,13 +12,13 @@
 
 namespace rip {
 
-inline constexpr int blend_run = 256; // At most so many pixels are composited at once.
+inline constexpr int blend_run = 256; // At most this many pixels are composited at once.
 inline constexpr uint16_t blend_one = 65535;
 
 // The layout tells what the channels of a group stand for.
 struct blend_layout {
     int count = 0;
-    // So many of the first channels are process colorants: gray, RGB or CMYK. The others are spots.
+    // This many of the first channels are process colorants: gray, RGB or CMYK. The others are spots.
     int process = 0;
 };
 

@@ -36,8 +36,8 @@ bool tr_begins_mask(control request, const void* data, int64_t size);
 // transparent. A page without bands can't look ahead, so it needs its compositor from there on.
 bool tr_begins_apart(control request, const void* data, int64_t size);
 
-// Do colours blend otherwise in the group's profile than in the output's, although both have as many components? The
-// versions of sRGB differ by less than 8 bits can show, and don't count. Nor do inks: on the way from one press to
+// True if colours blend otherwise in the group's profile than in the output's, although both have as many components.
+// The versions of sRGB differ by less than 8 bits can show, and don't count. Nor do inks: on the way from one press to
 // another, black text would take four of them.
 bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group);
 
@@ -205,7 +205,7 @@ private:
     bool is_clear = false;  // The opacity is less than half a step of 15 bits.
     uint16_t transfers = 0; // the mark's set, or 0 for none
     std::vector<uint8_t> cover_pixels;
-    // The current colour, as a run of each channel. So many pixels of each run have been filled.
+    // The current colour, as a run of each channel. This many pixels of each run have been filled.
     std::vector<uint16_t> flat_planes;
     int32_t flat_length = 0;
     std::vector<const uint16_t*> mark_planes; // It has a place for each channel of a mark.

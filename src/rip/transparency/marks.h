@@ -46,7 +46,7 @@ static_assert(sizeof(tr_params) == 20, "it is sent as bytes");
 
 // This record comes with control::group_begin.
 struct tr_group_params {
-    int32_t space;   // The blending space has so many components. -1 keeps the parent's space.
+    int32_t space;   // The blending space has this many components. -1 keeps the parent's space.
     int32_t profile; // This is the index of its profile, or -1 for none.
     int32_t flags;   // These are the tr_group_ bits below.
 };

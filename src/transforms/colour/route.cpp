@@ -110,7 +110,7 @@ eRenderingIntent CColorRouter::getIntent(const IDOMColorSpace& space, const CTra
 static shared_ptr<IDOMFunction> convertTintTransform(IEDLClassFactory* factory, const IDOMColorSpaceDeviceN& space,
                                                      const shared_ptr<IDOMColorSpace>& target,
                                                      const CColorRouter::CHop& hop) {
-    // So many samples lie along each tint, by the number of inks.
+    // This many samples lie along each tint, by the number of inks.
     constexpr uint32_t sizes[] = {256, 33, 17, 9, 7, 5, 4, 3, 3, 2, 2, 2, 2, 2};
     const uint32_t inks = space.getNumComponents();
     if (inks > std::size(sizes))

@@ -67,7 +67,7 @@ struct CConversionContext {
     bool fillOverprint = false, strokeOverprint = false;
     bool staysGray = false;  // DeviceGray isn't converted.
     bool modified = false;   // One of the node's inks has changed.
-    uint32_t keptPlates = 0; // So many were named and are now given as an amount of the same ink.
+    uint32_t keptPlates = 0; // This many were named and are now given as an amount of the same ink.
 };
 
 class CColorRouter {

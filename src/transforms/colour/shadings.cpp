@@ -4,8 +4,7 @@
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
-#include "dom/paint/domfunction.h"
-#include "dom/paint/dommeshshading.h"
+#include "dom/paint/domshading.h"
 #include "dom/paint/functiontable.h"
 
 #include <algorithm>
@@ -29,7 +28,6 @@ shared_ptr<IDOMBrush> processDeviceNShading(const CColorRouter& router,
     const shared_ptr<IDOMShadingPatternBrush> result = cloneObject(*brush, factory);
     if (!isDeviceN(result->getColorSpace()))
         result->removeIndexedColorSpace(factory);
-    const shared_ptr<IDOMColor> background = result->getBackground();
     const shared_ptr<IDOMColorSpace> target =
         isWhite ? IDOMColorSpaceDeviceGray::create(factory) : converter.getTargetSpace();
     const uint32_t tints = result->getColorSpace()->getNumComponents(), components = target->getNumComponents();
@@ -41,16 +39,7 @@ shared_ptr<IDOMBrush> processDeviceNShading(const CColorRouter& router,
         for (uint32_t i = 0; i < count; ++i)
             converter.convertValues(colors + i * tints, converted + i * components);
     };
-    if (const shared_ptr<IDOMFunction> function = result->getFunction()) {
-        if (function->getNumOutputs() != tints)
-            throwError(errBadColorSpace, "Invalid number of color components in shading function color space");
-        result->setFunction(tabulateFunction(factory, *result, *target, convert));
-        result->setColorSpace(target);
-    } else {
-        dynamic_cast<IDOMShadingPatternType4567Brush&>(*result).convertVertices(target, convert);
-    }
-    if (background)
-        result->setBackground(isWhite ? createDeviceGrayColor(factory, 1) : converter.convertColor(background));
+    convertShading(factory, *result, target, convert);
     return result;
 }
 

@@ -22,7 +22,7 @@ public:
         // This is an object whose address is part of the key. The entry keeps it alive so that no other object gets
         // that address.
         DIZ::shared_ptr<DIZ::IRCObject> source;
-        uint64_t bytes = 0;   // The entry keeps so many bytes alive.
+        uint64_t bytes = 0;   // The entry keeps this many bytes alive.
         bool forGood = false; // The entry stays, however long it isn't used.
     };
 

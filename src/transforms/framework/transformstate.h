@@ -45,7 +45,7 @@ struct CTransformState {
     DIZ::eEdgeMode edgeMode = DIZ::eEdgeNormal;
     eBrushUse brushUse = eBrushUseNone;
     bool uncoloredPattern = false; // The content is a stencil, whose own colours don't show.
-    uint32_t depth = 0;            // So many nodes lie above.
+    uint32_t depth = 0;            // This many nodes lie above.
     const CEnclosing* enclosing = nullptr;
     void* extra = nullptr; // A transform may keep a record of its own here.
 

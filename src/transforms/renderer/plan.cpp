@@ -187,7 +187,7 @@ private:
             pixels += countPixels(area);
             ++count;
         }
-        // Starting a picture takes as long as drawing so many pixels. A few pictures are worth that.
+        // Starting a picture takes as long as drawing this many pixels. A few pictures are worth that.
         constexpr double pixelsPerStart = 10'000, fewPictures = 500;
         if ((m_settings.workAreaRatio > 0 && pixels > m_settings.workAreaRatio * countPixels(m_page)) ||
             (count > fewPictures && pixels + count * pixelsPerStart > countPixels(all)))
@@ -202,7 +202,7 @@ private:
     const int32_t m_margin; // The bounds of a hairline don't tell that it can be drawn a unit wide.
     const CDOMIntRect m_page;
     std::set<shared_ptr<IDOMForm>> m_unpackedForms;
-    uint32_t m_repeatDepth = 0; // The planner is within so many forms that had been unpacked before.
+    uint32_t m_repeatDepth = 0; // The planner is within this many forms that had been unpacked before.
     size_t m_repeatedUnits = 0; // These were made there.
 };
 

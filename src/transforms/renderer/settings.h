@@ -107,8 +107,8 @@ public:
     void setResolution(uint32_t resolution);
     // Sets the resolution down the page alone. Call it after setResolution.
     void setSecondResolution(uint32_t resolution);
-    // For pictures that are looked at on screens. Pixels are otherwise painted whole wherever a mark touches them,
-    // which makes fine lines several times as heavy as those that stay beside the picture.
+    // Makes the pictures anti-aliased, for documents that are read on screens. Otherwise a pixel that a mark touches is
+    // painted whole, which makes fine lines several times as heavy as those that stay beside the picture.
     void setSmoothEdges(bool on) { set(&CRenderSettings::smoothEdges, on); }
     // Gives hairlines the thickness that they have in outputs without hairlines.
     void setSolidHairlines(bool on) { set(&CRenderSettings::solidHairlines, on); }

@@ -53,7 +53,7 @@ std::vector<shared_ptr<DIZ::IDOMPathNode>> renderWorkItemAsImage(const CRenderCo
                                                                  const shared_ptr<DIZ::IDOMFixedPage>& content,
                                                                  const DIZ::CDOMIntRect& area);
 
-// The picture shows the area in so many columns and rows of pixels. It is in the target space, or in a space with the
+// The picture shows the area in this many columns and rows of pixels. It is in the target space, or in a space with the
 // inks that are kept. The mask may be null.
 CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<DIZ::IDOMFixedPage>& content,
                                const shared_ptr<DIZ::IDOMFixedPage>& mask, const DIZ::CDOMIntRect& area,

@@ -61,7 +61,7 @@ private:
     // The part of a run that lies in one cell.
     struct CPiece {
         size_t column;  // This is the place of the cell in its row.
-        int32_t offset; // So many pixels of the cell lie before the piece.
+        int32_t offset; // This many pixels of the cell lie before the piece.
         int32_t x0, x1;
     };
 

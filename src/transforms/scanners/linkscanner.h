@@ -25,7 +25,7 @@ public:
         int32_t pageIndex = 0;         // A link to a page has the page's number here, counted from 1.
         DIZ::CEDLString uri;
         bool isMap = false;
-        size_t linksInside = 0; // So many links before this one in the list are those of its own content.
+        size_t linksInside = 0; // This many links before this one in the list are those of its own content.
     };
     struct CTargetInfo {
         int32_t pageIndex = 0; // Pages are counted from 0.

@@ -32,8 +32,8 @@ struct Pcl5FaceInfo {
     bool fixedPitch = false;
     double width = 0;             // A column has this width in ems. A face never has 0.
     double emScale = 1;           // Text is drawn so much larger than its size, to fill the columns.
-    double underlineDistance = 0; // The line lies so many ems below the baseline.
-    int32_t resolution = 0;       // A bitmap face has so many dots per inch.
+    double underlineDistance = 0; // The line lies this many ems below the baseline.
+    int32_t resolution = 0;       // A bitmap face has this many dots per inch.
     double bitmapHeight = 0;      // points
     bool hasHeavyStrokes = false; // The glyphs are drawn heavier than the font has them.
 };

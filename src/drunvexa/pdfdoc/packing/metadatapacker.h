@@ -3,7 +3,7 @@
 #pragma once
 
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 #include "transforms/scanners/linkscanner.h"
 

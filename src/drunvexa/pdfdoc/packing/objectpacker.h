@@ -1,7 +1,7 @@
 // The packer copies objects out of their stores into an output's storage, and gives them the output's numbers.
 #pragma once
 
-#include "drunvexa/pdfmetadatastorage.h"
+#include "drunvexa/pdfdocumentstorage.h"
 
 namespace DrunVexa {
 
