@@ -75,8 +75,9 @@ protected:
 // Pages that can't be read cost only themselves, unless there are no others.
 class CPageFaults {
 public:
-    // Reads the next page. If the page is at fault, this tells the loss under the page's number and returns false.
-    bool read(DIZ::CLossKind loss, const std::function<void()>& readPage);
+    // Reads the next page. If the page is at fault, this tells the loss under the page's number and returns false. It
+    // throws errRead if the page's file couldn't be read.
+    bool read(IPage& page, DIZ::CLossKind loss, const std::function<void()>& readPage);
     // Counts a page that is written without being read.
     void passOver() { ++m_pages; }
     // Throws the first fault if all pages had one.
@@ -93,10 +94,21 @@ class CSourceFiles {
 public:
     // Throws errRead if the source's file couldn't be read at some point. The source may be null.
     void add(const shared_ptr<ISource>& source);
-    // Much is read only while the last pages are being written, so this asks again. It throws errRead, too.
-    void requireReadable() const;
+    // Does a part of the output's work, in which more is read. It throws errRead, too, whatever else the work threw:
+    // that follows from what is missing.
+    template<class F> void watch(F&& work) const {
+        try {
+            work();
+        } catch (...) {
+            requireReadable();
+            throw;
+        }
+        requireReadable();
+    }
 
 private:
+    void requireReadable() const;
+
     std::set<shared_ptr<DIZ::IFileReadState>> m_files;
 };
 

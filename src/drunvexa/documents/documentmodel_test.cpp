@@ -2,6 +2,7 @@
 #include "drunvexa/assembly.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/optionalcontent.h"
+#include "drunvexa/output.h"
 #include "drunvexa/structure.h"
 #include "drunvexa/documentobjects.h"
 #include "drunvexa/form.h"
@@ -78,9 +79,11 @@ public:
     shared_ptr<IDOMCatalog> getCatalog() override { return m_catalog; }
     uint64_t getSerial() override { return m_serial; }
     eFormat getFormat() override { return eFormatPDF; }
+    shared_ptr<IFileReadState> getReadState() override { return readState; }
 
     int fetched = 0;
     uint32_t missing = UINT32_MAX; // The file counts this page, but has lost it.
+    shared_ptr<IFileReadState> readState;
 
 private:
     shared_ptr<IDrunVexa> m_root;
@@ -142,6 +145,28 @@ TEST_F(DocumentModel, readsNoFurtherThanAsked) {
     EXPECT_EQ(source->fetched, 0);
     EXPECT_EQ(errorOf([&] { document->getPage(4); }), errPageNotFound);
     EXPECT_EQ(errorOf([&] { assembly->getDocument(3); }), errDocumentNotFound);
+}
+
+// The document has a page of its own, and one that was taken from the file.
+TEST_F(DocumentModel, aPageIsNotLeftOutWhenItsFileCannotBeRead) {
+    class CFailedFile : public IFileReadState {
+        void throwIfReadFailed() const override { throwError(errRead); }
+    };
+    const shared_ptr<IDocument> document = IDocument::create(root);
+    document->appendPage(IPage::create(root));
+    const shared_ptr<IPage> page = open(1, 1, false)->getDocument(0)->getPage(0);
+    source->missing = 0;
+    document->appendPage(page);
+    const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
+    assembly->appendDocument(document);
+    const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+        const auto write = [&] { IOutput::create(root, format)->writeAssembly(assembly, file->createWriter()); };
+        source->readState.reset();
+        EXPECT_EQ(errorOf(write), 0) << format;
+        source->readState = new CRCObjectSingle<CFailedFile>;
+        EXPECT_EQ(errorOf(write), errRead) << format;
+    }
 }
 
 TEST_F(DocumentModel, contentIsACacheUntilEdited) {

@@ -106,7 +106,7 @@ void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_
     writer->finish();
 }
 
-bool CPageFaults::read(CLossKind loss, const std::function<void()>& readPage) {
+bool CPageFaults::read(IPage& page, CLossKind loss, const std::function<void()>& readPage) {
     ++m_pages;
     try {
         readPage();
@@ -114,6 +114,8 @@ bool CPageFaults::read(CLossKind loss, const std::function<void()>& readPage) {
     } catch (const IEDLError& error) {
         if (!isPageFault(error))
             throw;
+        if (auto* own = dynamic_cast<CPage*>(&page))
+            CSourceFiles().add(own->getSource()); // What can't be read may be sound.
         if (m_faulty++ == 0)
             m_first = std::current_exception();
         reportLoss(loss, std::to_string(m_pages));
@@ -128,9 +130,10 @@ void CPageFaults::requireSoundPage() const {
 
 void CSourceFiles::add(const shared_ptr<ISource>& source) {
     const shared_ptr<IFileReadState> file = source ? source->getReadState() : nullptr;
-    throwIfReadFailed(file);
-    if (file)
-        m_files.insert(file);
+    if (!file)
+        return;
+    m_files.insert(file); // A caller who goes on after the error must not get a file, either.
+    file->throwIfReadFailed();
 }
 
 void CSourceFiles::requireReadable() const {
@@ -141,14 +144,14 @@ void CSourceFiles::requireReadable() const {
 void visitPages(IDocument& document, CPageFaults& faults, const std::function<void(const shared_ptr<IPage>&)>& visit) {
     for (uint32_t index = 0; document.pageExists(index); ++index) {
         const shared_ptr<IPage> page = document.getPage(index);
-        if (faults.read(lossPage, [&] { page->getWidth(); }))
+        if (faults.read(*page, lossPage, [&] { page->getWidth(); }))
             visit(page);
     }
 }
 
 shared_ptr<IDOMFixedPage> editForOutput(CPage& copy, CPageFaults& faults) {
     constexpr double unitsPerMillimetre = 96 / 25.4;
-    if (!faults.read(lossContent, [&] { copy.getContent(); }))
+    if (!faults.read(copy, lossContent, [&] { copy.getContent(); }))
         copy.makeBlank();
     const shared_ptr<IDOMFixedPage> content = copy.editContent();
     if (!(content->getWidth() > 0))

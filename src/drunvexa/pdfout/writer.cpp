@@ -214,14 +214,13 @@ void CPDFOutputWriter::requireState(bool inDocument) const {
 // A file that has lost a page must never be finished.
 template<class F> void CPDFOutputWriter::closeOnError(F&& action) {
     try {
-        action();
+        m_files.watch(action);
     } catch (...) {
         m_job.reset();
         m_reader.reset(); // This waits for the page that is being read.
         m_pageBeingRead = {};
         m_gatheredPages.clear();
         m_readyPages.clear();
-        m_files.requireReadable(); // What else is wrong then follows from that.
         throw;
     }
 }
@@ -356,7 +355,6 @@ void CPDFOutputWriter::finish() {
         finishCatalog();
         m_job->emitForms(toCJKLanguage(m_options.preferredFormLanguage));
         m_job->endJob();
-        m_files.requireReadable();
     });
     m_job.reset();
     if (!m_stream->flush())

@@ -212,7 +212,7 @@ void CPSOutputWriter::writePage(const shared_ptr<IPage>& page) {
         return;
     // An error takes the job with it: a program that has lost a page must never be finished.
     std::unique_ptr<CPostScriptOutputJob> job = std::move(m_job);
-    emitPages(*job);
+    m_files.watch([&] { emitPages(*job); });
     m_job = std::move(job);
 }
 
@@ -220,8 +220,7 @@ void CPSOutputWriter::finish() {
     const std::lock_guard lock(m_lock);
     requireState(false);
     const std::unique_ptr<CPostScriptOutputJob> job = std::move(m_job);
-    emitPages(*job);
-    m_files.requireReadable();
+    m_files.watch([&] { emitPages(*job); });
     m_faults.requireSoundPage();
     job->endJob();
     if (!m_stream->flush())

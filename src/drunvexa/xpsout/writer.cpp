@@ -375,15 +375,16 @@ void CXPSOutputWriter::writeJobParts() {
 }
 
 void CXPSOutputWriter::write(const shared_ptr<IOutputStream>& stream) {
-    planDocuments();
-    planLinks();
-    writeJobParts();
-    for (uint32_t i = 0; i < m_documents.size(); ++i)
-        writeDocument(m_documents[i], i);
-    m_faults.requireSoundPage();
-    throwIfAborted(m_monitor);
-    m_package->finish(stream);
-    m_files.requireReadable();
+    m_files.watch([&] {
+        planDocuments();
+        planLinks();
+        writeJobParts();
+        for (uint32_t i = 0; i < m_documents.size(); ++i)
+            writeDocument(m_documents[i], i);
+        m_faults.requireSoundPage();
+        throwIfAborted(m_monitor);
+        m_package->finish(stream);
+    });
 }
 
 } // namespace
