@@ -538,6 +538,11 @@ TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
         const std::string picture = written.picture();
         EXPECT_TRUE(picture.starts_with("RRR")) << preset << picture << written.messages;
         EXPECT_TRUE(picture.ends_with("....")) << preset << picture;
+        CSource blendedInLight = source;
+        blendedInLight.content += " /M gs 1 1 1 rg 3 0 1 3 re f";
+        blendedInLight.pageEntries = "/Group << /S /Transparency /CS /DeviceRGB >>";
+        const std::string inLight = write(open(blendedInLight), {{"preset", preset}}).picture();
+        EXPECT_TRUE(inLight.ends_with("...")) << preset << inLight;
         // Blended marks are printed with the functions of the page, which has none.
         CSource blended = source;
         blended.content = "/G gs /M gs 1 0 0 rg 0 0 8 3 re f";

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <exception>
 
 #include <JXRGlue.h>
 #undef min // macros of its own
@@ -21,68 +22,131 @@ namespace DIZ {
 
 namespace {
 
-// Keeps those entries of the file's directory that tell how to decode the image. The library ends the process when it
-// finds others damaged.
-void reduceDirectory(CEDLBuffer& file) {
-    constexpr uint32_t countSize = 2, entrySize = 12;
-    constexpr uint16_t needed[] = {WMP_tagPixelFormat,    WMP_tagTransformation,   WMP_tagImageWidth,
-                                   WMP_tagImageHeight,    WMP_tagWidthResolution,  WMP_tagHeightResolution,
-                                   WMP_tagImageOffset,    WMP_tagImageByteCount,   WMP_tagAlphaOffset,
-                                   WMP_tagAlphaByteCount, WMP_tagImageDataDiscard, WMP_tagAlphaDataDiscard,
-                                   WMP_tagIccProfile};
-    const uint64_t start = file.length() < 8 ? 0 : dizReadUInt32(file.data() + 4, dizLittleEndian);
-    if (start < 8 || start + countSize > file.length())
-        throwError(errImageDecode, "The image is no HD Photo image");
-    uint8_t* const directory = file.data() + start;
-    uint8_t* const entries = directory + countSize;
-    const uint64_t count =
-        std::min<uint64_t>(dizReadUInt16(directory, dizLittleEndian), (file.length() - start - countSize) / entrySize);
-    uint16_t kept = 0;
-    for (const uint8_t* entry = entries; entry != entries + count * entrySize; entry += entrySize) {
-        const uint16_t tag = dizReadUInt16(entry, dizLittleEndian);
-        const bool isSound = tag != WMP_tagTransformation || dizReadUInt32(entry + 8, dizLittleEndian) < O_MAX;
-        if (isSound && std::ranges::count(needed, tag))
-            std::memmove(entries + entrySize * kept++, entry, entrySize);
-    }
-    dizWriteUInt16(directory, kept, dizLittleEndian);
-}
-
-// The file as the library wants it. What a cut file lacks reads as zeros: the library reads ahead.
-struct CWMPStream : WMPStream {
-    explicit CWMPStream(const shared_ptr<IRAInputStream>& source) : WMPStream() {
+// The file as the library wants it. What a cut file lacks reads as zeros: the library reads ahead. Only a piece of it
+// is in memory until the pixels are wanted, for most frames are opened just to learn what the image is.
+class CWMPStream : public WMPStream {
+public:
+    explicit CWMPStream(const shared_ptr<IRAInputStream>& source) : WMPStream(), m_source(source) {
         const int64_t length = source->getLength();
-        if (length < 0 || length > INT32_MAX || !source->seek(0))
+        if (length < 0 || length > INT32_MAX)
             throwError(errImageDecode, "The image's stream can't be read");
-        file.resize(uint32_t(length));
-        file.resize(IInputStream::readFully(source, file.data(), file.length()));
-        reduceDirectory(file);
+        m_length = uint32_t(length);
+        reduceDirectory();
         Close = [](WMPStream**) -> ERR { return WMP_errSuccess; };
-        EOS = [](WMPStream* me) -> Bool { return self(me).position >= self(me).file.length(); };
+        EOS = [](WMPStream* me) -> Bool { return self(me).m_position >= self(me).m_length; };
         Read = [](WMPStream* me, void* buffer, size_t count) -> ERR {
-            self(me).read(static_cast<uint8_t*>(buffer), count);
-            return WMP_errSuccess;
+            try {
+                self(me).read(static_cast<uint8_t*>(buffer), count);
+                return WMP_errSuccess;
+            } catch (...) { // The library is written in C.
+                self(me).m_failure = std::current_exception();
+                return WMP_errFileIO;
+            }
         };
         Write = [](WMPStream*, const void*, size_t) -> ERR { return WMP_errNotYetImplemented; };
         SetPos = [](WMPStream* me, size_t position) -> ERR {
-            self(me).position = position;
+            self(me).m_position = position;
             return WMP_errSuccess;
         };
         GetPos = [](WMPStream* me, size_t* position) -> ERR {
-            *position = self(me).position;
+            *position = self(me).m_position;
             return WMP_errSuccess;
         };
     }
+
+    // Less than the file claims, once it was loaded and turned out to be cut.
+    uint32_t length() const { return m_length; }
+    // The library only knows that reading failed.
+    void throwFailure() {
+        if (m_failure)
+            std::rethrow_exception(std::exchange(m_failure, nullptr));
+    }
+
+    // Until unload, reading needs no more than memory, so that another process can do it.
+    void loadWhole() {
+        load(0, m_length);
+        m_length = m_piece.length();
+    }
+    void unload() { m_piece.resize(0); }
+
+private:
     static CWMPStream& self(WMPStream* me) { return *static_cast<CWMPStream*>(me); }
 
     void read(uint8_t* buffer, size_t count) {
-        const size_t from = std::min<size_t>(position, file.length()), there = std::min(count, file.length() - from);
-        std::copy_n(file.data() + from, there, buffer);
-        std::fill(buffer + there, buffer + count, uint8_t(0));
-        position += count;
+        constexpr uint32_t pieceLength = 1 << 14;
+        while (count && m_position < m_length) {
+            if (m_position < m_start || m_position - m_start >= m_piece.length())
+                load(uint32_t(m_position), std::min(pieceLength, m_length - uint32_t(m_position)));
+            if (m_piece.empty())
+                break;
+            const size_t from = m_position - m_start, there = std::min(count, m_piece.length() - from);
+            std::copy_n(m_piece.data() + from, there, buffer);
+            buffer += there;
+            count -= there;
+            m_position += there;
+        }
+        std::fill_n(buffer, count, uint8_t(0));
+        m_position += count;
     }
 
-    CEDLBuffer file;
-    size_t position = 0;
+    void load(uint32_t start, uint32_t length) {
+        m_piece.resize(length);
+        m_start = start;
+        if (!m_source->seek(start))
+            throwError(errImageDecode, "The image's stream can't be read");
+        m_piece.resize(IInputStream::readFully(m_source, m_piece.data(), length));
+        const uint64_t first = std::max<uint64_t>(m_start, m_directoryStart),
+                       end = std::min(uint64_t{m_start} + m_piece.length(),
+                                      uint64_t{m_directoryStart} + m_directory.length());
+        if (first < end)
+            std::copy_n(m_directory.data() + (first - m_directoryStart), end - first,
+                        m_piece.data() + (first - m_start));
+    }
+
+    // Keeps those entries of the file's directory that tell how to decode the image. The library ends the process when
+    // it finds others damaged.
+    void reduceDirectory() {
+        constexpr uint32_t countSize = 2, entrySize = 12;
+        constexpr uint16_t needed[] = {WMP_tagPixelFormat,    WMP_tagTransformation,   WMP_tagImageWidth,
+                                       WMP_tagImageHeight,    WMP_tagWidthResolution,  WMP_tagHeightResolution,
+                                       WMP_tagImageOffset,    WMP_tagImageByteCount,   WMP_tagAlphaOffset,
+                                       WMP_tagAlphaByteCount, WMP_tagImageDataDiscard, WMP_tagAlphaDataDiscard,
+                                       WMP_tagIccProfile};
+        uint8_t header[8];
+        read(header, sizeof header);
+        const uint32_t start = dizReadUInt32(header + 4, dizLittleEndian);
+        if (start < sizeof header || uint64_t{start} + countSize > m_length)
+            throwError(errImageDecode, "The image is no HD Photo image");
+        m_position = start;
+        uint8_t countBytes[countSize];
+        read(countBytes, countSize);
+        const uint32_t count =
+            std::min<uint32_t>(dizReadUInt16(countBytes, dizLittleEndian), (m_length - start - countSize) / entrySize);
+        CEDLBuffer directory(countSize + count * entrySize);
+        uint8_t* const entries = directory.data() + countSize;
+        read(entries, size_t{count} * entrySize);
+        uint16_t kept = 0;
+        for (const uint8_t* entry = entries; entry != entries + size_t{count} * entrySize; entry += entrySize) {
+            const uint16_t tag = dizReadUInt16(entry, dizLittleEndian);
+            const bool isSound = tag != WMP_tagTransformation || dizReadUInt32(entry + 8, dizLittleEndian) < O_MAX;
+            if (isSound && std::ranges::count(needed, tag))
+                std::memmove(entries + entrySize * kept++, entry, entrySize);
+        }
+        dizWriteUInt16(directory.data(), kept, dizLittleEndian);
+        m_directory.swap(directory);
+        m_directoryStart = start;
+        m_position = 0;
+        unload();
+    }
+
+    const shared_ptr<IRAInputStream> m_source;
+    uint32_t m_length = 0;
+    size_t m_position = 0;
+    CEDLBuffer m_piece; // of the file, with the reduced directory in its place
+    uint32_t m_start = 0;
+    CEDLBuffer m_directory;
+    uint32_t m_directoryStart = 0;
+    std::exception_ptr m_failure;
 };
 
 struct DecoderRelease {
@@ -130,8 +194,10 @@ public:
         m_decoder.reset(decoder);
         PKPixelInfo format{};
         format.pGUIDPixFmt = &decoder->guidPixFormat;
-        if (Failed(decoder->Initialize(decoder, &m_stream)) || Failed(PixelFormatLookup(&format, LOOKUP_FORWARD)))
+        if (Failed(decoder->Initialize(decoder, &m_stream)) || Failed(PixelFormatLookup(&format, LOOKUP_FORWARD))) {
+            m_stream.throwFailure();
             throwError(errImageDecode, "The image is no HD Photo image");
+        }
         m_format = format.cfColorFormat;
         m_depth = format.bdBitDepth;
         m_unitBits = format.cbitUnit;
@@ -168,7 +234,7 @@ public:
         if (!m_pixels.get()) {
             decode();
             const auto& place = m_decoder->WMP.wmiDEMisc;
-            if (uint64_t{place.uImageOffset} + place.uImageByteCount > m_stream.file.length())
+            if (uint64_t{place.uImageOffset} + place.uImageByteCount > m_stream.length())
                 reportLoss({"An HD Photo image is damaged; parts of it are wrong", nullptr});
         }
         if (m_unitBits == 1)
@@ -176,7 +242,8 @@ public:
         else
             for (uint32_t x = 0; x < m_info.width; ++x)
                 buffer = convert(m_pixels.get() + storedPlace(x, m_unitBits / 8), buffer);
-        ++m_nextRow;
+        if (++m_nextRow == m_info.height) // Frames may be kept long after that.
+            m_pixels = platform::shared_memory();
     }
 
 private:
@@ -212,11 +279,12 @@ private:
         uint32_t length = 0;
         auto* decoder = m_decoder.get();
         if (!isExtended() && m_format != CF_RGBE && !Failed(decoder->GetColorContext(decoder, nullptr, &length)) &&
-            length && length <= m_stream.file.length()) {
+            length && length <= m_stream.length()) {
             CEDLBuffer profile(length);
             if (!Failed(decoder->GetColorContext(decoder, profile.data(), &length)))
                 profiled = spaceOfProfile(factory, profile.data(), length);
         }
+        m_stream.throwFailure();
         shared_ptr<IDOMColorSpace> space;
         switch (m_format) {
         case Y_ONLY:
@@ -273,9 +341,10 @@ private:
         constexpr size_t slack = FRAMEBUFFER_ALIGNMENT;
         m_stride = (size_t(m_storedWidth) * m_unitBits + 7) / 8;
         const uint64_t bytes = uint64_t(m_stride) * m_storedHeight;
+        m_stream.loadWhole();
         // Each block of 16 by 16 pixels takes a bit at least, so a small file that claims a huge image has none.
         const uint64_t blocks = uint64_t{m_storedWidth / 16} * (m_storedHeight / 16);
-        if (m_stride > INT32_MAX || bytes > uint64_t{1} << 34 || blocks / 8 > m_stream.file.length())
+        if (m_stride > INT32_MAX || bytes > uint64_t{1} << 34 || blocks / 8 > m_stream.length())
             throwError(errImageDecode, "Image is too large");
         platform::shared_memory pixels(bytes + slack);
         if (!pixels.get())
@@ -287,6 +356,7 @@ private:
             const PKRect all{0, 0, I32(m_storedWidth), I32(m_storedHeight)};
             return !Failed(decoder->Copy(decoder, &all, pixels.get(), U32(m_stride)));
         });
+        m_stream.unload();
         if (!succeeded)
             throwError(errImageDecode, "The image's data are damaged");
         m_pixels = std::move(pixels);

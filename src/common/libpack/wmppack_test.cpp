@@ -206,6 +206,25 @@ TEST_F(HDPhoto, cutFilesTellOfIt) {
     }
 }
 
+// The file is read in pieces until its pixels are wanted. The library would end the process over the directory's
+// unknown orientation.
+TEST_F(HDPhoto, directoriesMayLieAnywhere) {
+    constexpr size_t start = 32, length = 2 + 8 * 12 + 4, orientation = 2 + 12 + 8;
+    const std::string file = encode(GUID_PKPixelFormat8bppGray, "\x42");
+    for (size_t place = (1 << 14) - length; place <= 1 << 14; place += 6) {
+        std::string moved = file;
+        moved.replace(place, length, file, start, length);
+        moved.replace(start, length, length, '\xEE');
+        moved.replace(4, 4, bytes<uint32_t>({uint32_t(place)}));
+        moved[place + orientation] = 99;
+        const auto frame = open(moved);
+        uint8_t row[width];
+        frame->skipScanLines(1);
+        frame->readScanLine(row, sizeof row);
+        EXPECT_EQ(row[width - 1], 0x42) << place;
+    }
+}
+
 TEST_F(HDPhoto, otherFilesAreRefused) {
     std::string file = encode(GUID_PKPixelFormat8bppGray, "\x42");
     file[3] = 2;

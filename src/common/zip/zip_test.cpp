@@ -280,4 +280,20 @@ TEST_F(ZipTest, wrongChecksumsSizesAndCountsDontCostTheData) {
               std::vector<std::string>{"1 part of the package has a wrong checksum and may be damaged (a)"});
 }
 
+// Images are opened for their sizes first, and read from the start again later.
+TEST_F(ZipTest, wrongChecksumsAreToldOfPartsReadAgain) {
+    const CEDLString content(1000, 'x');
+    CEDLString bytes = pack({{"a", content}}, false);
+    bytes[bytes.find("PK\1\2") + 16] ^= 0x41;
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const auto part = dynamicCast<IRAInputStream>(open(bytes)->getEntryStream("a"));
+    ASSERT_TRUE(part && part->tryOpen());
+    char buffer[1000];
+    EXPECT_EQ(part->read(buffer, 10), 10);
+    EXPECT_TRUE(part->seek(0));
+    EXPECT_EQ(IInputStream::readFully(part, buffer, sizeof buffer), sizeof buffer);
+    EXPECT_EQ(losses.describe().size(), 1u);
+}
+
 } // namespace DIZ

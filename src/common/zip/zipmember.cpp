@@ -77,8 +77,8 @@ public:
         const int64_t start = m_position;
         m_position += delivered;
         m_ended = delivered == 0;
-        if (start == m_summed)
-            addToSum(buffer, delivered);
+        if (start == m_summed || (start < m_summed && m_summed < m_position))
+            addToSum(static_cast<const uint8_t*>(buffer) + (m_summed - start), int32_t(m_position - m_summed));
         if (m_facts.notification)
             m_facts.notification(m_facts.context, start, delivered);
         return delivered;

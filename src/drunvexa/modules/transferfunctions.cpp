@@ -108,6 +108,13 @@ public:
         return true;
     }
 
+    bool isBlendedInLight() const {
+        for (const CConversionStep* step = m_groupSpaces; step; step = step->next)
+            if (step->colorSpace->getNumComponents() == 3)
+                return true;
+        return false;
+    }
+
 private:
     float apply(size_t channel, float value) const {
         float result = value;
@@ -116,12 +123,7 @@ private:
     }
 
     bool isPrintedAsItIs(const IDOMColorSpace& space) const {
-        if (space.getColorSpaceType() == eColorSpaceDeviceN)
-            return true;
-        for (const CConversionStep* step = m_groupSpaces; step; step = step->next)
-            if (step->colorSpace->getNumComponents() == 3)
-                return false;
-        return !isMixedOnPress(space);
+        return space.getColorSpaceType() == eColorSpaceDeviceN || (!isBlendedInLight() && !isMixedOnPress(space));
     }
 
     // Returns what applies the functions to colours that are printed as they are. The functions take light, and so the
@@ -297,7 +299,7 @@ private:
                    : nullptr;
     }
 
-    // Returns true when it has done so; the mark must then be given these brushes.
+    // Returns true when it has changed the mark, which must then be given these brushes.
     bool takeFunctionsOff(IDOMNode& mark, Brush& fill, Brush& stroke, const State& state) const {
         if (!hasTransferFunctions(mark))
             return false;
@@ -306,8 +308,15 @@ private:
         // What isn't opaque is printed with the functions of the page, and not with its own.
         const bool isOpaque = !around.isTranslucent && !checkNodeForTransparency(getFactory(), mark);
         if (isOpaque && !transfer.isNegligible()) {
-            if (!transfer.apply(getFactory(), fill) || !transfer.apply(getFactory(), stroke))
-                return false;
+            Brush newFill = fill, newStroke = stroke;
+            if (!transfer.apply(getFactory(), newFill) || !transfer.apply(getFactory(), newStroke)) {
+                const bool isInLight = m_target == eTransferTarget::press && transfer.isBlendedInLight();
+                if (isInLight)
+                    mark.setProperty(blendedInLight, PValue(true));
+                return isInLight;
+            }
+            fill = newFill;
+            stroke = newStroke;
             if (transfer.isFinal())
                 mark.setProperty("Rendered", PValue(true));
         }

@@ -163,10 +163,11 @@ eTransferTarget getTransferTarget(const CPDFOutputOptions& options) {
     return isForPress ? eTransferTarget::press : eTransferTarget::screen;
 }
 
-// Tells whether a brush is an image or a gradient in colours that a press has to mix.
-bool paintsInLight(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+// Tells whether a brush is an image or a gradient in colours that a press has to mix. Where marks are blended in light,
+// these are all but those of spot inks.
+bool paintsInLight(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush, bool isBlendedInLight) {
     if (const auto masked = dynamicCast<IDOMMaskedBrush>(brush))
-        return paintsInLight(factory, masked->getSubBrush());
+        return paintsInLight(factory, masked->getSubBrush(), isBlendedInLight);
     shared_ptr<IDOMColorSpace> space;
     if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
         space = shading->getColorSpace();
@@ -174,7 +175,7 @@ bool paintsInLight(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush
         space = attempt([&] { return image->getImageSource()->getColorSpace(factory); });
     if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
         space = indexed->getUnderlyingSpace();
-    return space && isMixedOnPress(*space);
+    return space && (isMixedOnPress(*space) || (isBlendedInLight && space->getColorSpaceType() != eColorSpaceDeviceN));
 }
 
 // These are node callbacks of the renderers for transfer functions.
@@ -183,12 +184,13 @@ bool hasTransferFunctionsForLight(void* context, const shared_ptr<IDOMNode>& nod
     if (!hasTransferFunctions(*node))
         return false;
     auto* const factory = static_cast<IEDLClassFactory*>(context);
+    const bool isInLight = isPropertySet(*node, blendedInLight, false);
     if (node->getNodeType() == eNodeGlyphs)
-        return paintsInLight(factory, static_cast<IDOMGlyphs&>(*node).getFill());
+        return paintsInLight(factory, static_cast<IDOMGlyphs&>(*node).getFill(), isInLight);
     if (node->getNodeType() != eNodePath)
         return false;
     const auto& path = static_cast<IDOMPathNode&>(*node);
-    return paintsInLight(factory, path.getFill()) || paintsInLight(factory, path.getStroke());
+    return paintsInLight(factory, path.getFill(), isInLight) || paintsInLight(factory, path.getStroke(), isInLight);
 }
 
 // The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
