@@ -111,15 +111,15 @@ void choosePress(const shared_ptr<IDrunVexa>& root, IDocument& document, IPDFOut
             continue;
         // Some intents only name a printing condition, which the output can't look up.
         const bool fits = profile && DIZ::attempt([&] {
-            const auto space = DIZ::IDOMColorSpaceICCBased::create(root.get(), profile);
-            uint8_t major = 0, minor = 0;
-            colorManager->getProfileVersion(space, major, minor);
-            if (space->getNumComponents() != 4 || profile->getDeviceClass() != printerClass ||
-                (options.version == ePDFX1a && major > 2))
-                DIZ::throwError(DIZ::errBadColorSpace);
-            colorManager->setDefaultCMYKSpace(space);
-            output.setOutputIntent(intent);
-        });
+                              const auto space = DIZ::IDOMColorSpaceICCBased::create(root.get(), profile);
+                              uint8_t major = 0, minor = 0;
+                              colorManager->getProfileVersion(space, major, minor);
+                              if (space->getNumComponents() != 4 || profile->getDeviceClass() != printerClass ||
+                                  (options.version == ePDFX1a && major > 2))
+                                  DIZ::throwError(DIZ::errBadColorSpace);
+                              colorManager->setDefaultCMYKSpace(space);
+                              output.setOutputIntent(intent);
+                          });
         if (!fits)
             printMessage("The document's output intent doesn't fit the standard, and is replaced");
         return;

@@ -152,8 +152,8 @@ private:
             parent = node;
         }
     }
-    // Returns the child that an earlier page has brought along for this very bookmark, or null. Mostly that was the last
-    // page, and the child is the last one.
+    // Returns the child that an earlier page has brought along for this very bookmark, or null. Mostly that was the
+    // last page, and the child is the last one.
     static shared_ptr<Node> findNodeOf(const Node& parent, const shared_ptr<IDOMOutlineEntry>& entry) {
         for (uint32_t i = parent.getChildCount(); i-- > 0;)
             if (const shared_ptr<Node> child = parent.getChild(i); child->getValue() == entry)
