@@ -176,6 +176,14 @@ void TempBlocks::releaseSlot(int64_t slot) {
     }
 }
 
+uint64_t TempBlocks::countFreeSlots(uint64_t roomOnDisk) {
+    std::lock_guard disk(m_diskLock);
+    uint64_t count = std::min(m_diskLimit - uint64_t(m_slots), roomOnDisk);
+    for (const auto& [first, last] : m_freeSlots)
+        count += uint64_t(last - first + 1);
+    return count;
+}
+
 bool CTempStore::init(CClassParams* params) {
     const char* function = "DIZ::CTempStore::init";
     const auto* data = dynamic_cast<const Data*>(params);
@@ -196,6 +204,14 @@ bool CTempStore::init(CClassParams* params) {
     m_blocks = std::move(blocks);
     m_directory = data->tempDirectory;
     return true;
+}
+
+uint64_t CTempStore::getDiskRoom() {
+    platform::disk_space space;
+    if (!m_blocks || !platform::get_disk_space(m_directory, space))
+        return 0;
+    const uint32_t blockSize = m_blocks->blockSize();
+    return m_blocks->countFreeSlots(uint64_t(space.free_bytes) / blockSize) * blockSize;
 }
 
 void CTempStore::requireNoRefusalsSince(uint64_t known) {

@@ -40,6 +40,8 @@ public:
     virtual void createReaderAndWriter(shared_ptr<IRAInputStream>& reader, shared_ptr<IRAOutputStream>& writer) = 0;
     virtual shared_ptr<IRAInputOutputStream> createReaderWriter() = 0;
 
+    // Tells how many more bytes the file can take, by the disk budget and the free disk space.
+    virtual uint64_t getDiskRoom() = 0;
     // Tells whether a write has failed because the disk budget or the disk itself was used up.
     virtual bool diskLimitExceeded() = 0;
     virtual void clearDiskLimitExceeded() = 0;

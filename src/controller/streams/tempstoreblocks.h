@@ -31,6 +31,9 @@ public:
     uint32_t blockSize() const { return m_blockSize; }
     uint64_t limit() const { return m_memoryLimit + m_diskLimit; } // The limit counts blocks.
 
+    // Returns the number of blocks that still fit into the file, when the disk has room for so many new ones.
+    uint64_t countFreeSlots(uint64_t roomOnDisk);
+
     // Returns a block with undefined content, or null when memory and disk are used up. The store then stays as it is.
     Block* allocate();
     void release(Block* block);
@@ -99,6 +102,7 @@ public:
     void createReaderAndWriter(shared_ptr<IRAInputStream>& reader, shared_ptr<IRAOutputStream>& writer) override;
     shared_ptr<IRAInputOutputStream> createReaderWriter() override;
 
+    uint64_t getDiskRoom() override;
     bool diskLimitExceeded() override { return countRefusedWrites() != m_forgivenWrites; }
     void clearDiskLimitExceeded() override { m_forgivenWrites = countRefusedWrites(); }
     uint64_t countRefusedWrites() override { return m_blocks ? m_blocks->m_refusedWrites.load() : 0; }

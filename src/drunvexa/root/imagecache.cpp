@@ -12,6 +12,8 @@
 #include "drun/drunpool.h"
 #include "controller/losses.h"
 
+#include <algorithm>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -341,7 +343,7 @@ private:
 constexpr uint64_t countedImages = 50000;
 
 // Each takes room on the disk; in memory there is only the table of its rows.
-constexpr uint64_t keptLargeImages = 4, largestImage = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
+constexpr uint64_t keptLargeImages = 4, mostBytesOfLargeImages = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
 
 } // namespace
 
@@ -371,7 +373,7 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
     const shared_ptr<IImageFrame> frame = source->getImageFrame(m_session->getFactory());
     const uint64_t cost = frame->getHeight() * (frame->getRowBytes() + sizeof(int64_t));
     const bool isLarge = cost > m_costLimit;
-    if (isLarge && (cost > largestImage || frame->getHeight() > mostRowsOfLargeImage))
+    if (isLarge && (frame->getHeight() > mostRowsOfLargeImage || cost > limitLargeImages()))
         return nullptr;
     shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame));
     (isLarge ? m_largeImages : m_images).insert(key, image, cost);
@@ -393,8 +395,19 @@ shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPD
         if (auto known = dynamicCast<IPDFImageDecompressor>(images->get(key)))
             return known;
     const uint64_t cost = decompressor->getCost();
-    (cost > m_costLimit ? m_largeImages : m_images).insert(key, decompressor, cost);
+    if (cost > m_costLimit) // Such an image is decoded to the disk in any case, so it is kept whatever its size.
+        m_largeImages.insert(key, decompressor, std::min(cost, limitLargeImages()));
+    else
+        m_images.insert(key, decompressor, cost);
     return decompressor;
+}
+
+// Pages can't do without their other temporary files, so half of the room is left to these.
+uint64_t CImageCache::limitLargeImages() {
+    const uint64_t room = m_session->getTempStore()->getDiskRoom();
+    const uint64_t limit = std::clamp<uint64_t>(room / 2, 1, mostBytesOfLargeImages);
+    m_largeImages.prune(limit);
+    return limit;
 }
 
 void CImageCache::evictSourceImages(uint64_t sourceSerial) {

@@ -24,7 +24,7 @@ public:
     ~CImageCache();
 
     // Returns null until the image has been asked for several times, so that images drawn once don't push others out.
-    // With immediate, it is cached at once. An image of more than 4 GB is always null.
+    // With immediate, it is cached at once. An image that would take too much of the disk is always null.
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
                                                      bool immediate);
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image);
@@ -34,6 +34,8 @@ public:
     void clear();
 
 private:
+    uint64_t limitLargeImages(); // Returns the new limit for all of them together.
+
     const shared_ptr<DIZ::ISession> m_session;
     const std::unique_ptr<DIZ::CDrunPool<DIZ::CDecompressionJob>> m_engines;
 

@@ -206,6 +206,23 @@ TEST_F(PDFImages, imagesBeyondTheCacheAreDecodedOnceAllTheSame) {
     EXPECT_FALSE(cache.getCachedImage(8, plain(2'000'000'000), true)) << "it could fill the disk";
 }
 
+// The page is drawn all the same, and its other temporary files find room.
+TEST_F(PDFImages, largeImagesLeaveHalfOfTheDisk) {
+    const platform::scoped_environment setting("DECOMPRESSOR_CACHE_SIZE_MB", "1");
+    const auto session = root->createSession();
+    session->setTempStoreParameters(1 << 20, 14 << 20, 0);
+    DrunVexa::CImageCache cache(session);
+    const auto keep = [&](uint64_t key, int32_t height) {
+        return cache.getCachedImage(key, IDOMPDFImage::create(root.get(), stream("abc"), {}, {}, gray, 2000, height, 8),
+                                    true);
+    };
+    EXPECT_FALSE(keep(1, 4000));
+    const auto first = keep(2, 2000);
+    EXPECT_TRUE(first);
+    EXPECT_TRUE(keep(3, 2000));
+    EXPECT_NE(keep(2, 2000), first) << "both together are too large";
+}
+
 // Its space and depth come from the data.
 TEST_F(PDFImages, jpeg2000) {
     static constexpr uint8_t file[] = {
