@@ -305,7 +305,7 @@ TEST(SfntSets, optionsChooseAndCompleteFonts) {
 }
 
 TEST(SfntSets, collectionsAreMappedThroughCodes) {
-    const std::string kana = " >> one cids <034b> width"; // CID 843
+    const std::string kana = " >> one cids <034b> width";         // CID 843
     const std::string cutMap = tables().at("cmap").substr(0, 62); // The last entry of the kana is lost.
     check({{"<< /CIDSystemInfo japanese" + kana + " /Own /CIDFont resourcestatus = pop pop", "400 true"},
            {"<< /CIDSystemInfo japanese /DataSource" + withTables({{"cmap", cutMap}}) + kana, "100"},

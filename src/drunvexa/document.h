@@ -12,7 +12,7 @@
 namespace DIZ {
 class IDOMOutline;
 class IEDLError;
-}
+} // namespace DIZ
 
 namespace DrunVexa {
 

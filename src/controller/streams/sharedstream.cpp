@@ -61,7 +61,7 @@ public:
 private:
     CEDLCriticalSection m_lock;
     const shared_ptr<IRAInputStream> m_source; // It is open while there are readers.
-    int64_t m_length = -1;               // The source is asked once.
+    int64_t m_length = -1;                     // The source is asked once.
     std::set<const CSharedStream*> m_readers;
 };
 

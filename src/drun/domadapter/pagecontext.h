@@ -57,10 +57,10 @@ struct CPageContext : rip::dom_globals {
     bool keepICCSpaces = false;
     bool preserveBlackText = false, preserveBlackGraphics = false;
     bool exactPatternSteps = false, solidHairlines = false; // See CRenderParameters.
-    shared_ptr<IDOMColorSpace> defaultBlendingSpace; // Pages whose group has no blending space get this one.
-    std::vector<CEDLString> spotNamesToRename;       // These spot names clash with process colorants.
-    std::optional<CPageView> view;                   // Without a view the page has its own size.
-    bool cachesImages = true;                        // If true, rendering keeps decoded images for the next band.
+    shared_ptr<IDOMColorSpace> defaultBlendingSpace;        // Pages whose group has no blending space get this one.
+    std::vector<CEDLString> spotNamesToRename;              // These spot names clash with process colorants.
+    std::optional<CPageView> view;                          // Without a view the page has its own size.
+    bool cachesImages = true;     // If true, rendering keeps decoded images for the next band.
     bool cropsImages = true;      // If true, rendering sends only the part of an image that the clip shows.
     int32_t patternListLimit = 0; // A pattern cell's marks beyond this many bytes go to a file. 0 means no limit.
     // True if the page is composited. The bridge tells it of a page to render, and the adapter of one to write.

@@ -152,7 +152,7 @@ private:
     shared_ptr<IDOMMetadata> m_information;
     shared_ptr<IXmp> m_xmp; // null for PDF 1.3
 
-    shared_ptr<IOptionalContentFixerTransform> m_layerFixer; // null: the document's layers are written
+    shared_ptr<IOptionalContentFixerTransform> m_layerFixer;        // null: the document's layers are written
     shared_ptr<IOptionalContentFixerTransform> m_foreignLayerFixer; // for those that the document lacks
     shared_ptr<IOptionalContent> m_layers; // Those of the document that is being written; it may have none.
     shared_ptr<ISource> m_source;          // where that document comes from, or null

@@ -113,7 +113,7 @@ private:
     const shared_ptr<DIZ::IColorManager> m_colorManager;
     CHiddenText m_hiddenText{m_context.factory};
     CPlacedTexts m_placedTexts;
-    std::map<CEDLString, CEDLString> m_extensionPrefixes;             // The key is the namespace.
+    std::map<CEDLString, CEDLString> m_extensionPrefixes; // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms, m_writtenForms;
     uint64_t m_repeatedNodes = 0;
     uint32_t m_visualDepth = 0;

@@ -23,7 +23,7 @@ namespace {
 
 constexpr uint32_t centre_rules = path_glyph_outline | path_keeps_area; // Such paths get the pixels of glyphs.
 constexpr float next_to_no_width = 0.00005F; // points: half the width of lines that are to be as thin as pixels allow
-constexpr float small_glyph = 50; // rows: below that, thin bars of letters would get lost
+constexpr float small_glyph = 50;            // rows: below that, thin bars of letters would get lost
 
 int32_t ceil_row(float v) { return float_to_int_sat(std::ceil(v)); }
 

@@ -260,7 +260,7 @@ private:
     // ----- reading
 
     template<class Point> bool place(Point& p) const { // in pixels
-        constexpr float far = 1e8F; // Beyond it pixels can't be counted.
+        constexpr float far = 1e8F;                    // Beyond it pixels can't be counted.
         if (!mtx_transform(shading.matrix, p.x, p.y, p.x, p.y) || std::isnan(p.x) || std::isnan(p.y))
             return false;
         p.x = std::clamp(p.x, -far, far);

@@ -22,7 +22,7 @@ public:
         // An internal link leads to the target with this key, and a link to a page to the page with this identifier.
         // With 0, only the page's number counts.
         DIZ::DOMid internalTarget = 0;
-        int32_t pageIndex = 0;         // A link to a page has the page's number here, counted from 1.
+        int32_t pageIndex = 0; // A link to a page has the page's number here, counted from 1.
         DIZ::CEDLString uri;
         bool isMap = false;
         size_t linksInside = 0; // This many links before this one in the list are those of its own content.
