@@ -701,6 +701,9 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("1"),
          "true setstrokeadjust 0.2 setlinewidth 0 0 moveto 1 1 lineto stroke 0 1 moveto 1 0 lineto stroke", "matrix",
          0.5},
+        {squares("1"), "0.5 0.5 0.15 0 360 arc clip newpath 0 0 1 1 rectfill", "matrix", 0.07},
+        {squares("1"), "0.1 0.1 0.3 0.3 rectclip 0 0 1 1 rectfill", "matrix", 0.09},
+        {"/TilingType 2 /BBox [0 0 0.3 0.3] /XStep 1 /YStep 1", "0 0 1 1 rectfill", "matrix", 0.09},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

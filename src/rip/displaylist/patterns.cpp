@@ -98,6 +98,14 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
     return status == rip_status::limitcheck ? rip_status::ok : status; // Nobody sees a box that is so far away.
 }
 
+// The marks and clips of an enlarged cell fill its few pixels only in part. They get about as many as their area has,
+// and so does the box.
+rip_status keep_area(rip_context* ctx, rip_path& box) {
+    box.flags |= path_keeps_area;
+    ps_unref(ctx, std::exchange(box.region, nullptr));
+    return path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+}
+
 enum class enlargement : uint8_t { none, one_way, both_ways };
 
 struct cell_frame {
@@ -124,6 +132,8 @@ struct cell_frame {
         ps_unref(ctx, std::exchange(pattern->box_path, nullptr));
         RETURN_IF_FAILED(path_make_rect(ctx, m, x0, y0, x1, y1, pattern->box_path));
         RETURN_IF_FAILED(widen_turned_box(ctx, m, *pattern->box_path));
+        if (enlarged == enlargement::both_ways)
+            RETURN_IF_FAILED(keep_area(ctx, *pattern->box_path));
         mark_context_guard guard(gs);
         ps_ref(pattern->box_path);
         RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, m));
@@ -177,9 +187,7 @@ struct cell_frame {
         if (failed(status))
             return status;
         // The samples of images are averaged where they are finer than the pixels.
-        const enlargement before = std::exchange(enlarged, enlargement::none);
-        cell->keeps_tone = before == enlargement::both_ways;
-        if (before != enlargement::none && cell->flags & dl_has_image) {
+        if (std::exchange(enlarged, enlargement::none) != enlargement::none && cell->flags & dl_has_image) {
             ps_unref(ctx, std::exchange(pattern->tiling->cell, nullptr));
             at = step::start;
             RETURN_IF_FAILED(start_recording(ctx, exact));

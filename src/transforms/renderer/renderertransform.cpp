@@ -180,12 +180,12 @@ private:
                                          bool hadTransparency) {
         const CRenderContext context{getRoot(), settings, IProgressMonitor::create(getAbort()), m_caches,
                                      hadTransparency};
+        const CInks pageInks = settings.keepAllSpotInks ? findInks(getFactory(), plan.root) : CInks();
         std::vector<Paths> results(plan.items.size());
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();
             const shared_ptr<IDOMFixedPage> content = copyWorkItemContent(getFactory(), plan, plan.items[i]);
-            if (settings.keepAllSpotInks)
-                addInksOfRegistrationMarks(getFactory(), content, plan.root);
+            addInksOfRegistrationMarks(getFactory(), content, pageInks);
             const auto render = settings.vectorFragments ? renderWorkItemAsFragments : renderWorkItemAsImage;
             results[i] = render(context, content, plan.items[i].area);
         };

@@ -2,7 +2,6 @@
 
 #include "transforms/maskpage.h"
 #include "transforms/framework/pooledrender.h"
-#include "transforms/scanners/spotinks.h"
 
 #include "common/libcmm/colormanager.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -132,15 +131,19 @@ shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const C
 }
 
 void addInksOfRegistrationMarks(IEDLClassFactory* factory, const shared_ptr<IDOMFixedPage>& content,
-                                const shared_ptr<IDOMNode>& page) {
+                                const CInks& pageInks) {
+    const auto has = [](const CInks& inks, const CEDLString& ink) {
+        return std::ranges::count(inks, ink, &CInkInfo::name) > 0;
+    };
+    if (!has(pageInks, "All"))
+        return;
     const CInks own = findInks(factory, content);
-    const auto isOwn = [&own](const CEDLString& ink) { return std::ranges::count(own, ink, &CInkInfo::name) > 0; };
-    if (!isOwn("All"))
+    if (!has(own, "All"))
         return;
     const shared_ptr<IDOMPathGeometry> nowhere = IDOMPathGeometry::create(factory, {});
-    for (const CInkInfo& ink : findInks(factory, page)) {
+    for (const CInkInfo& ink : pageInks) {
         const std::vector<float> tints(ink.space->getNumComponents());
-        if (!isOwn(ink.name))
+        if (!has(own, ink.name))
             content->appendChild(IDOMPathNode::create(
                 factory, nowhere, IDOMSolidColorBrush::createFromValues(factory, ink.space, 1, tints.data())));
     }
