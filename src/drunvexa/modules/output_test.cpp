@@ -98,6 +98,15 @@ TEST_F(OutputOfPDF, anAbortDoesNotWaitForTheRestOfAnImage) {
     }
 }
 
+TEST_F(OutputOfPDF, aTargetThatCannotBeOpenedTellsWhy) {
+    open(onePage);
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+        const shared_ptr<IOutputStream> target = IOutputStream::createToFile(root.get(), CEDLString("/"), false);
+        EXPECT_EQ(errorOf([&] { IOutput::create(root, format)->writeAssembly(m_assembly, target); }), errOpenForWrite)
+            << format;
+    }
+}
+
 // The file gives way to one that no program can read, as if its disk had failed.
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
