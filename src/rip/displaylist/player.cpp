@@ -495,8 +495,6 @@ rip_status dl_player::read_path_of(const dl_mark* mark, rip_path*& path) {
         error = get_path(ctx, reinterpret_cast<const uint8_t*>(mark + 1), by.x, by.y, p.path);
         if (error != rip_status::ok)
             return error;
-        if (list->keeps_tone)
-            p.path->flags |= path_keeps_area;
         p.at = at;
     }
     path = paths[last_path].path;

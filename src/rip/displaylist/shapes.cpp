@@ -26,7 +26,8 @@ enum : uint8_t {
     end_same_y = 0x30,
 };
 
-constexpr uint32_t kept_flags = path_made_as_rect | path_glyph_outline | path_region_first | path_box_valid;
+constexpr uint32_t kept_flags =
+    path_made_as_rect | path_glyph_outline | path_keeps_area | path_region_first | path_box_valid;
 
 bool begins_subpath(path_op before) { return before == path_op::close || before == path_op::move; }
 

@@ -355,7 +355,7 @@ rip_status font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, gly
     if (!path)
         return rip_status::VMerror;
     const ps_holder held(ctx, path);
-    path->flags |= path_glyph_outline;
+    path->flags = path_glyph_outline; // Other text will show the same pixels, so the place mustn't matter.
     if (rip_status status = draw_outline(ctx, font, glyph, {}, path, record->paint_type != 2); failed(status))
         return status;
     if (path->empty() && (!record->program || record->program->grows))

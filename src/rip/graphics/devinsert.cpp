@@ -220,6 +220,8 @@ rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path*
         if (clip) { // The state owns it from here on, whatever fails.
             ps_unref(ctx, gs->clip);
             gs->clip = clip;
+            if (clip->flags & path_keeps_area) // So does what is painted in it or narrows it.
+                gs->state_flags |= state_keeps_area;
         }
         if (gs->scaled_font)
             ps_unref(ctx, reinterpret_cast<ps_object*>(gs->scaled_font));

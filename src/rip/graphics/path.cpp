@@ -115,6 +115,8 @@ rip_path* path_new(rip_context* ctx, uint32_t capacity) {
     path->attributes = attr_read;
     if (ctx->gs && ctx->gs->device_flags & (dev_glyph_outlines | dev_glyph_cache))
         path->flags = path_glyph_outline;
+    else if (ctx->gs && ctx->gs->state_flags & state_keeps_area)
+        path->flags = path_keeps_area;
     if (capacity && !resize(ctx, path, capacity)) {
         ps_unref(ctx, path);
         return nullptr;

@@ -171,28 +171,33 @@ TEST_F(FaxFilters, alignedGroup4RowsNeedNoEndOfLineCodes) {
         }
 }
 
-// A wrong bit in Group 4 data rarely makes a code that doesn't exist, so that the codes behind it stay in step.
+// A wrong bit in Group 4 data rarely makes a code that doesn't exist, so that the codes behind it stay in step. Rows of
+// Group 3 begin anew at each end-of-line code.
 TEST_F(FaxFilters, aWrongBitCostsLittleOfARepairedPicture) {
     bytes shape;
     for (int y = 0; y < 64; ++y)
         for (int x = 0; x < 8; ++x)
             shape.push_back(y > 8 && y < 56 && x > 1 && x < 6 ? static_cast<uint8_t>(0xff << y % 8) : uint8_t{0});
-    ps_dict* params = dict({-1, false, false, true, true}, 64, 64);
-    const bytes packed = encoded(shape, params);
-    const auto countSame = [&](bool repairs) {
-        ctx->params.repair_broken_pdf = repairs;
-        size_t same = 0;
-        for (size_t bit = 0; bit < (packed.size() - 4) * 8; ++bit) {
-            bytes damaged = packed;
-            damaged[bit / 8] ^= static_cast<uint8_t>(1 << bit % 8);
-            const bytes rows = decoded(damaged, params);
-            for (size_t i = 0; i < std::min(rows.size(), shape.size()); ++i)
-                same += rows[i] == shape[i];
-        }
-        return same * 100 / (shape.size() * (packed.size() - 4) * 8);
-    };
-    EXPECT_GT(countSame(true), countSame(false) + 20);
-    ps_unref(ctx, params);
+    for (int k : {-1, 4}) {
+        ps_dict* params = dict({k, k > 0, false, true, true}, 64, 64);
+        const bytes packed = encoded(shape, params);
+        const auto countSame = [&](bool repairs) {
+            ctx->params.repair_broken_pdf = repairs;
+            EXPECT_EQ(ps_dict_put(ctx, params, "DamagedRowsBeforeError"_n, ps_value::of_int(repairs ? 99 : 0)),
+                      rip_status::ok);
+            size_t same = 0;
+            for (size_t bit = 0; bit < (packed.size() - 4) * 8; ++bit) {
+                bytes damaged = packed;
+                damaged[bit / 8] ^= static_cast<uint8_t>(1 << bit % 8);
+                const bytes rows = decoded(damaged, params);
+                for (size_t i = 0; i < std::min(rows.size(), shape.size()); ++i)
+                    same += rows[i] == shape[i];
+            }
+            return same * 100 / (shape.size() * (packed.size() - 4) * 8);
+        };
+        EXPECT_GT(countSame(true), countSame(false) + 20) << k;
+        ps_unref(ctx, params);
+    }
 }
 
 TEST_F(FaxFilters, damagedDataEnd) {

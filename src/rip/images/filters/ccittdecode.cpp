@@ -58,8 +58,13 @@ private:
                 return progress::end;
         }
         if (ends == 0 && params.k > 0) {
-            if (params.end_of_line)
-                return fails("Missing EOL code");
+            if (params.end_of_line) {
+                // A wrong bit has ended the row before too early.
+                if (damaged >= damaged_rows || !find_end_of_line(in))
+                    return fails("Missing EOL code");
+                ++damaged;
+                in.skip_end_of_line();
+            }
             one_dimension = in.peek(1);
             ++in.at;
         }
@@ -76,11 +81,16 @@ private:
             if (params.k < 0 || damaged >= damaged_rows || is_near_end)
                 return fails(one_dimension ? "Bad data decoding 1D line" : "Bad data decoding 2D line");
             ++damaged;
-            // The rest of the row is white; the data go on with the next end-of-line code.
-            while (in.peek(12) != 1 && !in.beyond_end())
-                ++in.at;
+            find_end_of_line(in); // The rest of the row is white.
         }
         return progress::row;
+    }
+
+    // Goes on to the next end-of-line code.
+    static bool find_end_of_line(fax_reader& in) {
+        while (in.peek(12) != 1 && !in.beyond_end())
+            ++in.at;
+        return !in.beyond_end();
     }
 
     // Rows begin with a byte, but some encoders mean the pixels and others the end-of-line code in front of them. That
