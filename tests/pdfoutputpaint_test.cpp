@@ -578,6 +578,19 @@ TEST_F(PDFOutputPaint, whatAPressPrintsAsItIsStaysInItsInksWhenInverted) {
     EXPECT_PRED_FORMAT2(IsSubstring, "0.5 scn", write(open(source), {{"preset", "PDF/X-4"}}).text());
 }
 
+// The page ends a third of a pixel after the last whole one of the picture.
+TEST_F(PDFOutputPaint, imagesThatBecomePicturesReachThePagesEdge) {
+    const CSource source{
+        .content = "q 8 0 0 2 0 0 cm /I Do Q /M gs 1 g 0 0 8 2 re f",
+        .resources = "/XObject << /I 5 0 R >> /ExtGState << /M << /BM /Multiply >> >>",
+        .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", std::string(1, '\0'))}};
+    const PDFFile written = write(open(source), {{"preset", "PDF/X-1a"}});
+    const std::string pixels = written.run("pdftoppm -gray -r 1440 \"$F\"");
+    ASSERT_GT(pixels.size(), 160 * 40) << written.messages;
+    EXPECT_EQ(pixels.substr(pixels.size() - 160 * 40), std::string(160 * 40, pixels.back()));
+    EXPECT_LT(uint8_t(pixels.back()), 64);
+}
+
 TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
     const std::string profile = platform::read_bytes(PROFILES "/cmyk.icc") + "and a tail, which makes it another";
     const CSource source{

@@ -38,6 +38,7 @@ struct CRenderContext {
     CRenderCaches& caches;
     // The colours of such a page go through the space that it blends in, and so must those of its opaque parts.
     bool pageHadTransparency;
+    const DIZ::CDOMIntRect fullPixels; // As in the plan.
 };
 
 // Returns a page with copies of the item's units and of the groups above them. The chosen units have nodeFlagMasked.
