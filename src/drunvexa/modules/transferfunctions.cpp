@@ -3,6 +3,7 @@
 #include "drunvexa/idrunvexa.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/complexcolor.h"
 #include "controller/attempt.h"
 #include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
@@ -51,10 +52,16 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
     return function && function->getNumInputs() == 1 && function->getNumOutputs() == 1 ? function : nullptr;
 }
 
+// Tells whether a space holds shades of gray. These are light, while all else that a press prints as it is are inks.
+bool isGray(const IDOMColorSpace& space) {
+    const eColorSpaceType type = space.getColorSpaceType();
+    return space.getNumComponents() == 1 && type != eColorSpaceDeviceN && type != eColorSpaceIndexed;
+}
+
 // Returns the place of the function for a component. Inks that are no process inks have the first one.
 size_t findPlaceOfFunction(const IDOMColorSpace& space, uint8_t component) {
     constexpr std::string_view inks[] = {"Cyan", "Magenta", "Yellow", "Black"};
-    if (space.getColorSpaceType() == eColorSpaceDeviceGray)
+    if (isGray(space))
         return std::size(inks) - 1;
     const auto* const ink = std::ranges::find(inks, std::string_view(space.getColorantName(component)));
     return ink == std::end(inks) ? 0 : size_t(ink - inks);
@@ -125,20 +132,17 @@ private:
 
     // Tells whether a press mixes no other inks for the colours of a space.
     bool isPrintedAsItIs(const IDOMColorSpace& space) const {
-        const eColorSpaceType type = space.getColorSpaceType();
-        return type == eColorSpaceDeviceN ||
-               (!isBlendedInLight() && (type == eColorSpaceDeviceGray || space.getNumComponents() == 4));
+        return space.getColorSpaceType() == eColorSpaceDeviceN ||
+               (!isBlendedInLight() && (isGray(space) || space.getNumComponents() == 4));
     }
 
-    // The functions take light, and so the paper that an ink leaves bare.
-    static bool isLight(const IDOMColorSpace& space) { return space.getColorSpaceType() == eColorSpaceDeviceGray; }
-
-    // Returns what applies the functions to colours that are printed as they are.
+    // Returns what applies the functions to colours that are printed as they are. The functions take light, and so the
+    // paper that an ink leaves bare.
     ConvertColorValues createInkConversion(const IDOMColorSpace& space) const {
         std::vector<size_t> places;
         for (uint8_t i = 0; i < space.getNumComponents(); ++i)
             places.push_back(findPlaceOfFunction(space, i));
-        return [this, places, isLight = isLight(space)](uint32_t count, const float* colors, float* converted) {
+        return [this, places, isLight = isGray(space)](uint32_t count, const float* colors, float* converted) {
             for (uint32_t i = 0; i < count; ++i)
                 for (const size_t place : places) {
                     const float value = *colors++;
@@ -193,10 +197,10 @@ private:
         IDOMFilteredImage::Filters filters;
         if (indexed)
             filters.push_back(IDOMImageDeindexerFilter::create(factory));
-        if (!isLight(*base))
+        if (!isGray(*base))
             filters.push_back(IDOMImageInverterFilter::create(factory));
         filters.push_back(IDOMImageCurveFilter::create(factory, functions));
-        if (!isLight(*base))
+        if (!isGray(*base))
             filters.push_back(IDOMImageInverterFilter::create(factory));
         const shared_ptr<IDOMImageBrush> copy = cloneObject(*image, factory);
         copy->setImageSource(IDOMFilteredImage::createWithFilters(factory, source, filters));
@@ -217,8 +221,9 @@ private:
 
     // A colour that stays as it is keeps its space.
     shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
-        if (m_target == eTransferTarget::press && isPrintedAsItIs(*color->getColorSpace()))
-            return applyToInks(factory, *color);
+        if (m_target == eTransferTarget::press)
+            if (const auto plain = deindexColor(factory, color); isPrintedAsItIs(*plain->getColorSpace()))
+                return applyToInks(factory, *plain);
         const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
         const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
         const shared_ptr<IColorManager> manager = IColorManager::create(factory);
