@@ -3,6 +3,7 @@
 #include "drunvexa/annotation.h"
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/attachedfiles.h"
+#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/xpsout/annotations.h"
@@ -100,7 +101,7 @@ private:
     CXPSOutputLinks m_links;
     CAnnotationPrinter m_annotationPrinter{m_root};
     std::vector<CPlannedDocument> m_documents;
-    CSourceFiles m_files;
+    CSourceFiles m_files{m_root};
     CPageFaults m_faults;
     std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
     std::vector<uint32_t> m_sourcePages{0};            // how many pages there are before each of them, and in all
@@ -190,7 +191,8 @@ void CXPSOutputWriter::planDocuments() {
             plan.part = &sequence.addDocument();
         for (CPlannedPage& page : plan.pages)
             page.place.document = plan.part;
-        plan.outline = plan.document->getOutline();
+        // Another thread may be putting further pages into the document, and their bookmarks with them.
+        plan.outline = plan.document->cloneDocumentLevelMetadata()->outline;
         m_documents.push_back(std::move(plan));
     }
     faults.requireSoundPage();
