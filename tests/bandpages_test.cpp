@@ -704,6 +704,10 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("1"), "0.5 0.5 0.15 0 360 arc clip newpath 0 0 1 1 rectfill", "matrix", 0.07},
         {squares("1"), "0.1 0.1 0.3 0.3 rectclip 0 0 1 1 rectfill", "matrix", 0.09},
         {"/TilingType 2 /BBox [0 0 0.3 0.3] /XStep 1 /YStep 1", "0 0 1 1 rectfill", "matrix", 0.09},
+        // Marks that got each pixel that they touch would fill these cells.
+        {squares("2", "1"), "0.7 0.7 0.6 0.6 rectfill", "matrix", 0.25},
+        {squares("3", "1"), "0.8 0.8 1.4 1.4 rectclip 0 0 3 3 rectfill", "matrix", 0.11},
+        {squares("4", "1"), "1.8 setlinewidth 0 2 moveto 4 2 lineto stroke", "matrix", 0.5},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

@@ -120,13 +120,16 @@ TEST_F(PDFOutput, optionsReachTheFile) {
 TEST(TemporaryFiles, aFileThatLacksTheirDataIsNotDelivered) {
     const std::string path = std::filesystem::temp_directory_path() / ("vexa_" + std::to_string(getpid()) + ".pdf");
     const shared_ptr<IDrunVexa> small = IDrunVexa::create({}, {}, {1 << 20, 1 << 20, 1 << 12});
-    const auto convert = [&](const Source& source) -> CEDLString {
+    const auto ignore = [](void*, const void*, uint32_t) { return 0; };
+    const shared_ptr<IOutputStream> target = IOutputStream::createFromCallback(small.get(), ignore, nullptr);
+    const auto convert = [&](const Source& source, bool toFile = true) -> CEDLString {
         try {
             const std::string bytes = source.bytes();
             const shared_ptr<IInputStream> stream =
                 IInputStream::createFromMemory(small.get(), bytes.data(), std::ssize(bytes), true, false);
             const shared_ptr<IDocumentAssembly> document = IInput::create(small, eFormatPDF)->open(stream);
-            IPDFOutput::create(small)->writeAssembly(document, path);
+            const shared_ptr<IPDFOutput> output = IPDFOutput::create(small);
+            toFile ? output->writeAssembly(document, path) : output->writeAssembly(document, target);
             return "";
         } catch (const IEDLError& error) {
             return error.what();
@@ -138,6 +141,7 @@ TEST(TemporaryFiles, aFileThatLacksTheirDataIsNotDelivered) {
                                           "/ColorSpace /DeviceRGB /Filter /ASCIIHexDecode",
                                           std::string(6'000'000, '8') + ">")}};
     EXPECT_HAS(convert(large), "no room left for temporary files");
+    EXPECT_HAS(convert(large, false), "no room left for temporary files");
     EXPECT_FALSE(std::filesystem::exists(path));
     EXPECT_TRUE(small->getTempStore()->diskLimitExceeded());
     EXPECT_EQ(convert(Source{redCorner}), "") << "the trouble is over";

@@ -550,6 +550,51 @@ TEST_F(PDFOutputPaint, standardsKeepTheLookOfInvertedMarks) {
     }
 }
 
+// A picture of these marks in all inks would fill the plate of the red ink beneath them.
+TEST_F(PDFOutputPaint, whatAPressPrintsAsItIsStaysInItsInksWhenInverted) {
+    const std::string pixel = "/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace ";
+    const std::string separation = "[/Separation /Spot /DeviceCMYK << /FunctionType 2 /Domain [0 1] /N 1 "
+                                   "/C0 [0 0 0 0] /C1 [0 1 1 0] >>]";
+    const std::string cell = "/PatternType 1 /TilingType 1 /BBox [0 0 8 2] /XStep 8 /YStep 2 /Resources << >> ";
+    CSource source{.resources = "/XObject << /I 5 0 R /J 6 0 R >> /Pattern << /P 7 0 R /Q 8 0 R >> /ColorSpace << /S " +
+                                separation + " /U [/Pattern /DeviceCMYK] /X [/Indexed " + separation +
+                                " 0 <ff>] /C [/CalGray << /WhitePoint [.95 1 1.09] >>] >> /ExtGState << /G << /TR " +
+                                inverse + " >> /M << /SMask << /S /Luminosity /G 9 0 R >> >> >>",
+                   .objects = {image(pixel + "/DeviceCMYK", "\xff\xff\xff\xff"), image(pixel + separation, "\xff"),
+                               stream(cell + "/PaintType 1", "0 0 0 0 k 0 0 8 2 re f"),
+                               stream(cell + "/PaintType 2", "0 0 8 2 re f"),
+                               form("/Group << /S /Transparency /CS /DeviceRGB >> /Resources << /XObject << /I 10 0 R "
+                                    ">> >>",
+                                    "8 0 0 2 0 0 cm /I Do"),
+                               image(pixel + "/DeviceRGB", "\xff\xff\xff")}};
+    for (const std::string preset : {"PDF/X-1a", "PDF/X-4"})
+        for (const std::string mark :
+             {"8 0 0 2 0 0 cm /I Do", "8 0 0 2 0 0 cm /J Do", "/Pattern cs /P scn 0 0 8 2 re f",
+              "/U cs 1 1 1 1 /Q scn 0 0 8 2 re f", "/X cs 0 scn 0 0 8 2 re f"}) {
+            source.content = "/S cs 1 scn 0 0 8 2 re f /G gs " + mark;
+            const PDFFile written = write(open(source), {{"preset", preset}});
+            EXPECT_EQ(written.picture(), "......../........") << preset << mark << written.messages;
+        }
+    // A mask is drawn without the functions, and its image makes no picture of the mark.
+    source.content = "/G gs /C cs .25 scn 0 0 8 2 re f /M gs /S cs .5 scn 0 0 8 2 re f";
+    const std::string text = write(open(source), {{"preset", "PDF/X-4"}}).text();
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.75 scn", text);
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.5 scn", text);
+}
+
+// The page ends a third of a pixel after the last whole one of the picture.
+TEST_F(PDFOutputPaint, imagesThatBecomePicturesReachThePagesEdge) {
+    const CSource source{
+        .content = "q 8 0 0 2 0 0 cm /I Do Q /M gs 1 g 0 0 8 2 re f",
+        .resources = "/XObject << /I 5 0 R >> /ExtGState << /M << /BM /Multiply >> >>",
+        .objects = {image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", std::string(1, '\0'))}};
+    const PDFFile written = write(open(source), {{"preset", "PDF/X-1a"}});
+    const std::string pixels = written.run("pdftoppm -gray -r 1440 \"$F\"");
+    ASSERT_GT(pixels.size(), 160 * 40) << written.messages;
+    EXPECT_EQ(pixels.substr(pixels.size() - 160 * 40), std::string(160 * 40, pixels.back()));
+    EXPECT_LT(uint8_t(pixels.back()), 64);
+}
+
 TEST_F(PDFOutputPaint, aProfileStaysWithItsSpace) {
     const std::string profile = platform::read_bytes(PROFILES "/cmyk.icc") + "and a tail, which makes it another";
     const CSource source{

@@ -626,8 +626,9 @@ TEST_F(PDFStandards, transferFunctionsActOnEachInkOfAPress) {
     for (const char* level : {"PDF/X-1a", "PDF/X-4"}) {
         const PDFFile file = write(source, {{"preset", level}});
         EXPECT_EQ(faultsOf(file, level), "");
-        for (const char* part : {"0 0 0 0.75 k", "0.25 g", "0.75 scn", "/DeviceN"}) // The image has all inks.
+        for (const char* part : {"0 0 0 0.75 k", "0.25 g", "0.75 scn", "stream \xc0 endstream"})
             EXPECT_HAS(file.text(), part) << level;
+        EXPECT_EQ(countOf(file.text(), "/DeviceN"), 0) << level;
     }
 }
 

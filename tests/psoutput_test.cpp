@@ -20,6 +20,7 @@
 #include "dom/paint/domtilingbrush.h"
 #include "dom/resources/domiccprofile.h"
 #include "drun/storedimage.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -328,6 +329,26 @@ TEST_F(PSOutput, fontsHaveTheSameNamesInEachRun) {
     const std::string first = name();
     EXPECT_FALSE(first.empty());
     EXPECT_EQ(name(), first);
+}
+
+// Jobs of thousands of pages may bring a new font for each.
+TEST_F(PSOutput, aFontThatWasLetGoIsWrittenAgain) {
+    CEDLBuffer font;
+    dizReadWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", font);
+    Objects objects = document("1 0 0 rg BT /F 100 Tf -12 0 Td (I) Tj ET", 4, "/Resources << /Font << /F 20 0 R >> >>");
+    objects[11] = objects[12] = "<< /Type /Page /Parent 2 0 R >>";
+    objects[20] =
+        "<< /Type /Font /Subtype /TrueType /BaseFont /Sans /Encoding /WinAnsiEncoding /FontDescriptor 22 0 R >>";
+    objects[22] = "<< /Type /FontDescriptor /FontName /Sans /Flags 32 /FontFile2 23 0 R >>";
+    objects[23] = stream(CEDLString(font.begin(), font.end()));
+    output->setParameter("TargetColorSpace", "DeviceRGB");
+    for (const auto& [pages, fonts] : {std::pair("100", 1), std::pair("1", 2)}) {
+        const platform::scoped_environment setting("D_STALE_FONT_DISCARD_THRESH", pages);
+        write(objects);
+        EXPECT_EQ(countOf(written, "%%BeginFont: "), fonts);
+        EXPECT_EQ(pictureOf(1), "RRRR/RRRR");
+        EXPECT_EQ(pictureOf(4), "RRRR/RRRR");
+    }
 }
 
 // White paper shows where no ink is printed; white that is a mix of inks lets overprinted ones through.

@@ -107,6 +107,7 @@ inline constexpr CClassID CDOMImageColorConverterFilter = ownID("CDOMImageColorC
 inline constexpr CClassID CDOMImageColorKeyFilter = ownID("CDOMImageColorKeyFilter");
 inline constexpr CClassID CDOMImageColorSpaceSubstitutionFilter = ownID("CDOMImageColorSpaceSubstitutionFilter");
 inline constexpr CClassID CDOMImageCropperFilter = ownID("CDOMImageCropperFilter");
+inline constexpr CClassID CDOMImageCurveFilter = ownID("CDOMImageCurveFilter");
 inline constexpr CClassID CDOMImageDecodeFilter = ownID("CDOMImageDecodeFilter");
 inline constexpr CClassID CDOMImageDeindexerFilter = ownID("CDOMImageDeindexerFilter");
 inline constexpr CClassID CDOMImageDeviceNToBaseFilter = ownID("CDOMImageDeviceNToBaseFilter");

@@ -19,8 +19,8 @@ using rip::rip_status;
 
 constexpr int64_t readAtEnd = -1, readFailed = -2;
 
-// SDK errors end here: the engine gets a failure, and its job the text. The first failure is left in readFailure.
-template<class R, class F> R guarded(CEDLString& failure, std::exception_ptr& readFailure, R failed, F&& call) {
+// SDK errors end here: the engine gets a failure, and its job the text. The job's first failure is kept for its host.
+template<class R, class F> R guarded(CEDLString& failure, std::exception_ptr& firstFailure, R failed, F&& call) {
     try {
         return call();
     } catch (const std::exception& error) {
@@ -28,8 +28,8 @@ template<class R, class F> R guarded(CEDLString& failure, std::exception_ptr& re
         if (own ? isFatal(*own) : dynamic_cast<const std::bad_alloc*>(&error) != nullptr)
             throw;
         failure = error.what();
-        if (!readFailure)
-            readFailure = std::current_exception();
+        if (!firstFailure)
+            firstFailure = std::current_exception();
         return failed;
     }
 }
@@ -142,8 +142,10 @@ public:
                                            rip_status* error) override {
         *error = rip_status::undefinedfilename;
         CEDLString failure;
-        std::unique_ptr<fs_handle> handle = guarded(failure, m_files.m_failures.reading, std::unique_ptr<fs_handle>(),
-                                                    [&] { return open(CEDLString(name), mode); });
+        const bool writes = mode & (rip::mode_write | rip::mode_append);
+        std::unique_ptr<fs_handle> handle =
+            guarded(failure, writes ? m_files.m_failures.writing : m_files.m_failures.reading,
+                    std::unique_ptr<fs_handle>(), [&] { return open(CEDLString(name), mode); });
         if (!failure.empty()) // The engine only hears that there is no such file.
             dizDebugMessage("DIZ::CEDLStreamFSFile::init", "Could not open stream!");
         return handle;

@@ -44,6 +44,7 @@ public:
     CEDLString getFontMapPath();
     shared_ptr<IPDFName> getCachedName(const CEDLString& bytes) override;
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
+                                                     const shared_ptr<DIZ::IImageFrame>& frame,
                                                      bool immediate) override;
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image) override;
     DIZ::CDrunPool<DIZ::CRenderJob>& getRenderPool() override { return *m_renderPool; }

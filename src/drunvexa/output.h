@@ -88,28 +88,32 @@ private:
     std::exception_ptr m_first;
 };
 
-// The files that an output's documents and pages come from. An output that lacks what couldn't be read must fail before
-// its file gets a name.
+// The files that an output's documents and pages come from, and the temporary store that holds them meanwhile. An
+// output that lacks what couldn't be read or kept must fail before its file gets a name.
 class CSourceFiles {
 public:
+    CSourceFiles() = default; // It leaves out the store.
+    explicit CSourceFiles(const shared_ptr<IDrunVexa>& root);
     // Throws errRead if the source's file couldn't be read at some point. The source may be null.
     void add(const shared_ptr<ISource>& source);
-    // Does a part of the output's work, in which more is read. It throws errRead, too, whatever else the work threw:
-    // that follows from what is missing.
+    // Does a part of the output's work, in which more is read. It throws errRead, too, or the error of a full store,
+    // whatever else the work threw: that follows from what is missing.
     template<class F> void watch(F&& work) const {
         try {
             work();
         } catch (...) {
-            requireReadable();
+            requireWhole();
             throw;
         }
-        requireReadable();
+        requireWhole();
     }
 
 private:
-    void requireReadable() const;
+    void requireWhole() const;
 
     std::set<shared_ptr<DIZ::IFileReadState>> m_files;
+    shared_ptr<DIZ::IEDLTempStore> m_tempStore; // It may be null.
+    uint64_t m_refusedWrites = 0;               // as counted at the beginning
 };
 
 // Does the work of writeAssembly: it tells the monitor how many pages there are, opens a writer, and gives it all of

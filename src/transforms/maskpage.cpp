@@ -2,6 +2,7 @@
 
 #include "transforms/framework/transformcommon.h"
 
+#include "common/libpack/imagecodec.h"
 #include "controller/attempt.h"
 #include "controller/values/edlhash.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -17,6 +18,8 @@
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
+#include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/renderparameters.h"
 
@@ -152,6 +155,8 @@ public:
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state);
         if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
             return attempt([&] { return blacken(*shading); });
+        if (type == eImageBrush && isOpaqueImage(static_cast<IDOMImageBrush&>(*brush)))
+            return blacken(static_cast<IDOMImageBrush&>(*brush));
         if (const auto image = dynamicCast<IDOMImageBrush>(brush);
             image && !coversMark(*image, static_cast<CMark*>(state.extra)->node))
             return createBlackPatch(image->getViewport(), image->getTransform());
@@ -188,6 +193,19 @@ private:
             copy->setBackground(m_black->getColor());
         copy->setOpacity(1);
         return copy;
+    }
+
+    // An image leaves out the pixels whose centres it doesn't reach, and what its own mask hides.
+    Brush blacken(IDOMImageBrush& brush) const {
+        const shared_ptr<IDOMImageFilter> toBlack =
+            IDOMImagePermuteFilter::create(getFactory(), m_black->getColor()->getColorSpace(), {-1});
+        const shared_ptr<IDOMImageBrush> copy = cloneObject(brush, getFactory());
+        copy->setImageSource(IDOMFilteredImage::create(getFactory(), brush.getImageSource(), toBlack));
+        copy->setOpacity(1);
+        return copy;
+    }
+    bool isOpaqueImage(IDOMImageBrush& brush) const {
+        return attempt([&] { return !brush.getImageSource()->getImageFrame(getFactory())->hasAlpha(); });
     }
 
     // Returns a brush that is black in the rectangle and paints nothing around it.

@@ -151,6 +151,9 @@ TEST_F(RenderOperations, theMaskEndsWhereImagesDo) {
     data.rowBytes = 4;
     data.samples = {0, 0, 200, 60};
     const auto translucent = createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
+    data.extraChannelType = eECMask;
+    data.samples = {0, 0, 200, 255};
+    const auto halfHidden = createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
 
     const Rect twoPixels{2, 0, 2, 1}, fourPixels{2, 0, 4, 1};
     const auto once = IDOMImageBrush::create(factory, opaque, emptyRect, twoPixels);
@@ -158,6 +161,9 @@ TEST_F(RenderOperations, theMaskEndsWhereImagesDo) {
     EXPECT_EQ(getMask(once, true), "..##....");
     const auto withGaps = IDOMImageBrush::create(factory, opaque, {0, 0, 4, 1}, fourPixels, Matrix(), 1, eTileTile);
     EXPECT_EQ(getMask(withGaps, false), "..##..#.");
+    EXPECT_EQ(getMask(withGaps, true), "..##..#.");
+    EXPECT_EQ(getMask(IDOMImageBrush::create(factory, halfHidden, emptyRect, twoPixels), true), "...#....");
+    EXPECT_EQ(getMask(IDOMImageBrush::create(factory, opaque, emptyRect, {2, 0, 2.3, 1}), true), "..##....");
     EXPECT_EQ(getMask(IDOMImageBrush::create(factory, translucent, emptyRect, twoPixels), false), "...#....");
 }
 

@@ -278,6 +278,10 @@ uint32_t optimisation(const CLcmsProfile& source, uint32_t outputs) {
     return 0;
 }
 
+uint32_t spaceInFormat(const CLcmsProfile& profile) {
+    return COLORSPACE_SH(uint32_t(_cmsLCMScolorSpace(cmsColorSpaceSignature(profile.getColorSpace()))));
+}
+
 // The library compensates black points of version 4 profiles for some intents whatever it is told. While this lives
 // they pass as older ones; the global lock must be held.
 class WithoutForcedCompensation {
@@ -326,16 +330,21 @@ shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>
     uint32_t flags = cmsFLAGS_NOCACHE | compensationFlag(blackPointCompensation);
     if (pixelType < eCPTFloat)
         flags |= optimisation(*source, outputs);
-    uint32_t format = formats[pixelType];
+    uint32_t sourceFormat = CHANNELS_SH(inputs) | formats[pixelType];
+    uint32_t targetFormat = CHANNELS_SH(outputs) | formats[pixelType];
+    // The library makes its tables only between spaces that the formats name. Without them a photograph takes several
+    // times as long. Grays get a table of their own, and samples of more bits are there for their accuracy.
+    if (pixelType <= eCPT8Alpha && inputs > 1 && destination) {
+        sourceFormat |= spaceInFormat(*source);
+        targetFormat |= spaceInFormat(*destination);
+    }
     void* target = destination ? destination->m_handle : nullptr;
 
     CEDLLock lock(lcmsGlobalLock());
     WithoutForcedCompensation without({source->m_handle, target}, blackPointCompensation == eBPCOff);
     const platform::lcms_memory_watch memory;
-    const shared_ptr<CLcmsTransform> transform =
-        new CRCObjectSingle<CLcmsTransform>(cmsCreateTransform(source->m_handle, CHANNELS_SH(inputs) | format, target,
-                                                               CHANNELS_SH(outputs) | format, uint32_t(intent), flags),
-                                            inputs);
+    const shared_ptr<CLcmsTransform> transform = new CRCObjectSingle<CLcmsTransform>(
+        cmsCreateTransform(source->m_handle, sourceFormat, target, targetFormat, uint32_t(intent), flags), inputs);
     requireMade(transform->m_handle, memory);
     if (inputs == 1 && pixelType <= eCPT8Alpha)
         transform->keepGrays(outputs, pixelType == eCPT8Alpha);

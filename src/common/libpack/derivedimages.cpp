@@ -92,7 +92,7 @@ private:
             refuse("Source image details do not match cached details");
         auto* cache = dynamic_cast<IImageRowCache*>(m_factory);
         if (m_key && cache)
-            m_cache = cache->getCachedImage(m_key, m_image, m_immediate);
+            m_cache = cache->getCachedImage(m_key, m_image, source, m_immediate);
         m_source = source;
     }
 

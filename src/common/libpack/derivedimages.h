@@ -26,9 +26,10 @@ public:
 class IImageRowCache {
 public:
     virtual ~IImageRowCache() = default;
-    // Returns null when the image isn't kept, or not yet. With immediate, it is kept from the first request on.
+    // Returns null when the image isn't kept, or not yet. With immediate, it is kept from the first request on. The
+    // frame is one of the source that nothing was read from. It belongs to the cache if that returns rows.
     virtual shared_ptr<ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
-                                                        bool immediate) = 0;
+                                                        const shared_ptr<IImageFrame>& frame, bool immediate) = 0;
 };
 
 // A frame implements this when, in a composite image, its first row is coded as the difference to the row above it.

@@ -28,6 +28,7 @@ IMAGE_FILTER(IDOMImageMatteRemoverFilter);
 IMAGE_FILTER(IDOMImageBitScalerFilter);
 IMAGE_FILTER(IDOMImageColorKeyFilter);
 IMAGE_FILTER(IDOMImageDecodeFilter);
+IMAGE_FILTER(IDOMImageCurveFilter);
 #undef IMAGE_FILTER
 
 // In an 8-bit image with a mask, this gives hidden pixels the colour of visible neighbours, so that scaling bleeds no

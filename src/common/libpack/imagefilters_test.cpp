@@ -219,6 +219,25 @@ TEST_F(ImageFilters, decode) {
               errImageDecode);
 }
 
+TEST_F(ImageFilters, curves) {
+    const auto line = [&](float first, float last) {
+        IDOMExponentialFunction::Data data;
+        data.domain = {0, 1};
+        data.numOutputs = 1;
+        data.c0 = {first};
+        data.c1 = {last};
+        return shared_ptr<IDOMFunction>(IDOMExponentialFunction::create(factory, data));
+    };
+    const auto half = IDOMImageCurveFilter::create(factory, {line(0, 0.5f)});
+    const auto inverse = IDOMImageCurveFilter::create(factory, {line(1, 0)});
+    EXPECT_EQ(through(image(gray, 1, {{1, 0, 1}}), inverse), (Rows{{0, 1, 0}}));
+    EXPECT_EQ(through(image(gray, 1, {{1, 1, 0, 0}}, eECMask), half), (Rows{{128, 255, 0, 0}}));
+    EXPECT_EQ(through(image(gray, 16, {{65534, 2}}), half), (Rows{{32767, 1}}));
+    const auto each = IDOMImageCurveFilter::create(factory, {line(0, 1), line(1, 0), line(2, -1)});
+    EXPECT_EQ(through(image(rgb, 8, {{1, 2, 3, 4}}, eECAlpha), each), (Rows{{1, 253, 255, 4}}));
+    EXPECT_EQ(refusal(image(gray, 8, {{1}}), each), errImageDecode);
+}
+
 TEST_F(ImageFilters, matteRemover) {
     auto black = IDOMColor::createOneComponent(factory, gray, 1, 0);
     auto mask = image(gray, 16, {{32768, 32768, 32768, 0}, {65535, 0, 0, 0}, {32768, 0, 0, 0}});

@@ -1,12 +1,15 @@
-// Filters that compute sample values: other depths, decode arrays, soft masks.
+// Filters that compute sample values: other depths, decode arrays, curves, soft masks.
 #include "common/libpack/filterframe.h"
 
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
 #include "dom/resources/domimage.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
+#include <vector>
 
 namespace DIZ {
 
@@ -121,6 +124,45 @@ private:
     float m_extraScale = 1;
 };
 
+class CCurveFrame : public CSampleFilterFrame<CCurveFrame> {
+public:
+    CCurveFrame(const shared_ptr<IImageFrame>& source, const IDOMImageCurveFilter::Data& data)
+        : CSampleFilterFrame(source) {
+        if (m_info.space->getColorSpaceType() == eColorSpaceIndexed ||
+            data.functions.size() != m_info.space->getNumComponents())
+            throwError(errBadArguments);
+        const uint32_t highest = maxSample(m_info.bits);
+        for (const auto& function : data.functions) {
+            if (!function || function->getNumInputs() != 1 || function->getNumOutputs() != 1)
+                throwError(errBadArguments);
+            std::vector<uint16_t>& curve = m_curves.emplace_back(highest + 1);
+            for (uint32_t sample = 0; sample <= highest; ++sample) {
+                const float value = float(sample) / float(highest);
+                float result = 0;
+                function->evaluate(&value, &result);
+                const float exact = std::clamp(result, 0.0F, 1.0F) * float(highest);
+                curve[sample] = uint16_t(std::lround(exact));
+                m_isExact = m_isExact && std::abs(exact - float(curve[sample])) < 0.01F;
+            }
+        }
+    }
+    // Tells whether the results need no finer samples.
+    bool isExact() const { return m_isExact; }
+
+    template<class T> void convert(const T* in, T* out) const {
+        for (uint32_t x = 0; x < m_info.width; ++x) {
+            for (const std::vector<uint16_t>& curve : m_curves)
+                *out++ = T(curve[*in++]);
+            if (hasExtra())
+                *out++ = *in++;
+        }
+    }
+
+private:
+    std::vector<std::vector<uint16_t>> m_curves; // They hold the result for each sample.
+    bool m_isExact = true;
+};
+
 // Undoes c' = m + alpha (c - m).
 class CMatteRemoverFrame : public CFilterFrame {
 public:
@@ -221,6 +263,14 @@ shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<II
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<IImageFrame>& source,
                                           const IDOMImageDecodeFilter::Data& data) {
     return new CRCObjectSingle<CDecodeFrame>(source, data.decode);
+}
+shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,
+                                          const IDOMImageCurveFilter::Data& data) {
+    const shared_ptr<CCurveFrame> frame(new CRCObjectSingle<CCurveFrame>(source, data));
+    if (frame->isExact() || source->getBitsPerComponent() >= 8)
+        return frame;
+    const IDOMImageBitScalerFilter::Data bytes; // 8 bits
+    return new CRCObjectSingle<CCurveFrame>(createFilterFrame(factory, source, bytes), data);
 }
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,
                                           const IDOMImageMatteRemoverFilter::Data& data) {

@@ -15,17 +15,24 @@ CTempStoreObject::~CTempStoreObject() {
 
 void CTempStoreObject::moveToDisk() {
     std::lock_guard lock(m_lock);
+    m_growsOnDisk = true;
     for (TempBlocks::Block* block : m_list)
         if (!m_blocks.moveToDisk(*block))
             return;
 }
 
-// Calls move(block, offset in the block, offset from the start of the range, count) for each block of the range.
+// Calls move(block, offset in the block, offset from the start of the range, count) for each block of the range. Blocks
+// that follow each other on the disk are moved as one.
 template<class Move> bool CTempStoreObject::forEachBlock(int64_t offset, int64_t count, Move move) {
     for (int64_t done = 0; done < count;) {
-        auto inBlock = uint32_t((offset + done) % blockSize());
-        auto n = uint32_t(std::min<int64_t>(count - done, blockSize() - inBlock));
-        if (!move(*m_list[size_t((offset + done) / blockSize())], inBlock, done, n))
+        const auto inBlock = uint32_t((offset + done) % blockSize());
+        const auto first = size_t((offset + done) / blockSize());
+        int64_t n = blockSize() - inBlock;
+        for (size_t last = first; n < count - done && TempBlocks::areNeighbours(*m_list[last], *m_list[last + 1]);
+             ++last)
+            n += blockSize();
+        n = std::min(n, count - done);
+        if (!move(*m_list[first], inBlock, done, uint32_t(n)))
             return false;
         done += n;
     }
@@ -60,18 +67,19 @@ bool CTempStoreObject::write(int64_t offset, const void* buffer, uint32_t count)
         return shrink("Could not grow file!");
     }
     while (m_list.size() < newBlocks) {
-        TempBlocks::Block* block = m_blocks.allocate();
+        TempBlocks::Block* block = m_growsOnDisk ? m_blocks.allocateOnDisk() : m_blocks.allocate();
         if (!block)
             return shrink("Could not grow file!");
         m_list.push_back(block);
     }
     if (offset > oldSize) {
-        std::vector<uint8_t> zeros(blockSize());
+        const std::vector<uint8_t> zeros(blockSize());
         auto clear = [&](TempBlocks::Block& block, uint32_t inBlock, int64_t, uint32_t n) {
             return m_blocks.write(block, inBlock, zeros.data(), n);
         };
-        if (!forEachBlock(oldSize, offset - oldSize, clear))
-            return shrink("Could not write empty bytes for file growth");
+        for (int64_t at = oldSize; at < offset; at += blockSize())
+            if (!forEachBlock(at, std::min<int64_t>(offset - at, blockSize()), clear))
+                return shrink("Could not write empty bytes for file growth");
     }
     auto copy = [&](TempBlocks::Block& block, uint32_t inBlock, int64_t done, uint32_t n) {
         return m_blocks.write(block, inBlock, static_cast<const uint8_t*>(buffer) + done, n);

@@ -58,6 +58,15 @@ TempBlocks::Block* TempBlocks::allocate() {
     return block.release();
 }
 
+TempBlocks::Block* TempBlocks::allocateOnDisk() {
+    const int64_t slot = takeSlot();
+    if (slot < 0)
+        return allocate();
+    auto* block = new Block;
+    block->slot = slot;
+    return block;
+}
+
 bool TempBlocks::reserveMemory() {
     std::lock_guard list(m_listLock);
     if (m_inMemory >= m_memoryLimit)
@@ -93,6 +102,15 @@ bool TempBlocks::moveToDisk(Block& block) {
     return true;
 }
 
+bool TempBlocks::areNeighbours(Block& first, Block& second) {
+    const auto getSlot = [](Block& block) {
+        std::lock_guard lock(block.lock);
+        return block.bytes ? -1 : block.slot;
+    };
+    const int64_t slot = getSlot(first);
+    return slot >= 0 && getSlot(second) == slot + 1;
+}
+
 bool TempBlocks::read(Block& block, uint32_t offset, void* buffer, uint32_t count) {
     std::lock_guard lock(block.lock);
     if (!block.bytes)
@@ -105,9 +123,12 @@ bool TempBlocks::read(Block& block, uint32_t offset, void* buffer, uint32_t coun
 
 bool TempBlocks::write(Block& block, uint32_t offset, const void* buffer, uint32_t count) {
     std::lock_guard lock(block.lock);
-    if (!block.bytes)
-        return m_file.write_at(block.slot * m_blockSize + offset, buffer, count) ||
-               refuse("DIZ::CTempStore::blockWrite", "Disk write for block failed!");
+    if (!block.bytes) {
+        if (m_file.write_at(block.slot * m_blockSize + offset, buffer, count))
+            return true;
+        ++m_refusedWrites;
+        return refuse("DIZ::CTempStore::blockWrite", "Disk write for block failed!");
+    }
     std::memcpy(block.bytes.get() + offset, buffer, count);
     block.used = true;
     return true;
@@ -130,27 +151,26 @@ TempBlocks::Block* TempBlocks::takeVictim() {
     return nullptr;
 }
 
-int64_t TempBlocks::writeToDisk(const Block& block) {
-    const char* function = "DIZ::CTempStore::writeBlockToDisk";
-    int64_t slot;
-    {
-        std::lock_guard disk(m_diskLock);
-        if (!m_freeSlots.empty()) {
-            auto [first, last] = *m_freeSlots.begin();
-            m_freeSlots.erase(m_freeSlots.begin());
-            if (first < last)
-                m_freeSlots.emplace(first + 1, last);
-            slot = first;
-        } else if (m_slots < int64_t(m_diskLimit)) {
-            slot = m_slots++;
-        } else {
-            dizDebugMessage(function, "Exceeded disk block allocation limit!");
-            return -1;
-        }
+int64_t TempBlocks::takeSlot() {
+    std::lock_guard disk(m_diskLock);
+    if (!m_freeSlots.empty()) {
+        auto [first, last] = *m_freeSlots.begin();
+        m_freeSlots.erase(m_freeSlots.begin());
+        if (first < last)
+            m_freeSlots.emplace(first + 1, last);
+        return first;
     }
-    if (m_file.write_at(slot * m_blockSize, block.bytes.get(), m_blockSize))
+    if (m_slots < int64_t(m_diskLimit))
+        return m_slots++;
+    dizDebugMessage("DIZ::CTempStore::takeSlot", "Exceeded disk block allocation limit!");
+    return -1;
+}
+
+int64_t TempBlocks::writeToDisk(const Block& block) {
+    const int64_t slot = takeSlot();
+    if (slot < 0 || m_file.write_at(slot * m_blockSize, block.bytes.get(), m_blockSize))
         return slot;
-    dizDebugMessage(function, "Failed to write block to disk!");
+    dizDebugMessage("DIZ::CTempStore::writeBlockToDisk", "Failed to write block to disk!");
     releaseSlot(slot);
     return -1;
 }

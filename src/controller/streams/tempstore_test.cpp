@@ -33,7 +33,10 @@ TEST_F(TempStore, objectsBehaveLikeFiles) {
         auto& stream = streams[which];
         auto& text = texts[which];
         if (!stream || random() % 500 == 0) {
-            stream = store->createReaderWriter();
+            const auto object = store->createTempObject();
+            if (which % 2)
+                object->moveToDisk();
+            stream = object->createReaderWriter();
             text.clear();
         }
         size_t position = random() % (std::min<size_t>(text.size() + 100, 4000)), count = random() % 300;
@@ -90,6 +93,20 @@ TEST_F(TempStore, whatIsMovedToTheDiskTakesItsRoomThere) {
     auto other = store->createTempObjectFromStream(memory(randomBytes(8 * 64)));
     EXPECT_EQ(errorOf([&] { store->createTempObjectFromStream(memory("x")); }), errWrite);
     EXPECT_TRUE(readOn(*object->createReader(true)) == kept);
+}
+
+TEST_F(TempStore, whatIsWrittenAfterTheMoveNeedsNoMemory) {
+    auto store = IEDLTempStore::create(data(10, 20));
+    auto object = store->createTempObject();
+    object->moveToDisk();
+    const CEDLString first = randomBytes(5 * 64), second = randomBytes(17 * 64, 2);
+    ASSERT_TRUE(object->createWriter()->completeWrite(first.data(), int32_t(first.size())));
+    EXPECT_EQ(store->getDiskRoom(), 15 * 64u);
+    auto writer = object->createWriter();
+    writer->seek(5 * 64);
+    EXPECT_TRUE(writer->completeWrite(second.data(), int32_t(second.size()))) << "memory takes what the disk can't";
+    EXPECT_EQ(store->getDiskRoom(), 0u);
+    EXPECT_TRUE(readOn(*object->createReader(true)) == first + second);
 }
 
 TEST_F(TempStore, theFileHasNoNameAndShrinks) {

@@ -36,10 +36,14 @@ public:
 
     // Returns a block with undefined content, or null when memory and disk are used up. The store then stays as it is.
     Block* allocate();
+    // The block takes no memory, unless the disk is used up.
+    Block* allocateOnDisk();
     void release(Block* block);
     // Returns false when the disk is used up. The block then stays in memory.
     bool moveToDisk(Block& block);
-    // The range must lie within the block.
+    // Tells whether both are on the disk, the second right behind the first.
+    static bool areNeighbours(Block& first, Block& second);
+    // The range must lie within the block and neighbours that follow it.
     bool read(Block& block, uint32_t offset, void* buffer, uint32_t count);
     bool write(Block& block, uint32_t offset, const void* buffer, uint32_t count);
 
@@ -68,6 +72,7 @@ private:
 
     bool reserveMemory(); // Reserves the memory for one block.
     Block* takeVictim();
+    int64_t takeSlot();                      // Returns -1 when the disk budget is used up.
     int64_t writeToDisk(const Block& block); // Returns the slot, or -1.
     void releaseSlot(int64_t slot);
 
@@ -125,7 +130,7 @@ public:
     shared_ptr<IRAOutputStream> createWriter() override;
     shared_ptr<IRAInputStream> createReader(bool buffered) override;
     shared_ptr<IRAInputOutputStream> createReaderWriter() override;
-    void moveToDisk() override;
+    void moveToDisk() override; // What is written later goes there at once.
 
     int64_t size() const { return m_size.load(std::memory_order_acquire); }
     uint32_t blockSize() const { return m_blocks.blockSize(); }
@@ -141,6 +146,7 @@ private:
     TempBlocks& m_blocks; // They belong to the store.
     std::mutex m_lock;    // It guards the list and changes of the size.
     std::vector<TempBlocks::Block*> m_list;
+    bool m_growsOnDisk = false;
     std::atomic<int64_t> m_size{0};
 };
 

@@ -9,6 +9,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
+#include "dom/paint/domfunction.h"
 #include "dom/resources/domimage.h"
 #include "dom/domregister.h"
 
@@ -22,6 +23,7 @@ DOM_RECORD_BODY(IDOMImageSpotMergerFilter::CProcessConversion, CProcessConversio
 DOM_RECORD_BODY(IDOMImageSpotMergerFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImagePermuteFilter::Data, Data);
 DOM_RECORD_BODY(IDOMImageMatteRemoverFilter::Data, Data);
+DOM_RECORD_BODY(IDOMImageCurveFilter::Data, Data);
 
 namespace {
 
@@ -84,6 +86,7 @@ public:
     CRecordHash& operator<<(const IDOMImageBitScalerFilter::Data& data) { return *this << data.bitsPerComponent; }
     CRecordHash& operator<<(const IDOMImageColorKeyFilter::Data& data) { return *this << data.ranges; }
     CRecordHash& operator<<(const IDOMImageDecodeFilter::Data& data) { return *this << data.decode; }
+    CRecordHash& operator<<(const IDOMImageCurveFilter::Data& data) { return *this << data.functions; }
 
 private:
     uint64_t m_state = 0;
@@ -264,6 +267,11 @@ shared_ptr<IDOMImageFilter> IDOMImageDecodeFilter::create(IEDLClassFactory* fact
     data.decode = decode;
     return createFilter(factory, classid::CDOMImageDecodeFilter, data);
 }
+shared_ptr<IDOMImageFilter> IDOMImageCurveFilter::create(IEDLClassFactory* factory, const Functions& functions) {
+    Data data;
+    data.functions = functions;
+    return createFilter(factory, classid::CDOMImageCurveFilter, data);
+}
 
 CDOMClasses imageFilterClasses() {
     static constexpr CClassRow rows[] = {
@@ -285,6 +293,7 @@ CDOMClasses imageFilterClasses() {
         FILTER(IDOMImageBitScalerFilter, CDOMImageBitScalerFilter),
         FILTER(IDOMImageColorKeyFilter, CDOMImageColorKeyFilter),
         FILTER(IDOMImageDecodeFilter, CDOMImageDecodeFilter),
+        FILTER(IDOMImageCurveFilter, CDOMImageCurveFilter),
 #undef FILTER
     };
     return rows;

@@ -228,4 +228,15 @@ public:
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const CEDLVector<float>& decode);
 };
 
+// Takes each component through a function of its own, in which 1 stands for the highest sample.
+class IDOMImageCurveFilter : public IDOMImageFilter {
+public:
+    using Functions = CEDLVector<shared_ptr<IDOMFunction>>;
+    struct Data : CClassParams {
+        DOM_RECORD(Data);
+        Functions functions; // They have one input and one output.
+    };
+    static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, const Functions& functions);
+};
+
 } // namespace DIZ

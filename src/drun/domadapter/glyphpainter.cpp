@@ -19,6 +19,7 @@
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/printerpixels.h"
+#include "drun/domdv/domdvpath.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
@@ -381,10 +382,26 @@ Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) con
     return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
 }
 
+shared_ptr<IDOMPathNode> CPainter::evenOutAlong(IDOMPathNode& pen, rip_path* outline) {
+    Matrix toPen;
+    if (!m_page.pixelsToUnits || pen.getStrokeThickness() != 0 ||
+        !invertMatrix(concat(pen.getRenderTransform(), toMatrix(state().ctm)), toPen))
+        return nullptr;
+    DrunVexa::CPathConverter converter;
+    converter.set(m_ctx, outline, fill_rule::nonzero);
+    const shared_ptr<IDOMPathNode> line = dynamicCast<IDOMPathNode>(pen.cloneNode(m_page.factory));
+    line->setGeometry(converter.convert(m_page.factory, toPen).geometry);
+    line->setFill(nullptr);
+    return dynamicCast<IDOMPathNode>(evenOut(*line));
+}
+
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
-    // The outline is in device space already, where nobody can cut dashes any more.
-    if (const shared_ptr<IDOMNode> even = pen.isDashed() ? nullptr : evenOut(pen)) {
-        co_await strokeCharPath(static_cast<IDOMPathNode&>(*even), outline);
+    if (const shared_ptr<IDOMPathNode> even = evenOutAlong(pen, outline)) {
+        const shared_ptr<IDOMPathGeometry> geometry = even->getGeometry();
+        geometry->setTransform(concat(geometry->getTransform(), even->getRenderTransform()));
+        const ps_holder moved(m_ctx, makePath(*geometry, false));
+        if (moved.get().is_object())
+            co_await strokeCharPath(*even, moved.get().as<rip_path>());
         co_return;
     }
     if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())

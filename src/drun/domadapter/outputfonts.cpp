@@ -603,7 +603,7 @@ const COutputFont* COutputFonts::findByIdentity(uint64_t identity) const {
 
 // A font that comes again afterwards is written a second time.
 void COutputFonts::discardStaleFonts() {
-    if (m_staleAfter && m_page.writesPDF())
+    if (m_staleAfter)
         std::erase_if(m_fonts,
                       [this](const auto& entry) { return entry.second->lastPage + m_staleAfter < m_lastPage; });
 }

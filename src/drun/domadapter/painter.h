@@ -97,6 +97,8 @@ private:
     // True within a glyph in the text's colour: its marks become pixels like the outlines of other fonts.
     bool paintsLetter() const { return m_keepsColor && !m_page.output; }
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
+    // Does what evenOut does for a pen that follows an outline in device space.
+    shared_ptr<IDOMPathNode> evenOutAlong(IDOMPathNode& pen, rip_path* outline);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
     Rect strokedArea(const IDOMPathNode& pen, const rip_path& outline) const;
     void setBoldPen(double emSize); // The size is in user space.

@@ -128,6 +128,9 @@ void CPageFaults::requireSoundPage() const {
         std::rethrow_exception(m_first);
 }
 
+CSourceFiles::CSourceFiles(const shared_ptr<IDrunVexa>& root)
+    : m_tempStore(root->getTempStore()), m_refusedWrites(m_tempStore->countRefusedWrites()) {}
+
 void CSourceFiles::add(const shared_ptr<ISource>& source) {
     const shared_ptr<IFileReadState> file = source ? source->getReadState() : nullptr;
     if (!file)
@@ -136,9 +139,11 @@ void CSourceFiles::add(const shared_ptr<ISource>& source) {
     file->throwIfReadFailed();
 }
 
-void CSourceFiles::requireReadable() const {
+void CSourceFiles::requireWhole() const {
     for (const shared_ptr<IFileReadState>& file : m_files)
         file->throwIfReadFailed();
+    if (m_tempStore)
+        m_tempStore->requireNoRefusalsSince(m_refusedWrites);
 }
 
 void visitPages(IDocument& document, CPageFaults& faults, const std::function<void(const shared_ptr<IPage>&)>& visit) {

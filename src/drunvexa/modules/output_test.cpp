@@ -81,6 +81,32 @@ TEST_F(OutputOfPDF, aPageThatTheFileLacksCostsOnlyItself) {
     }
 }
 
+TEST_F(OutputOfPDF, anAbortDoesNotWaitForTheRestOfAnImage) {
+    struct CLateAbort : IAbort {
+        bool isAborted() override { return ++questions > 1000; }
+        std::atomic<int> questions = 0;
+    };
+    const char* const image = "/Subtype /Image /Width 1 /Height 2000 /BitsPerComponent 8 /ColorSpace /DeviceGray";
+    open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << /I 9 0 R >> >> >>"},
+                        {4, stream("72 0 0 72 0 0 cm /I Do")},
+                        {9, stream(std::string(2000, 'x'), image)}}));
+    for (const eFormat format : {eFormatXPS, eFormatPostScript}) {
+        const shared_ptr<IAbort> abort = new CRCObjectSingle<CLateAbort>;
+        const shared_ptr<IOutput> output = IOutput::create(root, format, IProgressMonitor::create(abort));
+        const shared_ptr<IOutputStream> file = root->getTempStore()->createTempObject()->createWriter();
+        EXPECT_EQ(errorOf([&] { output->writeAssembly(m_assembly, file); }), errAborted) << format;
+    }
+}
+
+TEST_F(OutputOfPDF, aTargetThatCannotBeOpenedTellsWhy) {
+    open(onePage);
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+        const shared_ptr<IOutputStream> target = IOutputStream::createToFile(root.get(), CEDLString("/"), false);
+        EXPECT_EQ(errorOf([&] { IOutput::create(root, format)->writeAssembly(m_assembly, target); }), errOpenForWrite)
+            << format;
+    }
+}
+
 // The file gives way to one that no program can read, as if its disk had failed.
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);

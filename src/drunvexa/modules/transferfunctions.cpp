@@ -3,6 +3,7 @@
 #include "drunvexa/idrunvexa.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libcmm/complexcolor.h"
 #include "controller/attempt.h"
 #include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
@@ -16,6 +17,7 @@
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/paint/functiontable.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
@@ -50,10 +52,16 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
     return function && function->getNumInputs() == 1 && function->getNumOutputs() == 1 ? function : nullptr;
 }
 
+// Tells whether a space holds shades of gray. These are light, while all else that a press prints as it is are inks.
+bool isGray(const IDOMColorSpace& space) {
+    const eColorSpaceType type = space.getColorSpaceType();
+    return space.getNumComponents() == 1 && type != eColorSpaceDeviceN && type != eColorSpaceIndexed;
+}
+
 // Returns the place of the function for a component. Inks that are no process inks have the first one.
 size_t findPlaceOfFunction(const IDOMColorSpace& space, uint8_t component) {
     constexpr std::string_view inks[] = {"Cyan", "Magenta", "Yellow", "Black"};
-    if (space.getColorSpaceType() == eColorSpaceDeviceGray)
+    if (isGray(space))
         return std::size(inks) - 1;
     const auto* const ink = std::ranges::find(inks, std::string_view(space.getColorantName(component)));
     return ink == std::end(inks) ? 0 : size_t(ink - inks);
@@ -85,8 +93,8 @@ public:
     // Tells whether the results have been through the groups and must not go there again.
     bool isFinal() const { return bool(m_finalSpace); }
 
-    // Replaces a colour by the result, for a press also a gray image or a gradient in inks or gray, and a stencil in
-    // one of these. Returns false for any other brush.
+    // Replaces a colour by the result, for a press also a pattern, and an image or a gradient in inks or gray, and a
+    // stencil in one of these. Returns false for any other brush.
     bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
         if (!brush || brush->getBrushType() == eNullBrush)
             return true;
@@ -98,7 +106,7 @@ public:
         const auto stencil = dynamicCast<IDOMMaskedBrush>(brush);
         if (!stencil)
             return m_target == eTransferTarget::press &&
-                   (applyToGradient(factory, brush) || applyToGrayImage(factory, brush));
+                   (applyToGradient(factory, brush) || applyToImage(factory, brush) || applyToPattern(factory, brush));
         shared_ptr<IDOMBrush> paint = stencil->getSubBrush();
         if (!paint || !apply(factory, paint))
             return false;
@@ -108,13 +116,6 @@ public:
         return true;
     }
 
-    bool isBlendedInLight() const {
-        for (const CConversionStep* step = m_groupSpaces; step; step = step->next)
-            if (step->colorSpace->getNumComponents() == 3)
-                return true;
-        return false;
-    }
-
 private:
     float apply(size_t channel, float value) const {
         float result = value;
@@ -122,8 +123,17 @@ private:
         return std::clamp(result, 0.0F, 1.0F);
     }
 
+    bool isBlendedInLight() const {
+        for (const CConversionStep* step = m_groupSpaces; step; step = step->next)
+            if (step->colorSpace->getNumComponents() == 3)
+                return true;
+        return false;
+    }
+
+    // Tells whether a press mixes no other inks for the colours of a space.
     bool isPrintedAsItIs(const IDOMColorSpace& space) const {
-        return space.getColorSpaceType() == eColorSpaceDeviceN || (!isBlendedInLight() && !isMixedOnPress(space));
+        return space.getColorSpaceType() == eColorSpaceDeviceN ||
+               (!isBlendedInLight() && (isGray(space) || space.getNumComponents() == 4));
     }
 
     // Returns what applies the functions to colours that are printed as they are. The functions take light, and so the
@@ -132,8 +142,7 @@ private:
         std::vector<size_t> places;
         for (uint8_t i = 0; i < space.getNumComponents(); ++i)
             places.push_back(findPlaceOfFunction(space, i));
-        const bool isLight = space.getColorSpaceType() == eColorSpaceDeviceGray;
-        return [this, places, isLight](uint32_t count, const float* colors, float* converted) {
+        return [this, places, isLight = isGray(space)](uint32_t count, const float* colors, float* converted) {
             for (uint32_t i = 0; i < count; ++i)
                 for (const size_t place : places) {
                     const float value = *colors++;
@@ -169,33 +178,52 @@ private:
         return true;
     }
 
-    // For the same reason, a gray image stays black alone.
-    bool applyToGrayImage(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+    // For the same reason, an image stays in its own inks, and a gray one black alone.
+    bool applyToImage(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
         const auto image = dynamicCast<IDOMImageBrush>(brush);
         if (!image)
             return false;
         const shared_ptr<IDOMImage> source = image->getImageSource();
         const shared_ptr<IDOMColorSpace> space = attempt([&] { return source->getColorSpace(factory); });
         const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
-        const shared_ptr<IDOMColorSpace> gray = indexed ? indexed->getUnderlyingSpace() : space;
-        if (!gray || gray->getColorSpaceType() != eColorSpaceDeviceGray || !isPrintedAsItIs(*gray))
+        const shared_ptr<IDOMColorSpace> base = indexed ? indexed->getUnderlyingSpace() : space;
+        if (!base)
+            return true; // An image that can't be read isn't painted.
+        if (!isPrintedAsItIs(*base))
             return false;
+        IDOMImageCurveFilter::Functions functions;
+        for (uint8_t i = 0; i < base->getNumComponents(); ++i)
+            functions.push_back(m_functions[findPlaceOfFunction(*base, i)]);
         IDOMFilteredImage::Filters filters;
         if (indexed)
             filters.push_back(IDOMImageDeindexerFilter::create(factory));
-        filters.push_back(IDOMImageColorSpaceSubstitutionFilter::create(
-            factory, IDOMColorSpaceDeviceN::createFromNames(factory, {"Gray"}, gray, m_functions.back())));
-        filters.push_back(IDOMImageDeviceNToBaseFilter::create(factory, false));
+        if (!isGray(*base))
+            filters.push_back(IDOMImageInverterFilter::create(factory));
+        filters.push_back(IDOMImageCurveFilter::create(factory, functions));
+        if (!isGray(*base))
+            filters.push_back(IDOMImageInverterFilter::create(factory));
         const shared_ptr<IDOMImageBrush> copy = cloneObject(*image, factory);
         copy->setImageSource(IDOMFilteredImage::createWithFilters(factory, source, filters));
         brush = copy;
         return true;
     }
 
+    // The marks of a coloured cell bring their own functions.
+    bool applyToPattern(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+        const auto pattern = dynamicCast<IDOMTilingPatternBrush>(brush);
+        if (!pattern || !pattern->getPatternColor())
+            return bool(pattern);
+        const shared_ptr<IDOMTilingPatternBrush> copy = cloneObject(*pattern, factory);
+        copy->setPatternColor(apply(factory, pattern->getPatternColor()));
+        brush = copy;
+        return true;
+    }
+
     // A colour that stays as it is keeps its space.
     shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
-        if (m_target == eTransferTarget::press && isPrintedAsItIs(*color->getColorSpace()))
-            return applyToInks(factory, *color);
+        if (m_target == eTransferTarget::press)
+            if (const auto plain = deindexColor(factory, color); isPrintedAsItIs(*plain->getColorSpace()))
+                return applyToInks(factory, *plain);
         const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
         const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
         const shared_ptr<IColorManager> manager = IColorManager::create(factory);
@@ -231,7 +259,7 @@ private:
 
 // Tells how the marks in a place are composited.
 struct CSurroundings {
-    bool isTranslucent = false;                   // A node around them lets something shine through.
+    bool isTranslucent = false; // A node around them lets something shine through, or they draw a mask.
     const CConversionStep* groupSpaces = nullptr; // The innermost group's comes first, and the page's last.
 };
 
@@ -272,8 +300,14 @@ public:
         return hasTransferFunctions(*glyphs) ? Node(glyphs) : CTransform::transformGlyphs(glyphs, changed, state);
     }
 
-    // The engine draws a mask without transfer functions.
-    Brush transformSoftMaskBrush(Ref<IDOMSoftMaskBrush> brush, const State&) override { return brush; }
+    // A mask is drawn without transfer functions. Left there, they would have the masked mark rendered.
+    Brush transformSoftMaskBrush(Ref<IDOMSoftMaskBrush> brush, const State& state) override {
+        CSurroundings inside = getSurroundings(state);
+        inside.isTranslucent = true;
+        State scope = state;
+        scope.extra = &inside;
+        return CTransform::transformSoftMaskBrush(brush, scope);
+    }
 
     void hashState(uint64_t& key, const State& state) override {
         const CSurroundings around = getSurroundings(state);
@@ -309,12 +343,8 @@ private:
         const bool isOpaque = !around.isTranslucent && !checkNodeForTransparency(getFactory(), mark);
         if (isOpaque && !transfer.isNegligible()) {
             Brush newFill = fill, newStroke = stroke;
-            if (!transfer.apply(getFactory(), newFill) || !transfer.apply(getFactory(), newStroke)) {
-                const bool isInLight = m_target == eTransferTarget::press && transfer.isBlendedInLight();
-                if (isInLight)
-                    mark.setProperty(blendedInLight, PValue(true));
-                return isInLight;
-            }
+            if (!transfer.apply(getFactory(), newFill) || !transfer.apply(getFactory(), newStroke))
+                return false;
             fill = newFill;
             stroke = newStroke;
             if (transfer.isFinal())
@@ -334,11 +364,6 @@ private:
 shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root, eTransferTarget target,
                                                      const shared_ptr<IDOMColorSpace>& finalSpace) {
     return new CRCObjectSingle<CTransferFunctionApplier>(root, target, finalSpace);
-}
-
-bool isMixedOnPress(const IDOMColorSpace& space) {
-    const eColorSpaceType type = space.getColorSpaceType();
-    return type != eColorSpaceDeviceN && type != eColorSpaceDeviceGray && space.getNumComponents() != 4;
 }
 
 bool hasTransferFunctions(const IDOMNode& node) { return bool(findFunction(node, 0)); }

@@ -3,8 +3,6 @@
 
 #include "transforms/framework/transform.h"
 
-#include <string_view>
-
 namespace DrunVexa {
 
 // On a screen the functions act on red, green and blue. On a press they make each ink heavier or lighter by itself, so
@@ -17,13 +15,6 @@ enum class eTransferTarget { screen, press };
 // With the space that it converts to, they are converted here, and the mark gets the property "Rendered".
 shared_ptr<ITransform> createTransferFunctionApplier(const shared_ptr<IDrunVexa>& root, eTransferTarget target,
                                                      const shared_ptr<DIZ::IDOMColorSpace>& finalSpace = nullptr);
-
-// A mark that keeps its functions for a press has this property if a group around it is composited in red, green and
-// blue.
-inline constexpr std::string_view blendedInLight = "BlendedInLight";
-
-// Tells whether a press has to mix the colours of a space, unlike inks and gray.
-bool isMixedOnPress(const DIZ::IDOMColorSpace& space);
 
 bool hasTransferFunctions(const DIZ::IDOMNode& node);
 

@@ -3,7 +3,6 @@
 #include "drunvexa/modules/outputtransforms.h"
 #include "drunvexa/modules/transferfunctions.h"
 
-#include "controller/attempt.h"
 #include "dom/domclone.h"
 #include "dom/domproperties.h"
 #include "dom/nodes/domform.h"
@@ -15,7 +14,6 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
-#include "dom/paint/domshading.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagefilter.h"
 #include "transforms/colour/colourconverter.h"
@@ -163,55 +161,14 @@ eTransferTarget getTransferTarget(const CPDFOutputOptions& options) {
     return isForPress ? eTransferTarget::press : eTransferTarget::screen;
 }
 
-// Tells whether a brush is an image or a gradient in colours that a press has to mix. Where marks are blended in light,
-// these are all but those of spot inks.
-bool paintsInLight(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush, bool isBlendedInLight) {
-    if (const auto masked = dynamicCast<IDOMMaskedBrush>(brush))
-        return paintsInLight(factory, masked->getSubBrush(), isBlendedInLight);
-    shared_ptr<IDOMColorSpace> space;
-    if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
-        space = shading->getColorSpace();
-    else if (const auto image = dynamicCast<IDOMImageBrush>(brush))
-        space = attempt([&] { return image->getImageSource()->getColorSpace(factory); });
-    if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space))
-        space = indexed->getUnderlyingSpace();
-    return space && (isMixedOnPress(*space) || (isBlendedInLight && space->getColorSpaceType() != eColorSpaceDeviceN));
-}
-
-// These are node callbacks of the renderers for transfer functions.
-bool hasAnyTransferFunctions(void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); }
-bool hasTransferFunctionsForLight(void* context, const shared_ptr<IDOMNode>& node) {
-    if (!hasTransferFunctions(*node))
-        return false;
-    auto* const factory = static_cast<IEDLClassFactory*>(context);
-    const bool isInLight = isPropertySet(*node, blendedInLight, false);
-    if (node->getNodeType() == eNodeGlyphs)
-        return paintsInLight(factory, static_cast<IDOMGlyphs&>(*node).getFill(), isInLight);
-    if (node->getNodeType() != eNodePath)
-        return false;
-    const auto& path = static_cast<IDOMPathNode&>(*node);
-    return paintsInLight(factory, path.getFill(), isInLight) || paintsInLight(factory, path.getStroke(), isInLight);
-}
-
 // The standards allow no transfer functions. What still has them becomes a picture in RGB, where they do what the
 // document shows on a screen.
 shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
     const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
-    if (getTransferTarget(options) == eTransferTarget::press) {
-        renderer->setRenderNodeCallback(hasTransferFunctionsForLight, static_cast<IEDLClassFactory*>(root.get()));
-        renderer->setRestrictToAffectedAreas(true); // The inks around them keep their plates.
-    } else {
-        renderer->setRenderNodeCallback(hasAnyTransferFunctions, nullptr);
-    }
-    return renderer;
-}
-
-// For a press, the other images and gradients that still have them become pictures in inks.
-shared_ptr<ITransform> createInkTransferRenderer(const shared_ptr<IDrunVexa>& root, const CPDFOutputOptions& options) {
-    const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
-    renderer->setTargetColorSpace(options.targetColorSpace);
-    renderer->setKeepAllSpotInks(!options.convertAllColors);
-    renderer->setRenderNodeCallback(hasAnyTransferFunctions, nullptr);
+    renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
+                                    nullptr);
+    // On a press, the inks around them keep their plates.
+    renderer->setRestrictToAffectedAreas(getTransferTarget(options) == eTransferTarget::press);
     return renderer;
 }
 
@@ -365,14 +322,11 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     if (options.version == ePDFA1b)
         chain->append(ICustomTransform::create(root, std::make_shared<CUnsmoothedImages>(root)));
     if (isStandard(options.version)) {
-        const eTransferTarget target = getTransferTarget(options);
-        chain->append(createTransferFunctionApplier(root, target));
+        chain->append(createTransferFunctionApplier(root, getTransferTarget(options)));
         chain->append(createTransferRenderer(root, options));
         if (!isLaterStandard(options.version))
             chain->append(
                 ICustomTransform::create(root, std::make_shared<CPicturesInTarget>(root, options.targetColorSpace)));
-        if (target == eTransferTarget::press)
-            chain->append(createInkTransferRenderer(root, options));
     }
     const shared_ptr<IRendererTransform> renderer = createRenderer(root, options);
     const uint32_t components = options.targetColorSpace->getNumComponents();

@@ -163,7 +163,7 @@ private:
 
     CMetadataPacker m_packer;
     std::unique_ptr<CPDFOutputJob> m_job; // null: closed
-    CSourceFiles m_files;
+    CSourceFiles m_files{m_root};
     CPageFaults m_faults; // used by the one that reads pages
     std::future<CPendingPage> m_pageBeingRead;
     std::deque<CPendingPage> m_gatheredPages; // the group whose fonts are being merged

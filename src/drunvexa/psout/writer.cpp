@@ -157,7 +157,7 @@ private:
     CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IDocument> m_document;
     std::deque<CPendingPage> m_pendingPages;
-    CSourceFiles m_files;
+    CSourceFiles m_files{m_root};
     CPageFaults m_faults;
 };
 

@@ -252,8 +252,8 @@ void CDrunVexa::unregisterFormCache(IFormCache* cache) {
 }
 
 shared_ptr<ICachedImageRows> CDrunVexa::getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
-                                                       bool immediate) {
-    return m_images->getCachedImage(key, source, immediate);
+                                                       const shared_ptr<IImageFrame>& frame, bool immediate) {
+    return m_images->getCachedImage(key, source, frame, immediate);
 }
 shared_ptr<IPDFImageDecompressor> CDrunVexa::getImageDecompressor(const IDOMPDFImage::Data& image) {
     return m_images->getImageDecompressor(image);

@@ -23,11 +23,15 @@ namespace {
 // Decodes each row once and keeps it in the temporary store.
 class CCachedImage : public ICachedImageRows {
 public:
-    CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image, const shared_ptr<IImageFrame>& frame)
+    CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image, const shared_ptr<IImageFrame>& frame,
+                 bool isLarge)
         : m_factory(session.getFactory()), m_image(image), m_frame(frame), m_row(m_frame->getRowBytes()),
-          m_places(m_frame->getHeight()), m_store(session.getTempStore()->createReaderWriter()),
-          m_damaged(m_places.size()) {
-        m_store->open();
+          m_places(m_frame->getHeight()), m_damaged(m_places.size()) {
+        const shared_ptr<IEDLTempStoreObject> rows = session.getTempStore()->createTempObject();
+        // Writing to the file is quicker than making the system find so much memory.
+        if (isLarge)
+            rows->moveToDisk();
+        m_store = rows->createReaderWriter();
         std::fill(m_places.begin(), m_places.end(), -1);
     }
 
@@ -344,6 +348,8 @@ constexpr uint64_t countedImages = 50000;
 
 // Each takes room on the disk; in memory there is only the table of its rows.
 constexpr uint64_t keptLargeImages = 4, mostBytesOfLargeImages = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
+// To reach its own rows, each band decodes all those above. So it pays to keep them from the second band on.
+constexpr uint64_t requestsForLargeImage = 2;
 
 } // namespace
 
@@ -358,24 +364,23 @@ CImageCache::CImageCache(const shared_ptr<ISession>& session)
 }
 
 shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const shared_ptr<IDOMImage>& source,
-                                                         bool immediate) {
+                                                         const shared_ptr<IImageFrame>& frame, bool immediate) {
     CEDLLock lock(m_lock);
     for (auto* images : {&m_images, &m_largeImages})
         if (auto image = dynamicCast<ICachedImageRows>(images->get(key)))
             return image;
+    // The cost includes the table of rows, and is checked before that table is made.
+    const uint64_t cost = uint64_t{frame->getHeight()} * (frame->getRowBytes() + sizeof(int64_t));
+    const bool isLarge = cost > m_costLimit;
     if (!immediate) {
         const uint64_t requests = m_requests.get(key) + 1;
         m_requests.insert(key, requests);
-        if (requests < m_requestsBeforeCaching)
+        if (requests < (isLarge ? std::min(m_requestsBeforeCaching, requestsForLargeImage) : m_requestsBeforeCaching))
             return nullptr;
     }
-    // The cost includes the table of rows, and is checked before that table is made.
-    const shared_ptr<IImageFrame> frame = source->getImageFrame(m_session->getFactory());
-    const uint64_t cost = frame->getHeight() * (frame->getRowBytes() + sizeof(int64_t));
-    const bool isLarge = cost > m_costLimit;
     if (isLarge && (frame->getHeight() > mostRowsOfLargeImage || cost > limitLargeImages()))
         return nullptr;
-    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame));
+    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame, isLarge));
     (isLarge ? m_largeImages : m_images).insert(key, image, cost);
     return image;
 }

@@ -24,9 +24,10 @@ public:
     ~CImageCache();
 
     // Returns null until the image has been asked for several times, so that images drawn once don't push others out.
-    // With immediate, it is cached at once. An image that would take too much of the disk is always null.
+    // With immediate, it is cached at once. An image that would take too much of the disk is always null. The frame is
+    // one of the source that nothing was read from.
     shared_ptr<DIZ::ICachedImageRows> getCachedImage(uint64_t key, const shared_ptr<DIZ::IDOMImage>& source,
-                                                     bool immediate);
+                                                     const shared_ptr<DIZ::IImageFrame>& frame, bool immediate);
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image);
 
     // Drops the images that may read the file of a source that is being destroyed.

@@ -197,13 +197,15 @@ TEST_F(PDFImages, imagesBeyondTheCacheAreDecodedOnceAllTheSame) {
     cache.evictSourceImages(data.sourceSerial);
     EXPECT_NE(cache.getImageDecompressor(data), first) << "its file is closed";
 
-    const auto plain = [&](int32_t height) {
-        return IDOMPDFImage::create(root.get(), stream("abc"), {}, {}, gray, 2000, height, 8);
+    const auto keep = [&](uint64_t key, int32_t height) {
+        const auto plain = IDOMPDFImage::create(root.get(), stream("abc"), {}, {}, gray, 2000, height, 8);
+        return cache.getCachedImage(key, plain, plain->getImageFrame(root.get()), false);
     };
-    const auto rows = cache.getCachedImage(7, plain(2000), true);
+    EXPECT_FALSE(keep(7, 2000)) << "it may be the only band";
+    const auto rows = keep(7, 2000);
     EXPECT_TRUE(rows);
-    EXPECT_EQ(cache.getCachedImage(7, plain(2000), true), rows);
-    EXPECT_FALSE(cache.getCachedImage(8, plain(2'000'000'000), true)) << "it could fill the disk";
+    EXPECT_EQ(keep(7, 2000), rows);
+    EXPECT_FALSE(keep(8, 2'000'000'000) || keep(8, 2'000'000'000)) << "it could fill the disk";
 }
 
 // The page is drawn all the same, and its other temporary files find room.
@@ -213,8 +215,8 @@ TEST_F(PDFImages, largeImagesLeaveHalfOfTheDisk) {
     session->setTempStoreParameters(1 << 20, 14 << 20, 0);
     DrunVexa::CImageCache cache(session);
     const auto keep = [&](uint64_t key, int32_t height) {
-        return cache.getCachedImage(key, IDOMPDFImage::create(root.get(), stream("abc"), {}, {}, gray, 2000, height, 8),
-                                    true);
+        const auto plain = IDOMPDFImage::create(root.get(), stream("abc"), {}, {}, gray, 2000, height, 8);
+        return cache.getCachedImage(key, plain, plain->getImageFrame(root.get()), true);
     };
     EXPECT_FALSE(keep(1, 4000));
     const auto first = keep(2, 2000);

@@ -100,7 +100,7 @@ private:
     CXPSOutputLinks m_links;
     CAnnotationPrinter m_annotationPrinter{m_root};
     std::vector<CPlannedDocument> m_documents;
-    CSourceFiles m_files;
+    CSourceFiles m_files{m_root};
     CPageFaults m_faults;
     std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
     std::vector<uint32_t> m_sourcePages{0};            // how many pages there are before each of them, and in all

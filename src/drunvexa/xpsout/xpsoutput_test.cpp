@@ -181,6 +181,8 @@ TEST_F(XPSOutput, hairlinesAreEquallyThickWhateverTheirMatrix) {
         {"/Times gs 360 0 0 0.36 0 0 cm /Form Do", "/Times gs " + thickLines},
         {"/Times gs 0 w 36 0 0 0.36 0 0 cm BT 1 Tr 2 0 0 200 0 100 Tm /F 1 Tf (H) Tj ET",
          "/Times gs 0.75 w BT 1 Tr 0 36 Td /F 72 Tf (H) Tj ET"},
+        {"/Times gs 0 w [9999] 0 d 36 0 0 0.36 0 0 cm BT 1 Tr 2 0 0 200 0 100 Tm /F 1 Tf (H) Tj ET",
+         "/Times gs 0.75 w [9999] 0 d BT 1 Tr 0 36 Td /F 72 Tf (H) Tj ET"},
     };
     const auto convert = [this](const CEDLString& drawing) {
         return read(write(

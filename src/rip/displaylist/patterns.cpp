@@ -98,8 +98,8 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
     return status == rip_status::limitcheck ? rip_status::ok : status; // Nobody sees a box that is so far away.
 }
 
-// The marks and clips of an enlarged cell fill its few pixels only in part. They get about as many as their area has,
-// and so does the box.
+// Marks and clips often fill the pixels of a small cell only in part. They get about as many as their area has, and so
+// does the box.
 rip_status keep_area(rip_context* ctx, rip_path& box) {
     box.flags |= path_keeps_area;
     ps_unref(ctx, std::exchange(box.region, nullptr));
@@ -118,6 +118,7 @@ struct cell_frame {
     bool restore_due;
     bool may_wait; // The cell may be recorded when the pattern is first set as a colour.
     enlargement enlarged;
+    bool keeps_area;  // See keep_area.
     rip_matrix exact; // The cell's matrix as it was before the cell was enlarged.
     double work_before;
 
@@ -132,7 +133,7 @@ struct cell_frame {
         ps_unref(ctx, std::exchange(pattern->box_path, nullptr));
         RETURN_IF_FAILED(path_make_rect(ctx, m, x0, y0, x1, y1, pattern->box_path));
         RETURN_IF_FAILED(widen_turned_box(ctx, m, *pattern->box_path));
-        if (enlarged == enlargement::both_ways)
+        if (keeps_area)
             RETURN_IF_FAILED(keep_area(ctx, *pattern->box_path));
         mark_context_guard guard(gs);
         ps_ref(pattern->box_path);
@@ -190,6 +191,7 @@ struct cell_frame {
         if (std::exchange(enlarged, enlargement::none) != enlargement::none && cell->flags & dl_has_image) {
             ps_unref(ctx, std::exchange(pattern->tiling->cell, nullptr));
             at = step::start;
+            keeps_area = false;
             RETURN_IF_FAILED(start_recording(ctx, exact));
             return rip_status::again;
         }
@@ -271,6 +273,16 @@ enlargement enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step
     return widens && heightens ? enlargement::both_ways : enlargement::one_way;
 }
 
+// Returns true for a cell that marks could fill though they are far smaller, if they got each pixel that they touch.
+// Its edges have to lie between pixels: where they don't, marks that end there would leave gaps between the cells.
+bool is_small_cell(const rip_matrix& m, const float (&box)[4], float x_step, float y_step) {
+    constexpr float small = 4.5F; // pixels
+    const bool is_upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
+    return is_upright && (std::fabs(m.a) + std::fabs(m.b)) * x_step < small &&
+           (std::fabs(m.c) + std::fabs(m.d)) * y_step < small && box[2] - box[0] <= 2 * x_step &&
+           box[3] - box[1] <= 2 * y_step;
+}
+
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
@@ -337,6 +349,8 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     ps_ref(frame->dictionary);
     frame->may_wait = may_wait;
     frame->enlarged = how;
+    frame->keeps_area = how == enlargement::both_ways || (may_enlarge && tiling != 2 && how == enlargement::none &&
+                                                          is_small_cell(m, box, x_step, y_step));
     frame->exact = m;
     const rip_status status = frame->start_recording(ctx, how == enlargement::none ? m : enlarged);
     if (failed(status)) {

@@ -99,7 +99,7 @@ enum state_flag_bits : uint32_t {
     state_default_transfer = 0x8, // no transfer, black generation or undercolour removal applies
     state_spots_use_first_transfer = 0x10,
     state_document_content = 0x20, // a PDF or DOM page is drawn
-    state_keeps_area = 0x40,       // an enlarged pattern cell is recorded, where new paths get path_keeps_area
+    state_keeps_area = 0x40,       // a small pattern cell is recorded, where new paths get path_keeps_area
 };
 
 enum class saved_kind : int32_t {

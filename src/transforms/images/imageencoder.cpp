@@ -88,12 +88,12 @@ enum class eOnDamage { stop, hideRest, hideRestByAlpha };
 
 // Reads an image up to its first damaged row. There it throws, or it hides the rest, as the painter leaves it out: all
 // samples become 0. That hides the rows of a mask and of an image with alpha; any other has to be given alpha, and must
-// have 8 or 16 bits for it.
+// have 8 or 16 bits for it. An abort stops the reading, too, as a huge image takes long to encode.
 class CCutOffFrame : public IImageFrame {
 public:
-    CCutOffFrame(const shared_ptr<IImageFrame>& source, eOnDamage onDamage)
-        : m_source(source), m_stops(onDamage == eOnDamage::stop), m_addAlpha(onDamage == eOnDamage::hideRestByAlpha),
-          m_row(source->getRowBytes()) {}
+    CCutOffFrame(const shared_ptr<IImageFrame>& source, eOnDamage onDamage, const shared_ptr<IAbort>& abort)
+        : m_source(source), m_abort(abort), m_stops(onDamage == eOnDamage::stop),
+          m_addAlpha(onDamage == eOnDamage::hideRestByAlpha), m_row(source->getRowBytes()) {}
 
     uint32_t getWidth() override { return m_source->getWidth(); }
     uint32_t getHeight() override { return m_source->getHeight(); }
@@ -109,6 +109,8 @@ public:
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         if (size < getRowBytes())
             throwError(errBadArguments);
+        if (m_abort && m_abort->isAborted())
+            throwError(errAborted);
         if (!m_cutOff)
             readSource();
         if (m_cutOff) {
@@ -150,6 +152,7 @@ private:
     }
 
     const shared_ptr<IImageFrame> m_source;
+    const shared_ptr<IAbort> m_abort; // It may be null.
     const bool m_stops, m_addAlpha;
     std::vector<uint8_t> m_row;
     uint32_t m_soundRows = 0;
@@ -246,8 +249,7 @@ private:
             if (const shared_ptr<IDOMImage> file = takeJPEGData(image, *frame))
                 return file;
         try {
-            return encode(new CRCObjectSingle<CCutOffFrame>(adapt(frame, format, state), eOnDamage::stop), format,
-                          kind);
+            return encode(cutOff(adapt(frame, format, state), eOnDamage::stop), format, kind);
         } catch (const IEDLError& error) {
             if (!isDamage(error))
                 throw;
@@ -286,10 +288,10 @@ private:
             if (copy->getWidth() != frame.getWidth() || copy->getHeight() != frame.getHeight() ||
                 copy->getNumChannels() != frame.getNumChannels())
                 return nullptr;
-            CCutOffFrame sound(copy, eOnDamage::stop);
-            std::vector<uint8_t> row(sound.getRowBytes());
-            for (uint32_t y = 0; y < sound.getHeight(); ++y)
-                sound.readScanLine(row.data(), row.size());
+            const shared_ptr<IImageFrame> sound = cutOff(copy, eOnDamage::stop);
+            std::vector<uint8_t> row(sound->getRowBytes());
+            for (uint32_t y = 0; y < sound->getHeight(); ++y)
+                sound->readScanLine(row.data(), row.size());
             return file;
         } catch (const IEDLError& error) {
             if (!isDamage(error))
@@ -309,9 +311,11 @@ private:
         frame = adapt(frame, format, state);
         if (addAlpha && frame->getBitsPerComponent() < 8)
             frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
-        return encode(
-            new CRCObjectSingle<CCutOffFrame>(frame, addAlpha ? eOnDamage::hideRestByAlpha : eOnDamage::hideRest),
-            format, kind);
+        return encode(cutOff(frame, addAlpha ? eOnDamage::hideRestByAlpha : eOnDamage::hideRest), format, kind);
+    }
+
+    shared_ptr<IImageFrame> cutOff(const shared_ptr<IImageFrame>& frame, eOnDamage onDamage) const {
+        return new CRCObjectSingle<CCutOffFrame>(frame, onDamage, getProgressMonitor()->getAbort());
     }
 
     shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, eFormat format, eImageKind kind) {

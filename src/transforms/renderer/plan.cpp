@@ -124,6 +124,18 @@ public:
         }
     }
 
+    // The last pixels of a page can reach beyond its edge. An image that ends there leaves them out if their centres
+    // lie beyond it, and smoothing mixes all of them with paper. Anything else than a page ends with its marks.
+    CDOMIntRect findFullPixels(const IDOMNode& root, const Rect& page) const {
+        CDOMIntRect full = m_page;
+        if (root.getNodeType() != eNodeFixedPage)
+            return full;
+        const double most = m_settings.smoothEdges ? 0.01 : 0.5; // This much of a full pixel may lie beyond the edge.
+        full.width -= getRight(m_page) - (page.x + page.width) * m_scale > most;
+        full.height -= getBottom(m_page) - (page.y + page.height) * m_scale > most;
+        return full;
+    }
+
     void makeItems() {
         if (m_page.isEmpty())
             return;
@@ -222,11 +234,12 @@ shared_ptr<IDOMNode> findStage(const shared_ptr<IDOMNode>& root) {
 
 CRenderPlan planRenderWork(IEDLClassFactory* factory, const CRenderSettings& settings, CRenderDecisions& decisions,
                            const shared_ptr<IDOMNode>& root, const CTransformState& state) {
-    CRenderPlan plan{root, state.matrix, findStage(root), state.matrix, {}, {}};
+    CRenderPlan plan{root, state.matrix, findStage(root), state.matrix, {}, {}, {}};
     CPlanner planner(factory, settings, decisions, plan, state);
     planner.analyseChildren(*root, state, isKnockoutWithin(*root, false), false,
                             decisions.shouldRenderNode(*root, false));
     planner.makeItems();
+    plan.fullPixels = planner.findFullPixels(*root, state.bounds);
     return plan;
 }
 

@@ -25,6 +25,7 @@ struct CRenderPlan {
     // The stage is the node in which units are chosen and pictures are placed: the root, or a group within it.
     shared_ptr<DIZ::IDOMNode> stage;
     DIZ::Matrix stageMatrix;
+    DIZ::CDOMIntRect fullPixels;        // An image that covers the page paints these pixels fully.
     std::vector<CRenderUnit> units;     // They stand in painting order.
     std::vector<CRenderWorkItem> items; // They stand in the order of their last units.
 };

@@ -178,14 +178,14 @@ private:
 
     std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan,
                                          bool hadTransparency) {
-        const CRenderContext context{getRoot(), settings, IProgressMonitor::create(getAbort()), m_caches,
-                                     hadTransparency};
+        const shared_ptr<IProgressMonitor> monitor = IProgressMonitor::create(getAbort());
+        const CRenderContext context{getRoot(), settings, monitor, m_caches, hadTransparency, plan.fullPixels};
+        const CInks pageInks = settings.keepAllSpotInks ? findInks(getFactory(), plan.root) : CInks();
         std::vector<Paths> results(plan.items.size());
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();
             const shared_ptr<IDOMFixedPage> content = copyWorkItemContent(getFactory(), plan, plan.items[i]);
-            if (settings.keepAllSpotInks)
-                addInksOfRegistrationMarks(getFactory(), content, plan.root);
+            addInksOfRegistrationMarks(getFactory(), content, pageInks);
             const auto render = settings.vectorFragments ? renderWorkItemAsFragments : renderWorkItemAsImage;
             results[i] = render(context, content, plan.items[i].area);
         };

@@ -2,7 +2,6 @@
 
 #include "transforms/maskpage.h"
 #include "transforms/framework/pooledrender.h"
-#include "transforms/scanners/spotinks.h"
 
 #include "common/libcmm/colormanager.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -83,6 +82,31 @@ CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
     return picture;
 }
 
+CDOMIntRect cutToFullPixels(const CRenderContext& context, const CDOMIntRect& area) {
+    const CDOMIntRect& page = context.fullPixels;
+    return {area.x, area.y, std::min(area.width, page.x + page.width - area.x),
+            std::min(area.height, page.y + page.height - area.y)};
+}
+
+// Where an image ends with the page, the ground would show in the last pixels as a thin line. They repeat those beside
+// them instead.
+CRenderedPicture renderUpToEdge(const CRenderContext& context, const shared_ptr<IDOMFixedPage>& content,
+                                const shared_ptr<IDOMFixedPage>& mask, const CDOMIntRect& area, uint32_t columns,
+                                uint32_t rows) {
+    const CDOMIntRect full = cutToFullPixels(context, area);
+    const bool isWhole = full == area || full.width < 1 || full.height < 1;
+    const bool isScaled = columns != uint32_t(area.width) || rows != uint32_t(area.height);
+    if (isWhole || isScaled || context.settings.grayscaleOutput)
+        return renderPicture(context, content, mask, area, columns, rows);
+    IEDLClassFactory* const factory = context.root.get();
+    CRenderedPicture picture = renderPicture(context, content, mask, full, uint32_t(full.width), uint32_t(full.height));
+    IDOMFilteredImage::Filters filters;
+    filters.push_back(IDOMImageBleederFilter::create(factory, 1));
+    filters.push_back(IDOMImageCropperFilter::create(factory, 1, 1, area.width, area.height));
+    picture.image = IDOMFilteredImage::createWithFilters(factory, picture.image, filters);
+    return picture;
+}
+
 } // namespace
 
 bool hashWorkItem(const CRenderContext& context, IDOMFixedPage& content, const CDOMIntRect& area, uint64_t& key) {
@@ -132,15 +156,19 @@ shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const C
 }
 
 void addInksOfRegistrationMarks(IEDLClassFactory* factory, const shared_ptr<IDOMFixedPage>& content,
-                                const shared_ptr<IDOMNode>& page) {
+                                const CInks& pageInks) {
+    const auto has = [](const CInks& inks, const CEDLString& ink) {
+        return std::ranges::count(inks, ink, &CInkInfo::name) > 0;
+    };
+    if (!has(pageInks, "All"))
+        return;
     const CInks own = findInks(factory, content);
-    const auto isOwn = [&own](const CEDLString& ink) { return std::ranges::count(own, ink, &CInkInfo::name) > 0; };
-    if (!isOwn("All"))
+    if (!has(own, "All"))
         return;
     const shared_ptr<IDOMPathGeometry> nowhere = IDOMPathGeometry::create(factory, {});
-    for (const CInkInfo& ink : findInks(factory, page)) {
+    for (const CInkInfo& ink : pageInks) {
         const std::vector<float> tints(ink.space->getNumComponents());
-        if (!isOwn(ink.name))
+        if (!has(own, ink.name))
             content->appendChild(IDOMPathNode::create(
                 factory, nowhere, IDOMSolidColorBrush::createFromValues(factory, ink.space, 1, tints.data())));
     }
@@ -205,10 +233,11 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
         uint64_t key = 0;
         const bool cacheable = settings.imageCacheBytes && hashWorkItem(context, *content, strip, key);
         hashValue(columns, key); // The same strip is coarser as a part of a larger area.
+        hashValue(cutToFullPixels(context, strip), key);
         CRenderedPicture picture;
         if (!cacheable || !context.caches.images.contains(key, picture)) {
             const auto pixelRows = uint32_t(std::max(std::round(strip.height * rowScale), 1.0));
-            picture = renderPicture(context, content, mask, strip, columns, pixelRows);
+            picture = renderUpToEdge(context, content, mask, strip, columns, pixelRows);
             if (cacheable)
                 context.caches.images.insert(key, picture, picture.storedBytes);
         }

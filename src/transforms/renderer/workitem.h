@@ -2,6 +2,7 @@
 #pragma once
 
 #include "transforms/renderer/plan.h"
+#include "transforms/scanners/spotinks.h"
 
 #include "controller/values/edlcache.h"
 #include "controller/messages/progressmonitor.h"
@@ -37,6 +38,7 @@ struct CRenderContext {
     CRenderCaches& caches;
     // The colours of such a page go through the space that it blends in, and so must those of its opaque parts.
     bool pageHadTransparency;
+    const DIZ::CDOMIntRect fullPixels; // As in the plan.
 };
 
 // Returns a page with copies of the item's units and of the groups above them. The chosen units have nodeFlagMasked.
@@ -46,7 +48,7 @@ shared_ptr<DIZ::IDOMFixedPage> copyWorkItemContent(DIZ::IEDLClassFactory* factor
 // Registration marks print in all inks of the page, and a picture has those that its content uses. Where the content of
 // an item has such marks, this adds a path without an area that uses the others.
 void addInksOfRegistrationMarks(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMFixedPage>& content,
-                                const shared_ptr<DIZ::IDOMNode>& page);
+                                const CInks& pageInks);
 
 // Returns paths in page units that show the pixels of the area, one path for each strip.
 std::vector<shared_ptr<DIZ::IDOMPathNode>> renderWorkItemAsImage(const CRenderContext& context,
