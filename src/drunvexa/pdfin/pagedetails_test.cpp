@@ -209,6 +209,37 @@ TEST_F(PageDetails, buttonsWithoutAStateShowTheValueOfTheirField) {
     EXPECT_EQ(print(), "on|off|");
 }
 
+TEST_F(PageDetails, checkBoxesAreTickedWhateverTheirStateIsCalled) {
+    const CEDLString form = "/Subtype /Form /BBox [0 0 20 10] /Resources << /Font << /F " + helvetica + " >> >>";
+    const CEDLString widget = "<< /Subtype /Widget /F 4 /Rect [0 0 20 10] /AP << /N << /Off 9 0 R /on 8 0 R >> >> ";
+    const struct {
+        CEDLString field, shown;
+    } cases[] = {
+        {"/T (box) /V /Yes /AS /Yes", "on|"},
+        {"/T (box) /V /Off /AS /Off", "off|"},
+        {"/T (box) /V /Off /AS /Yes", ""},
+        {"/Parent 5 0 R /AS /Yes", ""}, // The state may be that of another box of the field.
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IDocument> document =
+            open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [" +
+                                        CEDLString(c.field.starts_with("/T") ? "6" : "5") + " 0 R] >> >>"},
+                                {3, "<< /Type /Page /Parent 2 0 R /Annots [6 0 R] >>"},
+                                {5, "<< /FT /Btn /T (boxes) /V /Yes /Kids [6 0 R] >>"},
+                                {6, widget + "/FT /Btn " + c.field + " >>"},
+                                {8, stream("BT /F 9 Tf (on) Tj ET", form)},
+                                {9, stream("BT /F 9 Tf (off) Tj ET", form)}}));
+        const auto print = [&] {
+            return textOf(
+                extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0))));
+        };
+        EXPECT_EQ(print(), c.shown) << c.field;
+        document->getPage(0)->getAnnotations(); // From here on the page has its own.
+        document->getForm()->setNeedAppearances(true);
+        EXPECT_EQ(print(), c.shown) << c.field;
+    }
+}
+
 TEST_F(PageDetails, aPageThatTheFileLacksLeavesTheOthersTheirAnnotations) {
     for (const CEDLString type : {"/Type /Page", ""}) { // Pages without a type are looked for one by one.
         const CEDLString page = "<< " + type + " /Parent 2 0 R /Annots [<< /Rect [0 0 9 9] /Subtype ";

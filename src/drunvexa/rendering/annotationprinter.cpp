@@ -327,8 +327,15 @@ bool hasFormat(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, IPage& 
            std::ranges::any_of(above, hasFormatAction);
 }
 
-// Some writers tell the state of a button only by the value of its field. Returns null if there is no such appearance.
+// Some writers tell the state of a button only by the value of its field, or name one that has no appearance. Returns
+// null if there is no appearance for the value either.
 shared_ptr<IAnnotationAppearance> findAppearanceByValue(IWidgetAnnotation& widget, IFieldEntries::Texts states) {
+    if (const CEDLString state = widget.getAppearanceState(); !state.empty()) {
+        const shared_ptr<IPDFObjectStore> store = widget.getObjectStore();
+        if (states != IFieldEntries::Texts{state} || !asDictionary(store->getRoot())->get("T"))
+            return nullptr;
+        states = {findTickedState(listAppearanceStates(*store))};
+    }
     states.push_back("Off");
     for (const CEDLString& state : states)
         for (const shared_ptr<IAnnotationAppearance>& appearance : widget.getAppearances())
@@ -467,7 +474,7 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
     // Only the copies that were taken for printing out of a PDF file have what they inherit.
     const bool isComplete = widget && widget->getFieldType().has_value();
     const bool lacksState =
-        widget && hasAppearances && widget->getAppearanceState().empty() && !findNormalAppearance(*widget);
+        widget && hasAppearances && widget->getAppearanceState() != "Off" && !findNormalAppearance(*widget);
     if (widget && (!hasAppearances || lacksState || ((isComplete || currentForm) && fieldsNeedAppearances(document)))) {
         const shared_ptr<IForm> form =
             findFormOf(m_root.get(), widget, page, currentForm || isComplete ? currentForm : document.getForm());

@@ -158,11 +158,20 @@ std::vector<CPDFReference> listAppearanceStreams(IPDFObjectStore& store) {
 std::vector<CEDLString> listAppearanceStates(IPDFObjectStore& store) {
     const shared_ptr<IPDFDictionary> appearances = asStates(store, asDictionary(store.getRoot())->get("AP"));
     const shared_ptr<IPDFDictionary> states = appearances ? asStates(store, appearances->get("N")) : nullptr;
+    return states ? listAppearanceStates(*states) : std::vector<CEDLString>();
+}
+
+std::vector<CEDLString> listAppearanceStates(const IPDFDictionary& appearances) {
     std::vector<CEDLString> names;
-    for (uint32_t i = 0; states && i < states->getLength(); ++i)
-        if (const shared_ptr<IPDFName> name = states->getKeyAt(i))
+    for (uint32_t i = 0; i < appearances.getLength(); ++i)
+        if (const shared_ptr<IPDFName> name = appearances.getKeyAt(i))
             names.push_back(name->getValue());
     return names;
+}
+
+CEDLString findTickedState(std::vector<CEDLString> states) {
+    std::erase(states, "Off");
+    return states.size() == 1 ? states.front() : CEDLString();
 }
 
 void CAppearanceList::read(IEDLClassFactory* factory, IDOMCatalog& catalog, IPDFObjectStore& store) {

@@ -35,5 +35,11 @@ std::vector<CPDFReference> listAppearanceStreams(IPDFObjectStore& store);
 // Returns the names of the states in which the annotation in the store can be. Some writers only name them, and leave
 // the drawing to viewers.
 std::vector<CEDLString> listAppearanceStates(IPDFObjectStore& store);
+std::vector<CEDLString> listAppearanceStates(const IPDFDictionary& appearances);
+
+// Some writers give a ticked check box a state that it has no picture for. Returns the state that is meant: the only
+// one besides "Off", or an empty name if there are several. This holds only for a box with a name of its own. Where
+// several share a field, the state may be that of another.
+CEDLString findTickedState(std::vector<CEDLString> states);
 
 } // namespace DrunVexa

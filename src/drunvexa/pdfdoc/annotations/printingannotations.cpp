@@ -2,6 +2,7 @@
 
 #include "drunvexa/annotation.h"
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/pdfdoc/annotations/annotationappearance.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
@@ -182,6 +183,8 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
     std::vector<CEDLString> names;
     if (state) {
         names = {state->getValue()};
+        if (names[0] != "Off" && annotation.get("T") && findStateByValue(annotation) == names[0])
+            names.push_back(findTickedState(listAppearanceStates(*states)));
     } else { // Some writers tell the state of a button only by the value of its field.
         names = {findStateByValue(annotation), "Off"};
     }
