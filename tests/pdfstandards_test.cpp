@@ -632,6 +632,15 @@ TEST_F(PDFStandards, transferFunctionsActOnEachInkOfAPress) {
     }
 }
 
+// The image becomes a picture with a profile that asks for another intent.
+TEST_F(PDFStandards, pressesShowPicturesInTheColoursOfTheMarksBesideThem) {
+    const Source source{
+        .content = "/T gs 8 0 0 8 0 0 cm /I Do",
+        .resources = "/ExtGState << /T << /TR << /FunctionType 2 /Domain [0 1] /N 2 >> >> >> /XObject << /I 6 0 R >>",
+        .objects = {stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB", "abc")}};
+    EXPECT_EQ(countOf(write(source, {{"preset", "PDF/X-4"}}).text(), "/Perceptual"), 0);
+}
+
 // The white mark, which multiplies, makes a picture of the lower half.
 TEST_F(PDFStandards, picturesOfArchivesHaveTheirImagesUnsmoothed) {
     const Source halfCovered{

@@ -92,7 +92,10 @@ CPxlSoftFont* CPxlFontStore::findDownloadedFont(const CEDLString& name, int64_t 
     // Fonts of one name are removed in the order in which they came.
     const auto first = std::ranges::partition_point(
         fonts->second, [sequence](const auto& font) { return font->isRemovedAt(sequence); });
-    return first != fonts->second.end() && (*first)->getFirstSequence() <= sequence ? first->get() : nullptr;
+    if (first == fonts->second.end() || (*first)->getFirstSequence() > sequence)
+        return nullptr;
+    m_inUse.emplace((*first)->getFirstSequence(), first->get());
+    return first->get();
 }
 
 IPxlFont* CPxlFontStore::findBuiltInFont(const CEDLString& name) {
@@ -133,21 +136,21 @@ IPxlFont& CPxlFontStore::getEmboldenedFont(IPxlFont& font, double charSize, doub
 }
 
 void CPxlFontStore::completeAllFonts(int64_t sequence) {
-    for (const auto& [name, fonts] : m_downloaded) {
-        for (const auto& font : fonts) {
-            font->complete();
-            if (font->isRemovedAt(sequence))
-                font->rewind();
-        }
-    }
+    std::erase_if(m_inUse, [sequence](const auto& entry) {
+        CPxlSoftFont& font = *entry.second;
+        font.complete();
+        const bool isRemoved = font.isRemovedAt(sequence);
+        if (isRemoved)
+            font.rewind();
+        return isRemoved;
+    });
     for (const auto& font : m_emboldened)
         font->complete();
 }
 
 void CPxlFontStore::releaseGlyphs() {
-    for (const auto& [name, fonts] : m_downloaded)
-        for (const auto& font : fonts)
-            font->rewind();
+    for (const auto& [sequence, font] : std::exchange(m_inUse, {}))
+        font->rewind();
     m_emboldened.clear();
 }
 

@@ -83,6 +83,8 @@ private:
     int64_t m_lastRecorded = 0;
     // The oldest font of a name comes first.
     std::map<CEDLString, std::vector<std::unique_ptr<CPxlSoftFont>>> m_downloaded;
+    // These downloaded fonts may have glyphs made for the page model. The key is their first sequence number.
+    std::map<int64_t, CPxlSoftFont*> m_inUse;
     std::set<CEDLString> m_damaged;
     std::map<CEDLString, std::unique_ptr<IPxlFont>> m_builtIn;
     std::map<int32_t, shared_ptr<IBuiltInSymbolSet>> m_symbolSets;

@@ -73,11 +73,13 @@ private:
         setting = value;
         m_sources.clear();
         m_results.clear();
+        m_kinds.clear();
         settingsChanged();
     }
 
     bool isIgnored(const CFontFace& face) const;
     CSourceFontInfo addSourceFontLocked(const CFontFace& face);
+    void retireOldestLocked(uint64_t kind);
     CRemappedRun remapClusters(const IDOMGlyphs& run);
 
     const shared_ptr<IFontLibrary> m_library;
@@ -89,6 +91,7 @@ private:
     std::map<uint64_t, CSourceFontInfo> m_sources;
     // These fonts may still take in others. The key is a hash of what they must have in common.
     std::map<uint64_t, std::deque<std::shared_ptr<CResultFontInfo>>> m_results;
+    std::deque<uint64_t> m_kinds; // These are the keys of all fonts in m_results, of which the oldest comes first.
     std::set<std::shared_ptr<CResultFontInfo>> m_unfinished; // used or retired since finaliseFonts
 };
 
@@ -124,14 +127,25 @@ CSourceFontInfo CFontProcessorDeferred::addSourceFontLocked(const CFontFace& fac
             return source;
         }
     source.result = candidates.emplace_back(std::make_shared<CResultFontInfo>(getRoot(), model, m_subset));
-    // A printer's job may give a font another glyph for each letter that it prints, and so bring thousands of fonts.
-    constexpr size_t mostCompared = 64;
-    if (candidates.size() > mostCompared) {
-        candidates.front()->retire();
-        m_unfinished.insert(candidates.front());
-        candidates.pop_front();
-    }
+    m_kinds.push_back(kind);
+    // A printer's job may give a font another glyph for each letter that it prints, or a new name on each page, and so
+    // bring thousands of fonts.
+    constexpr size_t mostCompared = 64, mostKept = 256;
+    if (candidates.size() > mostCompared)
+        retireOldestLocked(kind);
+    else if (m_kinds.size() > mostKept)
+        retireOldestLocked(m_kinds.front());
     return source;
+}
+
+void CFontProcessorDeferred::retireOldestLocked(uint64_t kind) {
+    const auto candidates = m_results.find(kind);
+    candidates->second.front()->retire();
+    m_unfinished.insert(candidates->second.front());
+    candidates->second.pop_front();
+    if (candidates->second.empty())
+        m_results.erase(candidates);
+    m_kinds.erase(std::ranges::find(m_kinds, kind));
 }
 
 CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const IDOMGlyphs& run) {

@@ -284,17 +284,30 @@ TEST_F(FontTransforms, fontsThatMustNotBeEmbeddedStayApart) {
 // Printers' jobs bring thousands of fonts of which nobody knows whether they show again.
 TEST_F(FontTransforms, aFontThatRestedBehindManyOthersShowsFurtherText) {
     const Font font = subsetOf(trueType(), u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789");
-    const auto processor = IFontProcessorTransform::create(root);
-    const Font first = fontOf(transformed(processor, run(font, u"AB")));
-    for (char width = 1; width < 80; ++width) { // Its third glyph differs in each, so that none can be merged.
-        const Font other = withTables(font, [width](Tables& tables) { tables[tagOf("hmtx")][8] = width; });
-        bool changed = false;
-        processor->transform(pageOf(run(other, u"A")), changed);
+    const struct {
+        uint32_t table;
+        size_t offset;
+        int fonts;
+    } cases[] = {
+        {tagOf("hmtx"), 8, 80},  // Their third glyphs differ, so that none can be merged.
+        {tagOf("head"), 4, 300}, // They are different revisions, so that they aren't even compared.
+    };
+    for (const auto& [table, offset, fonts] : cases) {
+        const auto processor = IFontProcessorTransform::create(root);
+        const Font first = fontOf(transformed(processor, run(font, u"AB")));
+        for (int number = 1; number < fonts; ++number) {
+            const Font other = withTables(font, [&](Tables& tables) {
+                tables[table][offset] = char(number);
+                tables[table][offset + 1] = char(number >> 8);
+            });
+            bool changed = false;
+            processor->transform(pageOf(run(other, u"A")), changed);
+        }
+        EXPECT_EQ(fontOf(transformed(processor, run(font, u"BA"))), first);
+        const Font second = fontOf(transformed(processor, run(font, u"xyz")));
+        EXPECT_NE(second, first);
+        EXPECT_EQ(fontOf(transformed(processor, run(font, u"zx"))), second);
     }
-    EXPECT_EQ(fontOf(transformed(processor, run(font, u"BA"))), first);
-    const Font second = fontOf(transformed(processor, run(font, u"xyz")));
-    EXPECT_NE(second, first);
-    EXPECT_EQ(fontOf(transformed(processor, run(font, u"zx"))), second);
 }
 
 // The second character is missing in the font, so that the run gets numbers.

@@ -49,6 +49,8 @@ void rebuild(IEDLClassFactory* factory, const CRenderPlan& plan, const std::vect
         for (const shared_ptr<IDOMPathNode>& path : results[i]) {
             path->setRenderTransform(concat(path->getRenderTransform(), fromPage));
             path->setProperty("Rendered", PValue(true));
+            // The profile of a picture may ask for another intent than the marks beside it, which have this one.
+            path->setRenderingIntent(eIntentRelativeColorimetric);
             plan.stage->insertChild(previous, path, false);
             previous = path.get();
         }
