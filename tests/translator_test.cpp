@@ -454,6 +454,21 @@ TEST(Translator, aPatternIsMadeAnewUnderOtherTransferFunctions) {
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(job), "Ghostscript");
 }
 
+TEST(Translator, shadingsWithMuchDataCanBeUsedAgain) {
+    // These are 6000 triangles, all alike.
+    const std::string job = R"(
+        /mesh << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerFlag 8
+                 /BitsPerCoordinate 8 /BitsPerComponent 8 /Decode [0 50 0 50 0 1]
+                 /DataSource { <0000000000FF00800000FF40> } << /EODCount 72000 /EODString () >> /SubFileDecode filter
+                             << >> /ReusableStreamDecode filter >> >> def
+        mesh matrix makepattern setpattern 0 0 100 100 rectfill
+        mesh [1 0 0 1 50 50] makepattern setpattern 0 0 100 100 rectfill showpage)";
+    const std::string program = translate("level3", job);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/ReusableStreamDecode", program);
+    expectAlike(drawnByUs(program), drawnByUs(job), "our interpreter");
+    expectAlike(drawnByGhostscript(program), drawnByUs(job), "Ghostscript");
+}
+
 TEST(Translator, patternsOutliveTheDeviceThatTheyWereMadeOn) {
     const std::string make = R"(
         /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 25 /YStep 25
