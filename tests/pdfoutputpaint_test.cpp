@@ -599,7 +599,7 @@ TEST_F(PDFOutputPaint, imagesAndGradientsKeepTheInksThatTheyOverprintWhenInverte
     const auto readSpotPlate = [&](const char* preset) {
         return write(open(source), {{"preset", preset}})
             .run("gs -q -r72 -sDEVICE=tiffsep -sCompression=none -o $F.tif $F; tail -c 8 \"$F(Spot).tif\" | "
-                 "od -An -tx1; rm $F?*.tif");
+                 "od -An -tx1; rm $F*.tif");
     };
     const std::string full = " 00 00 00 00 00 00 00 00\n";
     EXPECT_EQ(readSpotPlate("PDF/X-1a"), full);
