@@ -52,14 +52,19 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
     return function && function->getNumInputs() == 1 && function->getNumOutputs() == 1 ? function : nullptr;
 }
 
-// Tells whether a space holds shades of gray. These are light, while all else that a press prints as it is are inks.
+// Tells whether a space holds shades of gray.
 bool isGray(const IDOMColorSpace& space) {
     const eColorSpaceType type = space.getColorSpaceType();
     return space.getNumComponents() == 1 && type != eColorSpaceDeviceN && type != eColorSpaceIndexed;
 }
 
+// Tells whether colours are light, as the functions take them, and not inks.
+bool isLight(const IDOMColorSpace& space) { return isGray(space) || space.getColorSpaceType() == eColorSpaceDeviceRGB; }
+
 // Returns the place of the function for a component. Inks that are no process inks have the first one.
 size_t findPlaceOfFunction(const IDOMColorSpace& space, uint8_t component) {
+    if (space.getColorSpaceType() == eColorSpaceDeviceRGB)
+        return component;
     constexpr std::string_view inks[] = {"Cyan", "Magenta", "Yellow", "Black"};
     if (isGray(space))
         return std::size(inks) - 1;
@@ -93,8 +98,8 @@ public:
     // Tells whether the results have been through the groups and must not go there again.
     bool isFinal() const { return bool(m_finalSpace); }
 
-    // Replaces a colour by the result, for a press also a pattern, and an image or a gradient in inks or gray, and a
-    // stencil in one of these. Returns false for any other brush.
+    // Replaces a colour by the result, for a press also an image, a gradient or a pattern, and a stencil in one of
+    // these. Returns false for any other brush.
     bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
         if (!brush || brush->getBrushType() == eNullBrush)
             return true;
@@ -136,13 +141,13 @@ private:
                (!isBlendedInLight() && (isGray(space) || space.getNumComponents() == 4));
     }
 
-    // Returns what applies the functions to colours that are printed as they are. The functions take light, and so the
+    // Returns what applies the functions to colours in inks, gray or DeviceRGB. The functions take light, and so the
     // paper that an ink leaves bare.
-    ConvertColorValues createInkConversion(const IDOMColorSpace& space) const {
+    ConvertColorValues createConversion(const IDOMColorSpace& space) const {
         std::vector<size_t> places;
         for (uint8_t i = 0; i < space.getNumComponents(); ++i)
             places.push_back(findPlaceOfFunction(space, i));
-        return [this, places, isLight = isGray(space)](uint32_t count, const float* colors, float* converted) {
+        return [this, places, isLight = isLight(space)](uint32_t count, const float* colors, float* converted) {
             for (uint32_t i = 0; i < count; ++i)
                 for (const size_t place : places) {
                     const float value = *colors++;
@@ -156,7 +161,7 @@ private:
         std::vector<float> values(space->getNumComponents()), results(values.size());
         for (uint32_t i = 0; i < values.size(); ++i)
             values[i] = color.getComponentValue(i);
-        const ConvertColorValues convert = createInkConversion(*space);
+        const ConvertColorValues convert = createConversion(*space);
         convert(1, values.data(), results.data());
         return IDOMColor::createFromArray(factory, space, color.getAlpha(), results.data());
     }
@@ -170,10 +175,10 @@ private:
         const shared_ptr<IDOMShadingPatternBrush> copy = cloneObject(*shading, factory);
         if (copy->getColorSpace()->getColorSpaceType() == eColorSpaceIndexed)
             copy->removeIndexedColorSpace(factory);
-        const shared_ptr<IDOMColorSpace> space = copy->getColorSpace();
-        if (!isPrintedAsItIs(*space))
-            return false;
-        convertShading(factory, *copy, space, createInkConversion(*space));
+        if (!isPrintedAsItIs(*copy->getColorSpace()))
+            for (const CConversionStep& step : findWayToLight(factory))
+                copy->convertToColorSpace(factory, step.colorSpace, step.renderingIntent, step.blackPointCompensation);
+        convertShading(factory, *copy, copy->getColorSpace(), createConversion(*copy->getColorSpace()));
         brush = copy;
         return true;
     }
@@ -184,23 +189,25 @@ private:
         if (!image)
             return false;
         const shared_ptr<IDOMImage> source = image->getImageSource();
-        const shared_ptr<IDOMColorSpace> space = attempt([&] { return source->getColorSpace(factory); });
-        const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
-        const shared_ptr<IDOMColorSpace> base = indexed ? indexed->getUnderlyingSpace() : space;
-        if (!base)
+        shared_ptr<IDOMColorSpace> space = attempt([&] { return source->getColorSpace(factory); });
+        if (!space)
             return true; // An image that can't be read isn't painted.
-        if (!isPrintedAsItIs(*base))
-            return false;
-        IDOMImageCurveFilter::Functions functions;
-        for (uint8_t i = 0; i < base->getNumComponents(); ++i)
-            functions.push_back(m_functions[findPlaceOfFunction(*base, i)]);
+        space = getBaseOf(space);
         IDOMFilteredImage::Filters filters;
-        if (indexed)
-            filters.push_back(IDOMImageDeindexerFilter::create(factory));
-        if (!isGray(*base))
+        filters.push_back(IDOMImageDeindexerFilter::create(factory));
+        if (!isPrintedAsItIs(*space))
+            for (const CConversionStep& step : findWayToLight(factory)) {
+                filters.push_back(IDOMImageColorConverterFilter::create(factory, step.colorSpace, step.renderingIntent,
+                                                                        step.blackPointCompensation));
+                space = step.colorSpace;
+            }
+        IDOMImageCurveFilter::Functions functions;
+        for (uint8_t i = 0; i < space->getNumComponents(); ++i)
+            functions.push_back(m_functions[findPlaceOfFunction(*space, i)]);
+        if (!isLight(*space))
             filters.push_back(IDOMImageInverterFilter::create(factory));
         filters.push_back(IDOMImageCurveFilter::create(factory, functions));
-        if (!isGray(*base))
+        if (!isLight(*space))
             filters.push_back(IDOMImageInverterFilter::create(factory));
         const shared_ptr<IDOMImageBrush> copy = cloneObject(*image, factory);
         copy->setImageSource(IDOMFilteredImage::createWithFilters(factory, source, filters));
@@ -219,22 +226,29 @@ private:
         return true;
     }
 
+    // Returns the spaces that a colour goes through before the functions for red, green and blue get it.
+    std::vector<CConversionStep> findWayToLight(IEDLClassFactory* factory) const {
+        const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+        std::vector<CConversionStep> way;
+        bool arrived = false;
+        for (const CConversionStep* step = m_groupSpaces; step && !arrived; step = step->next) {
+            // By its profile, a group of inks keeps the brightness of gray. Black ink alone wouldn't.
+            way.emplace_back(manager->getEffectiveColorSpace(step->colorSpace), step->renderingIntent,
+                             step->blackPointCompensation, nullptr);
+            arrived = step->colorSpace->getNumComponents() == 3;
+        }
+        way.emplace_back(IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric, eBPCDefault, nullptr);
+        return way;
+    }
+
     // A colour that stays as it is keeps its space.
     shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
         if (m_target == eTransferTarget::press)
             if (const auto plain = deindexColor(factory, color); isPrintedAsItIs(*plain->getColorSpace()))
                 return applyToInks(factory, *plain);
-        const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
         const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
-        const shared_ptr<IColorManager> manager = IColorManager::create(factory);
-        bool isLight = false;
-        for (const CConversionStep* step = m_groupSpaces; step && !isLight; step = step->next) {
-            // By its profile, a group of inks keeps the brightness of gray. Black ink alone wouldn't.
-            rgb->convertToColorSpace(manager->getEffectiveColorSpace(step->colorSpace), step->renderingIntent,
-                                     step->blackPointCompensation, factory);
-            isLight = step->colorSpace->getNumComponents() == 3;
-        }
-        rgb->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, factory);
+        for (const CConversionStep& step : findWayToLight(factory))
+            rgb->convertToColorSpace(step.colorSpace, step.renderingIntent, step.blackPointCompensation, factory);
         float values[3];
         bool changed = false;
         for (uint32_t i = 0; i < 3; ++i) {
@@ -243,7 +257,8 @@ private:
         }
         if (!changed && !m_finalSpace)
             return color;
-        const shared_ptr<IDOMColor> result = IDOMColor::createFromArray(factory, space, color->getAlpha(), values);
+        const shared_ptr<IDOMColor> result =
+            IDOMColor::createFromArray(factory, rgb->getColorSpace(), color->getAlpha(), values);
         if (m_finalSpace)
             result->convertToColorSpace(m_finalSpace, eIntentRelativeColorimetric, eBPCDefault, factory);
         return result;
