@@ -575,10 +575,11 @@ TEST_F(PDFOutputPaint, whatAPressPrintsAsItIsStaysInItsInksWhenInverted) {
             const PDFFile written = write(open(source), {{"preset", preset}});
             EXPECT_EQ(written.picture(), "......../........") << preset << mark << written.messages;
         }
-    // A mask is drawn without the functions, and its image makes no picture of the mark.
+    // A mask is drawn without the functions, and its image makes no picture of the mark. The functions take the gray as
+    // a device does, for which this linear one is more than a half.
     source.content = "/G gs /C cs .25 scn 0 0 8 2 re f /M gs /S cs .5 scn 0 0 8 2 re f";
     const std::string text = write(open(source), {{"preset", "PDF/X-4"}}).text();
-    EXPECT_PRED_FORMAT2(IsSubstring, "0.75 scn", text);
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.463 g", text);
     EXPECT_PRED_FORMAT2(IsSubstring, "0.5 scn", text);
 }
 

@@ -156,16 +156,6 @@ private:
         };
     }
 
-    shared_ptr<IDOMColor> applyToInks(IEDLClassFactory* factory, IDOMColor& color) const {
-        const shared_ptr<IDOMColorSpace> space = color.getColorSpace();
-        std::vector<float> values(space->getNumComponents()), results(values.size());
-        for (uint32_t i = 0; i < values.size(); ++i)
-            values[i] = color.getComponentValue(i);
-        const ConvertColorValues convert = createConversion(*space);
-        convert(1, values.data(), results.data());
-        return IDOMColor::createFromArray(factory, space, color.getAlpha(), results.data());
-    }
-
     // Like a colour, a gradient stays in its own inks. In a picture of the page, a function that inks bare paper would
     // fill the plates of the spot inks around it.
     bool applyToGradient(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
@@ -175,9 +165,8 @@ private:
         const shared_ptr<IDOMShadingPatternBrush> copy = cloneObject(*shading, factory);
         if (copy->getColorSpace()->getColorSpaceType() == eColorSpaceIndexed)
             copy->removeIndexedColorSpace(factory);
-        if (!isPrintedAsItIs(*copy->getColorSpace()))
-            for (const CConversionStep& step : findWayToLight(factory))
-                copy->convertToColorSpace(factory, step.colorSpace, step.renderingIntent, step.blackPointCompensation);
+        for (const CConversionStep& step : findWay(factory, *copy->getColorSpace()))
+            copy->convertToColorSpace(factory, step.colorSpace, step.renderingIntent, step.blackPointCompensation);
         convertShading(factory, *copy, copy->getColorSpace(), createConversion(*copy->getColorSpace()));
         brush = copy;
         return true;
@@ -195,12 +184,11 @@ private:
         space = getBaseOf(space);
         IDOMFilteredImage::Filters filters;
         filters.push_back(IDOMImageDeindexerFilter::create(factory));
-        if (!isPrintedAsItIs(*space))
-            for (const CConversionStep& step : findWayToLight(factory)) {
-                filters.push_back(IDOMImageColorConverterFilter::create(factory, step.colorSpace, step.renderingIntent,
-                                                                        step.blackPointCompensation));
-                space = step.colorSpace;
-            }
+        for (const CConversionStep& step : findWay(factory, *space)) {
+            filters.push_back(IDOMImageColorConverterFilter::create(factory, step.colorSpace, step.renderingIntent,
+                                                                    step.blackPointCompensation));
+            space = step.colorSpace;
+        }
         IDOMImageCurveFilter::Functions functions;
         for (uint8_t i = 0; i < space->getNumComponents(); ++i)
             functions.push_back(m_functions[findPlaceOfFunction(*space, i)]);
@@ -226,10 +214,39 @@ private:
         return true;
     }
 
-    // Returns the spaces that a colour goes through before the functions for red, green and blue get it.
-    std::vector<CConversionStep> findWayToLight(IEDLClassFactory* factory) const {
-        const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+    // A colour that stays as it is keeps its space.
+    shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
+        const shared_ptr<IDOMColor> device = cloneObject(*deindexColor(factory, color), factory);
+        for (const CConversionStep& step : findWay(factory, *device->getColorSpace()))
+            device->convertToColorSpace(step.colorSpace, step.renderingIntent, step.blackPointCompensation, factory);
+        const shared_ptr<IDOMColorSpace> space = device->getColorSpace();
+        std::vector<float> values(space->getNumComponents()), results(values.size());
+        for (uint32_t i = 0; i < values.size(); ++i)
+            values[i] = device->getComponentValue(i);
+        const ConvertColorValues convert = createConversion(*space);
+        convert(1, values.data(), results.data());
+        const auto isNear = [](float a, float b) { return std::abs(a - b) <= negligible; };
+        if (!m_finalSpace && std::ranges::equal(values, results, isNear))
+            return color;
+        const shared_ptr<IDOMColor> result =
+            IDOMColor::createFromArray(factory, space, color->getAlpha(), results.data());
+        if (m_finalSpace)
+            result->convertToColorSpace(m_finalSpace, eIntentRelativeColorimetric, eBPCDefault, factory);
+        return result;
+    }
+
+    // Returns the spaces that colours go through before the functions get them.
+    std::vector<CConversionStep> findWay(IEDLClassFactory* factory, const IDOMColorSpace& space) const {
         std::vector<CConversionStep> way;
+        const auto add = [&way](const shared_ptr<IDOMColorSpace>& device) {
+            way.emplace_back(device, eIntentRelativeColorimetric, eBPCDefault, nullptr);
+        };
+        if (m_target == eTransferTarget::press && isPrintedAsItIs(space)) {
+            if (isGray(space) && space.getColorSpaceType() != eColorSpaceDeviceGray)
+                add(IDOMColorSpaceDeviceGray::create(factory));
+            return way;
+        }
+        const shared_ptr<IColorManager> manager = IColorManager::create(factory);
         bool arrived = false;
         for (const CConversionStep* step = m_groupSpaces; step && !arrived; step = step->next) {
             // By its profile, a group of inks keeps the brightness of gray. Black ink alone wouldn't.
@@ -237,31 +254,8 @@ private:
                              step->blackPointCompensation, nullptr);
             arrived = step->colorSpace->getNumComponents() == 3;
         }
-        way.emplace_back(IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric, eBPCDefault, nullptr);
+        add(IDOMColorSpaceDeviceRGB::create(factory));
         return way;
-    }
-
-    // A colour that stays as it is keeps its space.
-    shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
-        if (m_target == eTransferTarget::press)
-            if (const auto plain = deindexColor(factory, color); isPrintedAsItIs(*plain->getColorSpace()))
-                return applyToInks(factory, *plain);
-        const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
-        for (const CConversionStep& step : findWayToLight(factory))
-            rgb->convertToColorSpace(step.colorSpace, step.renderingIntent, step.blackPointCompensation, factory);
-        float values[3];
-        bool changed = false;
-        for (uint32_t i = 0; i < 3; ++i) {
-            values[i] = apply(i, rgb->getComponentValue(i));
-            changed = changed || std::abs(values[i] - rgb->getComponentValue(i)) > negligible;
-        }
-        if (!changed && !m_finalSpace)
-            return color;
-        const shared_ptr<IDOMColor> result =
-            IDOMColor::createFromArray(factory, rgb->getColorSpace(), color->getAlpha(), values);
-        if (m_finalSpace)
-            result->convertToColorSpace(m_finalSpace, eIntentRelativeColorimetric, eBPCDefault, factory);
-        return result;
     }
 
     std::array<shared_ptr<IDOMFunction>, nodekey::transferFunctionCount> m_functions;
