@@ -632,7 +632,7 @@ TEST_F(PDFStandards, transferFunctionsActOnEachInkOfAPress) {
     }
 }
 
-// The image becomes a picture with a profile that asks for another intent.
+// The image gets a profile that asks for another intent.
 TEST_F(PDFStandards, pressesShowPicturesInTheColoursOfTheMarksBesideThem) {
     const Source source{
         .content = "/T gs 8 0 0 8 0 0 cm /I Do",
