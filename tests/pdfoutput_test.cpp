@@ -555,6 +555,22 @@ TEST_F(PDFOutput, bookmarksOfAllDocumentsAreWritten) {
     EXPECT_HAS(outlines, "\"destpageposfrom1\":1,\"kids\":[],");
     EXPECT_LT(outlines.find("\"title\":\"One\""), outlines.find("\"title\":\"Three\""));
     EXPECT_HAS(outlines, "\"destpageposfrom1\":3");
+
+    const shared_ptr<IEDLTempStoreObject> stored = root->getTempStore()->createTempObject();
+    const shared_ptr<IOutputWriter> writer = output->openWriter(three, stored->createWriter());
+    for (const uint32_t i : {0, 2}) {
+        const shared_ptr<IDocument> document = three->getDocument(i);
+        writer->beginDocument(document);
+        writer->writePage(document->getPage(0));
+        writer->endDocument();
+        document->getOutline()->getTree()->getRoot()->getChild(0)->getValue()->setTitle(u"Late");
+    }
+    writer->finish();
+    CEDLString bytes;
+    IInputStream::readAllToString(stored->createReader(false), bytes);
+    const std::string text = PDFFile(bytes).text();
+    EXPECT_HAS(text, "(Three)");
+    EXPECT_LACKS(text, "(Late)") << "the document was changed after it had been written";
 }
 
 // Han characters alone don't tell their language.

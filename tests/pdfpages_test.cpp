@@ -805,6 +805,13 @@ TEST_F(PdfPages, userParametersSetHowFinelyPagesAreComposited) {
                 << type << other;
     }
 
+    // A band has only some of an image's rows. They keep their places when they are interpolated beyond the limit.
+    const auto smooth = onePage("/A gs" + overPage + "/B Do",
+                                {"<< /ca .5 >>", image(4, 13, gray + "/Interpolate true", std::string(104, '0'))});
+    EXPECT_EQ(cellsOf(renderDirectly(smooth, "<< /MaxTransparencyImageResolution 50 >> setuserparams ",
+                                     "fileband;cc;bandsize=4000")),
+              "kkkkkkkk");
+
     // The two bytes of a value are alike if it has only 8 bits.
     const auto hasFineValues = [](const char* parameter) {
         const std::string setup = "<< /Enable16BitTransparency " + std::string(parameter) + " >> setuserparams ";

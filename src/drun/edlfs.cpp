@@ -212,9 +212,10 @@ private:
         shared_ptr<IInputStream> input = mode & rip::mode_read ? dynamicCast<IInputStream>(stream) : nullptr;
         if (!input && !output)
             return nullptr;
-        shared_ptr<IEDLObject> copy;
-        if (input && !output && input->clone(copy, m_files.m_session->getFactory()))
-            input = dynamicCast<IInputStream>(copy);
+        const shared_ptr<IInputStream> copy =
+            input && !output ? cloneInputStream(input, m_files.m_session->getFactory()) : nullptr;
+        if (copy)
+            input = copy;
         IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
         if (copy || !opened.isOpen()) // some streams say that they are open before they are
             opened.open();

@@ -35,13 +35,14 @@ public:
             whole = IInputStream::createShared(m_root.get(), whole);
         const int64_t start = findPDFHeader(*whole);
         std::vector<shared_ptr<IRAInputStream>> revisions;
-        if (start < 0)
-            return revisions;
-        const shared_ptr<IRAInputStream> file = cutToHeader(m_root, whole, start);
-        for (const int64_t end : getIncrementalOffsets(m_root, file))
-            revisions.push_back(
-                dynamicCast<IRAInputStream>(IInputStream::createSubfile(m_root.get(), whole, 0, start + end)));
-        revisions.push_back(whole);
+        if (start >= 0) {
+            const shared_ptr<IRAInputStream> file = cutToHeader(m_root, whole, start);
+            for (const int64_t end : getIncrementalOffsets(m_root, file))
+                revisions.push_back(
+                    dynamicCast<IRAInputStream>(IInputStream::createSubfile(m_root.get(), whole, 0, start + end)));
+            revisions.push_back(whole);
+        }
+        throwIfReadFailed(getReadState(stream)); // The file may have more of them.
         return revisions;
     }
     shared_ptr<IDocumentAssembly> openRevision(const shared_ptr<IInputStream>& stream, uint32_t revision) override {

@@ -357,6 +357,11 @@ TEST_F(PDFSource, revisionsOpenAsTheyWere) {
     for (uint32_t i = 0; i < 2; ++i)
         EXPECT_EQ(input->openRevision(streamOf(second), i)->getDocument(0)->getPage(0)->getWidth(), widths[i]) << i;
     EXPECT_THROW(input->openRevision(streamOf(second), 2), IEDLError);
+    const shared_ptr<IInputStream> unreadable = IInputStream::createFromFile(root.get(), "/proc/self/mem");
+    unreadable->open();
+    char byte;
+    EXPECT_EQ(unreadable->read(&byte, 1), -1);
+    EXPECT_EQ(errorOf([&] { input->openRevision(unreadable, 0); }), errRead);
 }
 
 TEST_F(PDFSource, pagesBeyondAllMeasureAreToldAsSuch) {

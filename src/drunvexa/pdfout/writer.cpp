@@ -264,15 +264,16 @@ void CPDFOutputWriter::beginDocument(const shared_ptr<IDocument>& document) {
 }
 
 void CPDFOutputWriter::addDocument(const shared_ptr<IDocument>& document) {
-    m_packer.addOutline(document->getOutline());
-    shared_ptr<IForm> form = document->getForm();
-    if (form && m_standard) {
-        form = form->clone();
-        m_standard->applyFormRules(*form);
-    }
-    m_packer.addForm(form);
     const auto own = dynamicCast<CDoc>(document);
-    if (!own || !own->getSource() || own->getSource() != m_firstSource)
+    if (!own)
+        throwError(errUndefined);
+    // The bookmarks are written at the very end, and the document may change until then.
+    const shared_ptr<CDocumentLevelMetadata> metadata = own->cloneDocumentLevelMetadata();
+    m_packer.addOutline(metadata->outline);
+    if (metadata->form && m_standard)
+        m_standard->applyFormRules(*metadata->form);
+    m_packer.addForm(metadata->form);
+    if (!own->getSource() || own->getSource() != m_firstSource)
         reportFilesOf(*document);
 }
 

@@ -20,16 +20,38 @@ namespace DrunVexa {
 
 namespace {
 
+// The room on the disk that an image will take, but hasn't yet.
+class CPromisedRoom {
+public:
+    CPromisedRoom(const std::shared_ptr<std::atomic<uint64_t>>& total, uint64_t bytes)
+        : m_total(total), m_bytes(bytes) {
+        *m_total += bytes;
+    }
+    CPromisedRoom(const CPromisedRoom&) = delete;
+    CPromisedRoom& operator=(const CPromisedRoom&) = delete;
+    ~CPromisedRoom() { *m_total -= m_bytes; }
+    void fill(uint64_t bytes) {
+        bytes = std::min(bytes, m_bytes);
+        m_bytes -= bytes;
+        *m_total -= bytes;
+    }
+
+private:
+    const std::shared_ptr<std::atomic<uint64_t>> m_total;
+    uint64_t m_bytes;
+};
+
 // Decodes each row once and keeps it in the temporary store.
 class CCachedImage : public ICachedImageRows {
 public:
+    // Without room on the disk, the rows stay in memory as long as the store has enough.
     CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image, const shared_ptr<IImageFrame>& frame,
-                 bool isLarge)
+                 std::unique_ptr<CPromisedRoom> room)
         : m_factory(session.getFactory()), m_image(image), m_frame(frame), m_row(m_frame->getRowBytes()),
-          m_places(m_frame->getHeight()), m_damaged(m_places.size()) {
+          m_places(m_frame->getHeight()), m_room(std::move(room)), m_damaged(m_places.size()) {
         const shared_ptr<IEDLTempStoreObject> rows = session.getTempStore()->createTempObject();
         // Writing to the file is quicker than making the system find so much memory.
-        if (isLarge)
+        if (m_room)
             rows->moveToDisk();
         m_store = rows->createReaderWriter();
         std::fill(m_places.begin(), m_places.end(), -1);
@@ -84,6 +106,8 @@ private:
             m_store->completeWriteOrThrow(m_row.data(), int32_t(m_row.length()));
             m_places[m_nextRow] = m_end;
             m_end += m_row.length();
+            if (m_room)
+                m_room->fill(m_row.length());
         }
     }
 
@@ -97,6 +121,7 @@ private:
     CEDLVector<int64_t> m_places; // of each row in the store, or -1
     shared_ptr<IRAInputOutputStream> m_store;
     int64_t m_end = 0;
+    const std::unique_ptr<CPromisedRoom> m_room;
     std::vector<bool> m_damaged; // These rows were decoded with a loss, and each of their readers hears of it.
     CLossReport m_losses;
 };
@@ -348,8 +373,9 @@ constexpr uint64_t countedImages = 50000;
 
 // Each takes room on the disk; in memory there is only the table of its rows.
 constexpr uint64_t keptLargeImages = 4, mostBytesOfLargeImages = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
-// To reach its own rows, each band decodes all those above. So it pays to keep them from the second band on.
-constexpr uint64_t requestsForLargeImage = 2;
+// Images of so many bytes are kept from the second request on: to reach its own rows, each band of a page decodes all
+// those above.
+constexpr uint64_t bytesOfBigImage = 64 << 20, requestsForBigImage = 2;
 
 } // namespace
 
@@ -371,16 +397,19 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
             return image;
     // The cost includes the table of rows, and is checked before that table is made.
     const uint64_t cost = uint64_t{frame->getHeight()} * (frame->getRowBytes() + sizeof(int64_t));
-    const bool isLarge = cost > m_costLimit;
+    const bool isLarge = cost > m_costLimit, isBig = isLarge || cost > bytesOfBigImage;
     if (!immediate) {
         const uint64_t requests = m_requests.get(key) + 1;
         m_requests.insert(key, requests);
-        if (requests < (isLarge ? std::min(m_requestsBeforeCaching, requestsForLargeImage) : m_requestsBeforeCaching))
+        if (requests < (isBig ? std::min(m_requestsBeforeCaching, requestsForBigImage) : m_requestsBeforeCaching))
             return nullptr;
     }
-    if (isLarge && (frame->getHeight() > mostRowsOfLargeImage || cost > limitLargeImages()))
+    std::unique_ptr<CPromisedRoom> room;
+    if (isBig && cost <= limitLargeImages())
+        room = std::make_unique<CPromisedRoom>(m_promisedRoom, cost);
+    if (isLarge && (!room || frame->getHeight() > mostRowsOfLargeImage))
         return nullptr;
-    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame, isLarge));
+    shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame, std::move(room)));
     (isLarge ? m_largeImages : m_images).insert(key, image, cost);
     return image;
 }
@@ -409,7 +438,8 @@ shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPD
 
 // Pages can't do without their other temporary files, so half of the room is left to these.
 uint64_t CImageCache::limitLargeImages() {
-    const uint64_t room = m_session->getTempStore()->getDiskRoom();
+    const uint64_t free = m_session->getTempStore()->getDiskRoom(),
+                   room = free - std::min<uint64_t>(free, *m_promisedRoom);
     const uint64_t limit = std::clamp<uint64_t>(room / 2, 1, mostBytesOfLargeImages);
     m_largeImages.prune(limit);
     return limit;

@@ -8,6 +8,7 @@
 #include "controller/values/edlcache.h"
 #include "controller/edllock.h"
 
+#include <atomic>
 #include <memory>
 
 namespace DIZ {
@@ -45,6 +46,8 @@ private:
     // The last few images above the cost limit. A page is drawn in bands, and each would decode them anew.
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_largeImages;
     DIZ::CEDLCache<uint64_t> m_requests; // It counts the requests for each image key, and forgets the oldest.
+    // Images that are still being decoded will take so many more bytes of the disk. They may outlive the cache.
+    const std::shared_ptr<std::atomic<uint64_t>> m_promisedRoom = std::make_shared<std::atomic<uint64_t>>(0);
     uint64_t m_requestsBeforeCaching;
     uint64_t m_costLimit;
 };

@@ -221,7 +221,9 @@ TEST_F(PDFImages, largeImagesLeaveHalfOfTheDisk) {
     EXPECT_FALSE(keep(1, 4000));
     const auto first = keep(2, 2000);
     EXPECT_TRUE(first);
-    EXPECT_TRUE(keep(3, 2000));
+    const auto second = keep(3, 2000);
+    EXPECT_TRUE(second);
+    EXPECT_FALSE(keep(4, 2000)) << "the others will need the room";
     EXPECT_NE(keep(2, 2000), first) << "both together are too large";
 }
 

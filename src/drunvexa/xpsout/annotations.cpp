@@ -319,7 +319,7 @@ CAnnotatedPage::~CAnnotatedPage() = default;
 CXPSPart& writeAnnotationsPart(const CXPSDOMNodeSerializer::CContext& context, CXPSPackage& package, uint32_t index,
                                CDoc& document, const std::vector<CAnnotatedPage>& pages) {
     CMetadataPacker packer;
-    packer.beginDocument(context.factory, document.getDocumentLevelMetadata(), nullptr, nullptr,
+    packer.beginDocument(context.factory, document.cloneDocumentLevelMetadata(), nullptr, nullptr,
                          {.writeOutlines = false, .listsAllFields = true}); // Annotations don't name their fields.
     for (const CAnnotatedPage& page : pages)
         packer.addPage(*page.metadata, false);

@@ -3,6 +3,7 @@
 #include "drunvexa/annotation.h"
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/attachedfiles.h"
+#include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/xpsout/annotations.h"
@@ -190,7 +191,8 @@ void CXPSOutputWriter::planDocuments() {
             plan.part = &sequence.addDocument();
         for (CPlannedPage& page : plan.pages)
             page.place.document = plan.part;
-        plan.outline = plan.document->getOutline();
+        // Another thread may be putting further pages into the document, and their bookmarks with them.
+        plan.outline = plan.document->cloneDocumentLevelMetadata()->outline;
         m_documents.push_back(std::move(plan));
     }
     faults.requireSoundPage();

@@ -188,6 +188,7 @@ struct cell_frame {
         if (!cell)
             return rip_status::limitcheck;
         pattern->tiling->cell = cell;
+        cell->takes_overprint = pattern->tiling->paint_type == 2 && gs->state_flags & state_document_content;
         if (keeps_area)
             note_small_cell(*cell, *pattern->box_path->region);
         // Whatever surrounds the pattern counts the cells that it shows, and not this one.

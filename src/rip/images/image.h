@@ -95,7 +95,7 @@ struct image_record {
 
     // ----- by the stages
     bool colour_converted; // A colour stage has replaced `colour` and `bits`.
-    bool downsampled;      // "@downsample" was inserted for the image.
+    bool downsampled;      // "@downsample" was inserted for the image, or must not be.
     bool merged;           // The image comes from "@imgmrg".
 
     // The origin in the grid that `matrix` maps: a stencil's bits, or else an image's samples.

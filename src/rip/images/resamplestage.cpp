@@ -112,6 +112,8 @@ resample_state plan_interpolation(const rip_context* ctx, const image_record& im
     state.out.origin = state.samples.enlarged(image.origin);
     state.out.mask_origin = state.mask.enlarged(image.mask_origin);
     state.out.interpolate = state.out.mask_interpolate = false;
+    // What was made finer for the pixels isn't made coarser again. A band couldn't: it leaves out the rows before it.
+    state.out.downsampled = true;
     return state;
 }
 
