@@ -99,21 +99,24 @@ public:
     bool isFinal() const { return bool(m_finalSpace); }
 
     // Replaces a colour by the result, for a press also an image, a gradient or a pattern, and a stencil in one of
-    // these. Returns false for any other brush.
-    bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+    // these. Returns false for any other brush. With `sparesInks`, as in overprint mode 1, the result has none of the
+    // inks that a CMYK colour has none of.
+    bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush, bool sparesInks) const {
         if (!brush || brush->getBrushType() == eNullBrush)
             return true;
         if (brush->getBrushType() == eSolidColorBrush) {
-            const shared_ptr<IDOMColor> color = apply(factory, static_cast<IDOMSolidColorBrush&>(*brush).getColor());
+            const shared_ptr<IDOMColor> color =
+                apply(factory, static_cast<IDOMSolidColorBrush&>(*brush).getColor(), sparesInks);
             brush = IDOMSolidColorBrush::create(factory, color, brush->getOpacity());
             return true;
         }
         const auto stencil = dynamicCast<IDOMMaskedBrush>(brush);
         if (!stencil)
             return m_target == eTransferTarget::press &&
-                   (applyToGradient(factory, brush) || applyToImage(factory, brush) || applyToPattern(factory, brush));
+                   (applyToGradient(factory, brush) || applyToImage(factory, brush) ||
+                    applyToPattern(factory, brush, sparesInks));
         shared_ptr<IDOMBrush> paint = stencil->getSubBrush();
-        if (!paint || !apply(factory, paint))
+        if (!paint || !apply(factory, paint, sparesInks))
             return false;
         const shared_ptr<IDOMMaskedBrush> copy = cloneObject(*stencil, factory);
         copy->setSubBrush(paint);
@@ -204,18 +207,18 @@ private:
     }
 
     // The marks of a coloured cell bring their own functions.
-    bool applyToPattern(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+    bool applyToPattern(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush, bool sparesInks) const {
         const auto pattern = dynamicCast<IDOMTilingPatternBrush>(brush);
         if (!pattern || !pattern->getPatternColor())
             return bool(pattern);
         const shared_ptr<IDOMTilingPatternBrush> copy = cloneObject(*pattern, factory);
-        copy->setPatternColor(apply(factory, pattern->getPatternColor()));
+        copy->setPatternColor(apply(factory, pattern->getPatternColor(), sparesInks));
         brush = copy;
         return true;
     }
 
     // A colour that stays as it is keeps its space.
-    shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
+    shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color, bool sparesInks) const {
         const shared_ptr<IDOMColor> device = cloneObject(*deindexColor(factory, color), factory);
         for (const CConversionStep& step : findWay(factory, *device->getColorSpace()))
             device->convertToColorSpace(step.colorSpace, step.renderingIntent, step.blackPointCompensation, factory);
@@ -225,6 +228,9 @@ private:
             values[i] = device->getComponentValue(i);
         const ConvertColorValues convert = createConversion(*space);
         convert(1, values.data(), results.data());
+        if (sparesInks && space->getColorSpaceType() == eColorSpaceDeviceCMYK)
+            std::ranges::transform(values, results, results.begin(),
+                                   [](float value, float result) { return value == 0 ? 0 : result; });
         const auto isNear = [](float a, float b) { return std::abs(a - b) <= negligible; };
         if (!m_finalSpace && std::ranges::equal(values, results, isNear))
             return color;
@@ -292,18 +298,21 @@ public:
     }
 
     Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
-        Brush fill = path->getFill(), stroke = path->getStroke();
+        const bool sparesInks = path->getOverprintMode();
+        CPaint fill{path->getFill(), sparesInks && path->getFillOverprint()};
+        CPaint stroke{path->getStroke(), sparesInks && path->getStrokeOverprint()};
         if (takeFunctionsOff(*path, fill, stroke, state)) {
-            path->setFill(fill);
-            path->setStroke(stroke);
+            path->setFill(fill.brush);
+            path->setStroke(stroke.brush);
             changed = true;
         }
         return hasTransferFunctions(*path) ? Node(path) : CTransform::transformPathNode(path, changed, state);
     }
 
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
-        if (Brush fill = glyphs->getFill(), stroke; takeFunctionsOff(*glyphs, fill, stroke, state)) {
-            glyphs->setFill(fill);
+        CPaint fill{glyphs->getFill(), glyphs->getOverprintMode() && glyphs->getOverprint()}, stroke;
+        if (takeFunctionsOff(*glyphs, fill, stroke, state)) {
+            glyphs->setFill(fill.brush);
             changed = true;
         }
         return hasTransferFunctions(*glyphs) ? Node(glyphs) : CTransform::transformGlyphs(glyphs, changed, state);
@@ -325,6 +334,11 @@ public:
     }
 
 private:
+    struct CPaint {
+        Brush brush;
+        bool sparesInks = false; // as CTransfer::apply takes it
+    };
+
     static CSurroundings getSurroundings(const State& state) {
         return state.extra ? *static_cast<const CSurroundings*>(state.extra) : CSurroundings();
     }
@@ -343,7 +357,7 @@ private:
     }
 
     // Returns true when it has changed the mark, which must then be given these brushes.
-    bool takeFunctionsOff(IDOMNode& mark, Brush& fill, Brush& stroke, const State& state) const {
+    bool takeFunctionsOff(IDOMNode& mark, CPaint& fill, CPaint& stroke, const State& state) const {
         if (!hasTransferFunctions(mark))
             return false;
         const CSurroundings around = getSurroundings(state);
@@ -351,11 +365,12 @@ private:
         // What isn't opaque is printed with the functions of the page, and not with its own.
         const bool isOpaque = !around.isTranslucent && !checkNodeForTransparency(getFactory(), mark);
         if (isOpaque && !transfer.isNegligible()) {
-            Brush newFill = fill, newStroke = stroke;
-            if (!transfer.apply(getFactory(), newFill) || !transfer.apply(getFactory(), newStroke))
+            Brush newFill = fill.brush, newStroke = stroke.brush;
+            if (!transfer.apply(getFactory(), newFill, fill.sparesInks) ||
+                !transfer.apply(getFactory(), newStroke, stroke.sparesInks))
                 return false;
-            fill = newFill;
-            stroke = newStroke;
+            fill.brush = newFill;
+            stroke.brush = newStroke;
             if (transfer.isFinal())
                 mark.setProperty("Rendered", PValue(true));
         }
