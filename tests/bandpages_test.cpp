@@ -708,6 +708,7 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("2", "1"), "0.7 0.7 0.6 0.6 rectfill", "matrix", 0.25},
         {squares("3", "1"), "0.8 0.8 1.4 1.4 rectclip 0 0 3 3 rectfill", "matrix", 0.11},
         {squares("4", "1"), "1.8 setlinewidth 0 2 moveto 4 2 lineto stroke", "matrix", 0.5},
+        {squares("2", "1"), "0.2 setlinewidth 0 1.4 moveto 2 1.1 lineto stroke", "matrix", 0.5},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

@@ -271,6 +271,21 @@ TEST_F(PageDevice, GroupsOfAnotherColourSpaceReachLightInksToo) {
     }
 }
 
+// The ink may be chosen before overprint is turned on or off, and the line's width in the cell changes nothing.
+TEST_F(PageDevice, PatternsInOneInkOverprintAsTheirMarkDoes) {
+    const std::string cell = "/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 1 1] /XStep 1 /YStep 1 "
+                             "/Resources << >>";
+    EXPECT_EQ(run(device("filebandseparation;bits=8;format=vexaraw", "/SeparationColorNames [/Gold]") +
+                  document("/Pattern <</Cell 5 0 R>> /ExtGState <</On <</OP true>> /Off <</OP false>>>> /ColorSpace "
+                           "<</Ink [/Pattern [/Separation /Gold /DeviceGray <</FunctionType 2 /Domain [0 1] /C0 [1] "
+                           "/C1 [0] /N 1>>]]>>",
+                           "1 0 0 0 k 0 0 8 4 re f /Ink cs 1 /Cell scn /On gs 0 0 2 4 re f /Off gs 2 0 2 4 re f "
+                           "/On gs 4 0 2 4 re f",
+                           {stream(cell, "1.5 w 0 .5 m 1 .5 l S")})),
+              "");
+    EXPECT_EQ(picture("Cyan").substr(0, 8) + " " + picture("Gold").substr(0, 8), "##..#### ######..");
+}
+
 TEST_F(PageDevice, NewColorantsGetPlatesUnlessAnOrderLeavesThemOut) {
     const struct {
         const char *type, *before, *names, *order;

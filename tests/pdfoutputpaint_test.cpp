@@ -575,11 +575,38 @@ TEST_F(PDFOutputPaint, whatAPressPrintsAsItIsStaysInItsInksWhenInverted) {
             const PDFFile written = write(open(source), {{"preset", preset}});
             EXPECT_EQ(written.picture(), "......../........") << preset << mark << written.messages;
         }
-    // A mask is drawn without the functions, and its image makes no picture of the mark.
+    // A mask is drawn without the functions, and its image makes no picture of the mark. The functions take the gray as
+    // a device does, for which this linear one is more than a half.
     source.content = "/G gs /C cs .25 scn 0 0 8 2 re f /M gs /S cs .5 scn 0 0 8 2 re f";
     const std::string text = write(open(source), {{"preset", "PDF/X-4"}}).text();
-    EXPECT_PRED_FORMAT2(IsSubstring, "0.75 scn", text);
+    EXPECT_PRED_FORMAT2(IsSubstring, "0.463 g", text);
     EXPECT_PRED_FORMAT2(IsSubstring, "0.5 scn", text);
+}
+
+// These marks overprint a spot ink, whose plate must stay full.
+TEST_F(PDFOutputPaint, imagesAndGradientsKeepTheInksThatTheyOverprintWhenInverted) {
+    const std::string pixel = "/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace ";
+    CSource source{
+        .content =
+            "/S cs 1 scn 0 0 8 2 re f /G gs q 2 0 0 2 0 0 cm /I Do Q q 2 0 0 2 2 0 cm /J Do Q 4 0 2 2 re W n /A sh",
+        .resources = "/XObject << /I 5 0 R /J 6 0 R >> /ColorSpace << /S [/Separation /Spot /DeviceCMYK " +
+                     std::string("<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0 0 0 0] /C1 [0 1 1 0] >>] >> /Shading << "
+                                 "/A << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [4 0 6 0] /Function << "
+                                 "/FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0] /C1 [0 0 1] >> >> >> /ExtGState << "
+                                 "/M << /BM /Multiply >> /G << /OP true /op true /TR ") +
+                     inverse + " >> >>",
+        .objects = {image(pixel + "/DeviceRGB", "\x40\x80\xc0"), image(pixel + "/DeviceCMYK", "\x40\x80\xc0\x20")}};
+    const auto readSpotPlate = [&](const char* preset) {
+        return write(open(source), {{"preset", preset}})
+            .run("gs -q -r72 -sDEVICE=tiffsep -sCompression=none -o $F.tif $F; tail -c 8 \"$F(Spot).tif\" | "
+                 "od -An -tx1; rm $F?*.tif");
+    };
+    const std::string full = " 00 00 00 00 00 00 00 00\n";
+    EXPECT_EQ(readSpotPlate("PDF/X-1a"), full);
+    EXPECT_EQ(readSpotPlate("PDF/X-4"), full);
+    source.content += " /M gs 1 g 7 0 1 2 re f";
+    source.pageEntries = "/Group << /S /Transparency /CS /DeviceRGB >>";
+    EXPECT_EQ(readSpotPlate("PDF/X-1a"), full);
 }
 
 // The page ends a third of a pixel after the last whole one of the picture.

@@ -632,13 +632,22 @@ TEST_F(PDFStandards, transferFunctionsActOnEachInkOfAPress) {
     }
 }
 
-// The image becomes a picture with a profile that asks for another intent.
+// The image gets a profile that asks for another intent.
 TEST_F(PDFStandards, pressesShowPicturesInTheColoursOfTheMarksBesideThem) {
     const Source source{
         .content = "/T gs 8 0 0 8 0 0 cm /I Do",
         .resources = "/ExtGState << /T << /TR << /FunctionType 2 /Domain [0 1] /N 2 >> >> >> /XObject << /I 6 0 R >>",
         .objects = {stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceRGB", "abc")}};
     EXPECT_EQ(countOf(write(source, {{"preset", "PDF/X-4"}}).text(), "/Perceptual"), 0);
+}
+
+// The function gives a little ink where there was none. It would cover what the black lies on.
+TEST_F(PDFStandards, overprintedBlackStaysAloneUnderTransferFunctions) {
+    const Source source{
+        .content = "/G gs 0 0 0 .5 k 0 0 4 4 re f",
+        .resources = "/ExtGState << /G << /op true /OPM 1 /TR << /FunctionType 2 /Domain [0 1] /N 1 /C1 [.9] >> >> >>"};
+    for (const char* level : {"PDF/X-1a", "PDF/X-4"})
+        EXPECT_HAS(write(source, {{"preset", level}}).text(), "0 0 0 0.55 k") << level;
 }
 
 // The white mark, which multiplies, makes a picture of the lower half.

@@ -11,6 +11,7 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/paint/domfunction.h"
+#include "dom/paint/domimagebrushimpl.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/nodes/dompage.h"
@@ -130,7 +131,8 @@ public:
     explicit CMaskMaker(Ref<IDrunVexa> root)
         : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}),
           m_black(IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0))),
-          m_white(IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 1))) {}
+          m_white(IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 1))),
+          m_blackPixel(createBlackPixel(root.get())) {}
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
         eRole role = isFlagged(*node) ? eRole::masks : getRole(state);
@@ -155,8 +157,9 @@ public:
             return transformSubBrush(staticCast<IDOMMaskedBrush>(brush), state);
         if (const auto shading = dynamicCast<IDOMShadingPatternBrush>(brush))
             return attempt([&] { return blacken(*shading); });
-        if (type == eImageBrush && isOpaqueImage(static_cast<IDOMImageBrush&>(*brush)))
-            return blacken(static_cast<IDOMImageBrush&>(*brush));
+        if (type == eImageBrush)
+            if (const Brush black = attempt([&] { return blacken(static_cast<IDOMImageBrush&>(*brush)); }))
+                return black;
         if (const auto image = dynamicCast<IDOMImageBrush>(brush);
             image && !coversMark(*image, static_cast<CMark*>(state.extra)->node))
             return createBlackPatch(image->getViewport(), image->getTransform());
@@ -195,17 +198,25 @@ private:
         return copy;
     }
 
-    // An image leaves out the pixels whose centres it doesn't reach, and what its own mask hides.
+    // An image leaves out the pixels whose centres it doesn't reach, and what its own mask hides. Returns null for an
+    // image with alpha.
     Brush blacken(IDOMImageBrush& brush) const {
-        const shared_ptr<IDOMImageFilter> toBlack =
-            IDOMImagePermuteFilter::create(getFactory(), m_black->getColor()->getColorSpace(), {-1});
-        const shared_ptr<IDOMImageBrush> copy = cloneObject(brush, getFactory());
-        copy->setImageSource(IDOMFilteredImage::create(getFactory(), brush.getImageSource(), toBlack));
+        IEDLClassFactory* const factory = getFactory();
+        const shared_ptr<IDOMImage> source = brush.getImageSource();
+        const shared_ptr<IImageFrame> frame = source->getImageFrame(factory);
+        if (frame->hasAlpha())
+            return nullptr;
+        const shared_ptr<IDOMImageBrush> copy = cloneObject(brush, factory);
         copy->setOpacity(1);
+        if (frame->hasExtraChannel() || !(brush.getViewbox() == getImageViewbox(factory, *source))) {
+            const shared_ptr<IDOMImageFilter> toBlack =
+                IDOMImagePermuteFilter::create(factory, m_black->getColor()->getColorSpace(), {-1});
+            copy->setImageSource(IDOMFilteredImage::create(factory, source, toBlack));
+        } else { // A single pixel looks the same, and large images take long to decode.
+            copy->setImageSource(m_blackPixel);
+            copy->setViewbox(getImageViewbox(factory, *m_blackPixel));
+        }
         return copy;
-    }
-    bool isOpaqueImage(IDOMImageBrush& brush) const {
-        return attempt([&] { return !brush.getImageSource()->getImageFrame(getFactory())->hasAlpha(); });
     }
 
     // Returns a brush that is black in the rectangle and paints nothing around it.
@@ -227,7 +238,18 @@ private:
         return color->getAlpha() == 1 && color->getColorSpace()->getColorSpaceType() != eColorSpaceDeviceN;
     }
 
+    static shared_ptr<IDOMImage> createBlackPixel(IEDLClassFactory* factory) {
+        IDOMTrivialImage::Data data;
+        data.space = IDOMColorSpaceDeviceGray::create(factory);
+        data.width = data.height = 1;
+        data.bitsPerComponent = 8;
+        data.rowBytes = 1;
+        data.samples = {0};
+        return createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
+    }
+
     const shared_ptr<IDOMSolidColorBrush> m_black, m_white;
+    const shared_ptr<IDOMImage> m_blackPixel;
 };
 
 } // namespace

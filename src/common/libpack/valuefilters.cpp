@@ -127,40 +127,56 @@ private:
 class CCurveFrame : public CSampleFilterFrame<CCurveFrame> {
 public:
     CCurveFrame(const shared_ptr<IImageFrame>& source, const IDOMImageCurveFilter::Data& data)
-        : CSampleFilterFrame(source) {
+        : CSampleFilterFrame(source), m_highest(float(maxSample(m_info.bits))) {
         if (m_info.space->getColorSpaceType() == eColorSpaceIndexed ||
             data.functions.size() != m_info.space->getNumComponents())
             throwError(errBadArguments);
-        const uint32_t highest = maxSample(m_info.bits);
         for (const auto& function : data.functions) {
             if (!function || function->getNumInputs() != 1 || function->getNumOutputs() != 1)
                 throwError(errBadArguments);
-            std::vector<uint16_t>& curve = m_curves.emplace_back(highest + 1);
-            for (uint32_t sample = 0; sample <= highest; ++sample) {
-                const float value = float(sample) / float(highest);
-                float result = 0;
-                function->evaluate(&value, &result);
-                const float exact = std::clamp(result, 0.0F, 1.0F) * float(highest);
-                curve[sample] = uint16_t(std::lround(exact));
-                m_isExact = m_isExact && std::abs(exact - float(curve[sample])) < 0.01F;
-            }
+            m_curves.push_back({function, std::vector<int32_t>(maxSample(m_info.bits) + 1, unknown)});
         }
     }
     // Tells whether the results need no finer samples.
-    bool isExact() const { return m_isExact; }
+    bool isExact() const {
+        for (const CCurve& curve : m_curves)
+            for (uint32_t sample = 0; sample < curve.results.size(); ++sample)
+                if (const float result = evaluate(curve, sample); std::abs(result - std::round(result)) >= 0.01F)
+                    return false;
+        return true;
+    }
 
-    template<class T> void convert(const T* in, T* out) const {
+    template<class T> void convert(const T* in, T* out) {
         for (uint32_t x = 0; x < m_info.width; ++x) {
-            for (const std::vector<uint16_t>& curve : m_curves)
-                *out++ = T(curve[*in++]);
+            for (CCurve& curve : m_curves) {
+                const T sample = *in++;
+                int32_t& result = curve.results[sample];
+                if (result == unknown)
+                    result = int32_t(std::lround(evaluate(curve, sample)));
+                *out++ = T(result);
+            }
             if (hasExtra())
                 *out++ = *in++;
         }
     }
 
 private:
-    std::vector<std::vector<uint16_t>> m_curves; // They hold the result for each sample.
-    bool m_isExact = true;
+    // Small images have few of the 65536 samples of 16 bits, so each result is found when it is first needed.
+    static constexpr int32_t unknown = -1;
+    struct CCurve {
+        shared_ptr<IDOMFunction> function;
+        std::vector<int32_t> results; // They lie in the order of the samples.
+    };
+
+    float evaluate(const CCurve& curve, uint32_t sample) const {
+        const float value = float(sample) / m_highest;
+        float result = 0;
+        curve.function->evaluate(&value, &result);
+        return std::clamp(result, 0.0F, 1.0F) * m_highest;
+    }
+
+    const float m_highest;
+    std::vector<CCurve> m_curves;
 };
 
 // Undoes c' = m + alpha (c - m).

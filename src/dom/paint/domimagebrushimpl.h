@@ -1,4 +1,5 @@
-// The base class of image brushes and masked brushes. Only their source files include this.
+// The base class of image brushes and masked brushes. Besides their source files, only those that measure images
+// include this.
 #pragma once
 
 #include "dom/domrecord.h"

@@ -52,14 +52,19 @@ shared_ptr<IDOMFunction> findFunction(const IDOMNode& node, size_t index) {
     return function && function->getNumInputs() == 1 && function->getNumOutputs() == 1 ? function : nullptr;
 }
 
-// Tells whether a space holds shades of gray. These are light, while all else that a press prints as it is are inks.
+// Tells whether a space holds shades of gray.
 bool isGray(const IDOMColorSpace& space) {
     const eColorSpaceType type = space.getColorSpaceType();
     return space.getNumComponents() == 1 && type != eColorSpaceDeviceN && type != eColorSpaceIndexed;
 }
 
+// Tells whether colours are light, as the functions take them, and not inks.
+bool isLight(const IDOMColorSpace& space) { return isGray(space) || space.getColorSpaceType() == eColorSpaceDeviceRGB; }
+
 // Returns the place of the function for a component. Inks that are no process inks have the first one.
 size_t findPlaceOfFunction(const IDOMColorSpace& space, uint8_t component) {
+    if (space.getColorSpaceType() == eColorSpaceDeviceRGB)
+        return component;
     constexpr std::string_view inks[] = {"Cyan", "Magenta", "Yellow", "Black"};
     if (isGray(space))
         return std::size(inks) - 1;
@@ -93,22 +98,25 @@ public:
     // Tells whether the results have been through the groups and must not go there again.
     bool isFinal() const { return bool(m_finalSpace); }
 
-    // Replaces a colour by the result, for a press also a pattern, and an image or a gradient in inks or gray, and a
-    // stencil in one of these. Returns false for any other brush.
-    bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+    // Replaces a colour by the result, for a press also an image, a gradient or a pattern, and a stencil in one of
+    // these. Returns false for any other brush. With `sparesInks`, as in overprint mode 1, the result has none of the
+    // inks that a CMYK colour has none of.
+    bool apply(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush, bool sparesInks) const {
         if (!brush || brush->getBrushType() == eNullBrush)
             return true;
         if (brush->getBrushType() == eSolidColorBrush) {
-            const shared_ptr<IDOMColor> color = apply(factory, static_cast<IDOMSolidColorBrush&>(*brush).getColor());
+            const shared_ptr<IDOMColor> color =
+                apply(factory, static_cast<IDOMSolidColorBrush&>(*brush).getColor(), sparesInks);
             brush = IDOMSolidColorBrush::create(factory, color, brush->getOpacity());
             return true;
         }
         const auto stencil = dynamicCast<IDOMMaskedBrush>(brush);
         if (!stencil)
             return m_target == eTransferTarget::press &&
-                   (applyToGradient(factory, brush) || applyToImage(factory, brush) || applyToPattern(factory, brush));
+                   (applyToGradient(factory, brush) || applyToImage(factory, brush) ||
+                    applyToPattern(factory, brush, sparesInks));
         shared_ptr<IDOMBrush> paint = stencil->getSubBrush();
-        if (!paint || !apply(factory, paint))
+        if (!paint || !apply(factory, paint, sparesInks))
             return false;
         const shared_ptr<IDOMMaskedBrush> copy = cloneObject(*stencil, factory);
         copy->setSubBrush(paint);
@@ -136,29 +144,19 @@ private:
                (!isBlendedInLight() && (isGray(space) || space.getNumComponents() == 4));
     }
 
-    // Returns what applies the functions to colours that are printed as they are. The functions take light, and so the
+    // Returns what applies the functions to colours in inks, gray or DeviceRGB. The functions take light, and so the
     // paper that an ink leaves bare.
-    ConvertColorValues createInkConversion(const IDOMColorSpace& space) const {
+    ConvertColorValues createConversion(const IDOMColorSpace& space) const {
         std::vector<size_t> places;
         for (uint8_t i = 0; i < space.getNumComponents(); ++i)
             places.push_back(findPlaceOfFunction(space, i));
-        return [this, places, isLight = isGray(space)](uint32_t count, const float* colors, float* converted) {
+        return [this, places, isLight = isLight(space)](uint32_t count, const float* colors, float* converted) {
             for (uint32_t i = 0; i < count; ++i)
                 for (const size_t place : places) {
                     const float value = *colors++;
                     *converted++ = isLight ? apply(place, value) : 1 - apply(place, 1 - value);
                 }
         };
-    }
-
-    shared_ptr<IDOMColor> applyToInks(IEDLClassFactory* factory, IDOMColor& color) const {
-        const shared_ptr<IDOMColorSpace> space = color.getColorSpace();
-        std::vector<float> values(space->getNumComponents()), results(values.size());
-        for (uint32_t i = 0; i < values.size(); ++i)
-            values[i] = color.getComponentValue(i);
-        const ConvertColorValues convert = createInkConversion(*space);
-        convert(1, values.data(), results.data());
-        return IDOMColor::createFromArray(factory, space, color.getAlpha(), results.data());
     }
 
     // Like a colour, a gradient stays in its own inks. In a picture of the page, a function that inks bare paper would
@@ -170,10 +168,9 @@ private:
         const shared_ptr<IDOMShadingPatternBrush> copy = cloneObject(*shading, factory);
         if (copy->getColorSpace()->getColorSpaceType() == eColorSpaceIndexed)
             copy->removeIndexedColorSpace(factory);
-        const shared_ptr<IDOMColorSpace> space = copy->getColorSpace();
-        if (!isPrintedAsItIs(*space))
-            return false;
-        convertShading(factory, *copy, space, createInkConversion(*space));
+        for (const CConversionStep& step : findWay(factory, *copy->getColorSpace()))
+            copy->convertToColorSpace(factory, step.colorSpace, step.renderingIntent, step.blackPointCompensation);
+        convertShading(factory, *copy, copy->getColorSpace(), createConversion(*copy->getColorSpace()));
         brush = copy;
         return true;
     }
@@ -184,23 +181,24 @@ private:
         if (!image)
             return false;
         const shared_ptr<IDOMImage> source = image->getImageSource();
-        const shared_ptr<IDOMColorSpace> space = attempt([&] { return source->getColorSpace(factory); });
-        const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(space);
-        const shared_ptr<IDOMColorSpace> base = indexed ? indexed->getUnderlyingSpace() : space;
-        if (!base)
+        shared_ptr<IDOMColorSpace> space = attempt([&] { return source->getColorSpace(factory); });
+        if (!space)
             return true; // An image that can't be read isn't painted.
-        if (!isPrintedAsItIs(*base))
-            return false;
-        IDOMImageCurveFilter::Functions functions;
-        for (uint8_t i = 0; i < base->getNumComponents(); ++i)
-            functions.push_back(m_functions[findPlaceOfFunction(*base, i)]);
+        space = getBaseOf(space);
         IDOMFilteredImage::Filters filters;
-        if (indexed)
-            filters.push_back(IDOMImageDeindexerFilter::create(factory));
-        if (!isGray(*base))
+        filters.push_back(IDOMImageDeindexerFilter::create(factory));
+        for (const CConversionStep& step : findWay(factory, *space)) {
+            filters.push_back(IDOMImageColorConverterFilter::create(factory, step.colorSpace, step.renderingIntent,
+                                                                    step.blackPointCompensation));
+            space = step.colorSpace;
+        }
+        IDOMImageCurveFilter::Functions functions;
+        for (uint8_t i = 0; i < space->getNumComponents(); ++i)
+            functions.push_back(m_functions[findPlaceOfFunction(*space, i)]);
+        if (!isLight(*space))
             filters.push_back(IDOMImageInverterFilter::create(factory));
         filters.push_back(IDOMImageCurveFilter::create(factory, functions));
-        if (!isGray(*base))
+        if (!isLight(*space))
             filters.push_back(IDOMImageInverterFilter::create(factory));
         const shared_ptr<IDOMImageBrush> copy = cloneObject(*image, factory);
         copy->setImageSource(IDOMFilteredImage::createWithFilters(factory, source, filters));
@@ -209,44 +207,61 @@ private:
     }
 
     // The marks of a coloured cell bring their own functions.
-    bool applyToPattern(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush) const {
+    bool applyToPattern(IEDLClassFactory* factory, shared_ptr<IDOMBrush>& brush, bool sparesInks) const {
         const auto pattern = dynamicCast<IDOMTilingPatternBrush>(brush);
         if (!pattern || !pattern->getPatternColor())
             return bool(pattern);
         const shared_ptr<IDOMTilingPatternBrush> copy = cloneObject(*pattern, factory);
-        copy->setPatternColor(apply(factory, pattern->getPatternColor()));
+        copy->setPatternColor(apply(factory, pattern->getPatternColor(), sparesInks));
         brush = copy;
         return true;
     }
 
     // A colour that stays as it is keeps its space.
-    shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) const {
-        if (m_target == eTransferTarget::press)
-            if (const auto plain = deindexColor(factory, color); isPrintedAsItIs(*plain->getColorSpace()))
-                return applyToInks(factory, *plain);
-        const shared_ptr<IDOMColorSpace> space = IDOMColorSpaceDeviceRGB::create(factory);
-        const shared_ptr<IDOMColor> rgb = cloneObject(*color, factory);
-        const shared_ptr<IColorManager> manager = IColorManager::create(factory);
-        bool isLight = false;
-        for (const CConversionStep* step = m_groupSpaces; step && !isLight; step = step->next) {
-            // By its profile, a group of inks keeps the brightness of gray. Black ink alone wouldn't.
-            rgb->convertToColorSpace(manager->getEffectiveColorSpace(step->colorSpace), step->renderingIntent,
-                                     step->blackPointCompensation, factory);
-            isLight = step->colorSpace->getNumComponents() == 3;
-        }
-        rgb->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, factory);
-        float values[3];
-        bool changed = false;
-        for (uint32_t i = 0; i < 3; ++i) {
-            values[i] = apply(i, rgb->getComponentValue(i));
-            changed = changed || std::abs(values[i] - rgb->getComponentValue(i)) > negligible;
-        }
-        if (!changed && !m_finalSpace)
+    shared_ptr<IDOMColor> apply(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color, bool sparesInks) const {
+        const shared_ptr<IDOMColor> device = cloneObject(*deindexColor(factory, color), factory);
+        for (const CConversionStep& step : findWay(factory, *device->getColorSpace()))
+            device->convertToColorSpace(step.colorSpace, step.renderingIntent, step.blackPointCompensation, factory);
+        const shared_ptr<IDOMColorSpace> space = device->getColorSpace();
+        std::vector<float> values(space->getNumComponents()), results(values.size());
+        for (uint32_t i = 0; i < values.size(); ++i)
+            values[i] = device->getComponentValue(i);
+        const ConvertColorValues convert = createConversion(*space);
+        convert(1, values.data(), results.data());
+        if (sparesInks && space->getColorSpaceType() == eColorSpaceDeviceCMYK)
+            std::ranges::transform(values, results, results.begin(),
+                                   [](float value, float result) { return value == 0 ? 0 : result; });
+        const auto isNear = [](float a, float b) { return std::abs(a - b) <= negligible; };
+        if (!m_finalSpace && std::ranges::equal(values, results, isNear))
             return color;
-        const shared_ptr<IDOMColor> result = IDOMColor::createFromArray(factory, space, color->getAlpha(), values);
+        const shared_ptr<IDOMColor> result =
+            IDOMColor::createFromArray(factory, space, color->getAlpha(), results.data());
         if (m_finalSpace)
             result->convertToColorSpace(m_finalSpace, eIntentRelativeColorimetric, eBPCDefault, factory);
         return result;
+    }
+
+    // Returns the spaces that colours go through before the functions get them.
+    std::vector<CConversionStep> findWay(IEDLClassFactory* factory, const IDOMColorSpace& space) const {
+        std::vector<CConversionStep> way;
+        const auto add = [&way](const shared_ptr<IDOMColorSpace>& device) {
+            way.emplace_back(device, eIntentRelativeColorimetric, eBPCDefault, nullptr);
+        };
+        if (m_target == eTransferTarget::press && isPrintedAsItIs(space)) {
+            if (isGray(space) && space.getColorSpaceType() != eColorSpaceDeviceGray)
+                add(IDOMColorSpaceDeviceGray::create(factory));
+            return way;
+        }
+        const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+        bool arrived = false;
+        for (const CConversionStep* step = m_groupSpaces; step && !arrived; step = step->next) {
+            // By its profile, a group of inks keeps the brightness of gray. Black ink alone wouldn't.
+            way.emplace_back(manager->getEffectiveColorSpace(step->colorSpace), step->renderingIntent,
+                             step->blackPointCompensation, nullptr);
+            arrived = step->colorSpace->getNumComponents() == 3;
+        }
+        add(IDOMColorSpaceDeviceRGB::create(factory));
+        return way;
     }
 
     std::array<shared_ptr<IDOMFunction>, nodekey::transferFunctionCount> m_functions;
@@ -283,18 +298,21 @@ public:
     }
 
     Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
-        Brush fill = path->getFill(), stroke = path->getStroke();
+        const bool sparesInks = path->getOverprintMode();
+        CPaint fill{path->getFill(), sparesInks && path->getFillOverprint()};
+        CPaint stroke{path->getStroke(), sparesInks && path->getStrokeOverprint()};
         if (takeFunctionsOff(*path, fill, stroke, state)) {
-            path->setFill(fill);
-            path->setStroke(stroke);
+            path->setFill(fill.brush);
+            path->setStroke(stroke.brush);
             changed = true;
         }
         return hasTransferFunctions(*path) ? Node(path) : CTransform::transformPathNode(path, changed, state);
     }
 
     Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
-        if (Brush fill = glyphs->getFill(), stroke; takeFunctionsOff(*glyphs, fill, stroke, state)) {
-            glyphs->setFill(fill);
+        CPaint fill{glyphs->getFill(), glyphs->getOverprintMode() && glyphs->getOverprint()}, stroke;
+        if (takeFunctionsOff(*glyphs, fill, stroke, state)) {
+            glyphs->setFill(fill.brush);
             changed = true;
         }
         return hasTransferFunctions(*glyphs) ? Node(glyphs) : CTransform::transformGlyphs(glyphs, changed, state);
@@ -316,6 +334,11 @@ public:
     }
 
 private:
+    struct CPaint {
+        Brush brush;
+        bool sparesInks = false; // as CTransfer::apply takes it
+    };
+
     static CSurroundings getSurroundings(const State& state) {
         return state.extra ? *static_cast<const CSurroundings*>(state.extra) : CSurroundings();
     }
@@ -334,7 +357,7 @@ private:
     }
 
     // Returns true when it has changed the mark, which must then be given these brushes.
-    bool takeFunctionsOff(IDOMNode& mark, Brush& fill, Brush& stroke, const State& state) const {
+    bool takeFunctionsOff(IDOMNode& mark, CPaint& fill, CPaint& stroke, const State& state) const {
         if (!hasTransferFunctions(mark))
             return false;
         const CSurroundings around = getSurroundings(state);
@@ -342,11 +365,12 @@ private:
         // What isn't opaque is printed with the functions of the page, and not with its own.
         const bool isOpaque = !around.isTranslucent && !checkNodeForTransparency(getFactory(), mark);
         if (isOpaque && !transfer.isNegligible()) {
-            Brush newFill = fill, newStroke = stroke;
-            if (!transfer.apply(getFactory(), newFill) || !transfer.apply(getFactory(), newStroke))
+            Brush newFill = fill.brush, newStroke = stroke.brush;
+            if (!transfer.apply(getFactory(), newFill, fill.sparesInks) ||
+                !transfer.apply(getFactory(), newStroke, stroke.sparesInks))
                 return false;
-            fill = newFill;
-            stroke = newStroke;
+            fill.brush = newFill;
+            stroke.brush = newStroke;
             if (transfer.isFinal())
                 mark.setProperty("Rendered", PValue(true));
         }

@@ -167,8 +167,6 @@ shared_ptr<ITransform> createTransferRenderer(const shared_ptr<IDrunVexa>& root,
     const shared_ptr<IRendererTransform> renderer = createCommonRenderer(root, options);
     renderer->setRenderNodeCallback([](void*, const shared_ptr<IDOMNode>& node) { return hasTransferFunctions(*node); },
                                     nullptr);
-    // On a press, the inks around them keep their plates.
-    renderer->setRestrictToAffectedAreas(getTransferTarget(options) == eTransferTarget::press);
     return renderer;
 }
 

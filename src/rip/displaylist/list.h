@@ -32,6 +32,7 @@ struct display_list : ps_object {
     display_list *newer, *older; // All lists of a context are linked.
     int32_t id;                  // A form's list has the form's id.
     bool is_pattern_cell;
+    bool takes_overprint; // The marks of an uncoloured cell in a document overprint as the mark does that it fills.
     // True if all marks of a form or cell lie inside its box, so that no clip is needed.
     bool marks_inside_clip;
     int64_t bytes;       // The list keeps this many bytes, samples included.

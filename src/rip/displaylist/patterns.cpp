@@ -180,6 +180,7 @@ struct cell_frame {
         if (!cell)
             return rip_status::limitcheck;
         pattern->tiling->cell = cell;
+        cell->takes_overprint = pattern->tiling->paint_type == 2 && gs->state_flags & state_document_content;
         // Whatever surrounds the pattern counts the cells that it shows, and not this one.
         cell->store->work = std::exchange(ctx->lists->cell_work, work_before) - work_before;
 

@@ -253,11 +253,13 @@ void dl_set_line_state(gstate* gs, const line_state& recorded, int32_t dx, int32
 rip_status dl_player::apply_line(const dl_line* record) {
     gstate* gs = ctx->gs;
     constexpr uint32_t page_flags = paint_black_overprint | paint_merge | paint_merge_rule; // stay as they are
-    const bool overprint_changed =
-        (gs->paint_flags ^ record->state.paint_flags) & (paint_overprint | paint_overprint_mode);
-    const uint32_t kept_flags = gs->paint_flags & page_flags;
+    constexpr uint32_t overprint_flags = paint_overprint | paint_overprint_mode;
+    const uint32_t before = gs->paint_flags;
     dl_set_line_state(gs, record->state, dx, dy);
-    gs->paint_flags |= kept_flags;
+    gs->paint_flags |= before & page_flags;
+    if (list->takes_overprint)
+        gs->paint_flags = (gs->paint_flags & ~overprint_flags) | (before & overprint_flags);
+    const bool overprint_changed = (gs->paint_flags ^ before) & overprint_flags;
     dash_record* dash = nullptr;
     if (record->dash_count) {
         const size_t size = static_cast<size_t>(record->dash_count) * sizeof(float);

@@ -730,6 +730,7 @@ rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const
 }
 
 rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node) {
+    constexpr uint32_t overprint_flags = paint_overprint | paint_overprint_mode;
     const tiling_data& t = *pattern->tiling;
     gstate* gs = ctx->gs;
     if (!t.cell)
@@ -753,6 +754,9 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
+    if (t.cell->takes_overprint)
+        t.cell->recorded.paint_flags =
+            (t.cell->recorded.paint_flags & ~overprint_flags) | (gs->paint_flags & overprint_flags);
     auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;

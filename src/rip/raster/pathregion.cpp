@@ -126,9 +126,9 @@ stroke_options pixel_stroke_options(const rip_context* ctx, const rip_path* path
     options.equal_phase = true;
     options.may_cut = true;
     if (path->flags & path_keeps_area) {
-        // Lines that were snapped, or widened to whole pixels, would be far from their area. A quarter of a pixel is
-        // enough for dropout control to keep them.
-        options.adjust = false;
+        // Lines that were snapped, or as wide as whole pixels, would be far from their area, and thin ones could
+        // vanish. A quarter of a pixel is enough for dropout control to keep them.
+        options.adjust = options.equal_phase = false;
         options.half_width = std::max(options.half_width, 0.125F * std::sqrt(std::fabs(ctx->gs->ctm_inv_det)));
     } else if (path->flags & path_glyph_outline) {
         // A hair less than whole pixels, so that all strokes of a letter come out alike.
