@@ -709,6 +709,16 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("3", "1"), "0.8 0.8 1.4 1.4 rectclip 0 0 3 3 rectfill", "matrix", 0.11},
         {squares("4", "1"), "1.8 setlinewidth 0 2 moveto 4 2 lineto stroke", "matrix", 0.5},
         {squares("2", "1"), "0.2 setlinewidth 0 1.4 moveto 2 1.1 lineto stroke", "matrix", 0.5},
+        // These lie on the edge, as much in the neighbour as in the cell, which may draw them at the other edge, too.
+        {squares("1"), "0 setlinewidth 0 0 moveto 0 1 lineto stroke", "matrix", 0.25},
+        {squares("4", "1"), "0 setlinewidth 0 0 moveto 0 4 lineto stroke", "matrix", 0.25},
+        {squares("4", "1"), "4 0 moveto 4 4 lineto 0 0 moveto 0 4 lineto stroke", "matrix", 0.25},
+        {squares("4", "1"), "0 0 moveto 4 0 lineto stroke 0 4 moveto 4 4 lineto stroke", "[1 0 0 -1 0 0]", 0.25},
+        {squares("4", "1"),
+         "0 setlinewidth 0 0 moveto 0 4 lineto stroke 1 1 translate 1 1 true matrix { <80> } imagemask", "matrix",
+         0.31},
+        {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectfill", "matrix", 0.06},
+        {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectclip 0 0 4 4 rectfill", "matrix", 0.06},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

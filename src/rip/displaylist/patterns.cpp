@@ -106,6 +106,14 @@ rip_status keep_area(rip_context* ctx, rip_path& box) {
     return path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
 }
 
+// Shapes on the edge may show at the opposite one, so the marks reach through the whole cell.
+void note_small_cell(display_list& cell, const region& pixels) {
+    cell.small_cell = {pixels.x0, pixels.x1, pixels.y0, pixels.y1};
+    if (cell.box.x0 <= cell.box.x1)
+        cell.box = {static_cast<float>(pixels.x0), static_cast<float>(pixels.x1), static_cast<float>(pixels.y0),
+                    static_cast<float>(pixels.y1)};
+}
+
 enum class enlargement : uint8_t { none, one_way, both_ways };
 
 struct cell_frame {
@@ -181,6 +189,8 @@ struct cell_frame {
             return rip_status::limitcheck;
         pattern->tiling->cell = cell;
         cell->takes_overprint = pattern->tiling->paint_type == 2 && gs->state_flags & state_document_content;
+        if (keeps_area)
+            note_small_cell(*cell, *pattern->box_path->region);
         // Whatever surrounds the pattern counts the cells that it shows, and not this one.
         cell->store->work = std::exchange(ctx->lists->cell_work, work_before) - work_before;
 

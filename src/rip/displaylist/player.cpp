@@ -276,6 +276,23 @@ rip_status dl_player::apply_line(const dl_line* record) {
     return overprint_changed ? dev_fwd_slot1(ctx, reason_setup, node) : rip_status::ok;
 }
 
+// Finds the pixels of a path that has been moved with the list.
+rip_status dl_player::find_pixels(rip_path* path, fill_rule rule, region* limit, region*& result) const {
+    const pixel_box& small = list->small_cell;
+    const pixel_box cell{small.x0 + dx, small.x1 + dx, small.y0 + dy, small.y1 + dy};
+    return path_to_region(ctx, path, rule, limit, limit, result, small.x0 < small.x1 ? &cell : nullptr);
+}
+
+// Does the same where the devices take paths. They don't know the cell, so the result is null for paths of other lists.
+rip_status dl_player::find_pixels_in_small_cell(rip_path* path, fill_rule rule, region*& result) const {
+    const pixel_box& cell = list->small_cell;
+    if (cell.x0 >= cell.x1 || !(path->flags & path_keeps_area))
+        return rip_status::ok;
+    region* const limit = region_new_rect(ctx, cell.x0 + dx, cell.y0 + dy, cell.x1 + dx, cell.y1 + dy);
+    const ps_holder held(ctx, limit);
+    return limit ? find_pixels(path, rule, limit, result) : rip_status::VMerror;
+}
+
 // Undoes the clip of the marks before, then narrows the one in which the list is drawn.
 rip_status dl_player::apply_clip(dl_position at) {
     if (std::exchange(clip_saved, false) && gs_cliprestore_quiet(ctx))
@@ -293,6 +310,14 @@ rip_status dl_player::apply_clip(dl_position at) {
     if (!record->is_region) {
         const device_point by = exact_move();
         error = get_path(ctx, bytes, by.x, by.y, path);
+        region* shape = nullptr;
+        if (error == rip_status::ok)
+            error = find_pixels_in_small_cell(path, rule, shape);
+        if (shape) {
+            ps_unref(ctx, path);
+            path = path_of_region(ctx, shape);
+            error = path ? rip_status::ok : rip_status::VMerror;
+        }
     } else {
         path = path_of_region(ctx, get_region(ctx, bytes, dx, dy));
         error = path ? rip_status::ok : rip_status::VMerror;
@@ -332,7 +357,7 @@ rip_status dl_player::clip_region(dl_position at, region* within, region*& resul
         error = get_path(ctx, bytes, 0, 0, path);
         const clip_flatness_guard flatness(ctx->gs);
         if (error == rip_status::ok)
-            error = path_to_region(ctx, path, static_cast<fill_rule>(record->bits), within, within, shape);
+            error = find_pixels(path, static_cast<fill_rule>(record->bits), within, shape);
         ps_unref(ctx, path);
     }
     ps_holder held(ctx, shape);
@@ -536,7 +561,7 @@ rip_status dl_player::fill_in_tiles(const dl_mark* mark) {
         if (status == rip_status::ok && !tiles->is_upright() && turned_clip.path)
             return tiles->fill_turned(ctx, path, rule, turned_clip, node);
         if (status == rip_status::ok)
-            status = path_to_region(ctx, path, rule, limit, limit, shape);
+            status = find_pixels(path, rule, limit, shape);
     } else {
         return rip_status::ioerror;
     }
@@ -557,6 +582,13 @@ rip_status dl_player::fill_in_tiles(const dl_mark* mark) {
 rip_status dl_player::play_path(rip_path* path, const dl_mark* mark) {
     const bool stroked = mark->code == paint_stroke;
     const fill_rule rule = stroked ? fill_rule::stroke : static_cast<fill_rule>(mark->bits);
+    region* shape = nullptr;
+    RETURN_IF_FAILED(find_pixels_in_small_cell(path, rule, shape));
+    if (shape) {
+        const ps_holder held(ctx, shape);
+        const rip_status status = dev_fwd_slot5(ctx, shape, node);
+        return status == rip_status::ok ? dev_fwd_slot6(ctx, node) : status;
+    }
     if (path->flags & path_region_first && !path->region)
         if (const rip_status status = path_make_region(ctx, path); status != rip_status::ok)
             return status;

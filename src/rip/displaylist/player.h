@@ -58,6 +58,8 @@ private:
     rip_status apply_clip(dl_position at);
     rip_status apply_page_clip(dl_position at);
     rip_status apply_tile_clip(dl_position at);
+    rip_status find_pixels(rip_path* path, fill_rule rule, region* limit, region*& result) const;
+    rip_status find_pixels_in_small_cell(rip_path* path, fill_rule rule, region*& result) const;
     rip_status clip_region(dl_position at, region* within, region*& result);
     rip_status read_path_of(const dl_mark* mark, rip_path*& path);
     rip_status apply_colour(const dl_colour* record);

@@ -1,6 +1,7 @@
 // Glyphs, and the shapes of tiny pattern cells, as pixels.
 #include "rip/raster/dropout.h"
 
+#include "rip/graphics/page.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
 #include "rip/raster/regionbuilder.h"
@@ -34,6 +35,18 @@ void inside_runs(const Crossing* c, const Crossing* end, fill_rule rule, Run&& r
             run(from, c->at);
     }
 }
+
+// Returns the pixel that a cell from `low` to `high` shows for a shape from `from` to `to`. Its own pixel may lie
+// outside.
+int32_t pixel_in_cell(int32_t own, int32_t low, int32_t high, int64_t from, int64_t to) {
+    if (to <= low * whole_pixel + settling_distance || from >= high * whole_pixel - settling_distance)
+        return own; // Nothing of the shape reaches into the cell.
+    return own < low ? high - 1 : own >= high ? low : own;
+}
+
+bool has_centre(int64_t from, int64_t to) { return first_centre(from) < first_centre(to); }
+// Such a run has one pixel.
+bool is_thin(int64_t from, int64_t to) { return to - from <= whole_pixel; }
 
 // The spans of one row, written in place.
 struct row_spans {
@@ -110,7 +123,13 @@ void dropout_converter::close() {
         return;
     rows.count = rows_before;
     columns.count = columns_before;
-    append(marks, {static_cast<int32_t>((least.y + most.y) / 2 >> 12), 0, (least.x + most.x) / 2 >> 12});
+    auto row = static_cast<int32_t>((least.y + most.y) / 2 >> 12);
+    auto column = static_cast<int32_t>((least.x + most.x) / 2 >> 12);
+    if (cell) {
+        row = pixel_in_cell(row, cell->y0, cell->y1, least.y, most.y);
+        column = pixel_in_cell(column, cell->x0, cell->x1, least.x, most.x);
+    }
+    append(marks, {row, 0, column});
 }
 
 void dropout_converter::advance(point to) {
@@ -166,9 +185,12 @@ void dropout_converter::mark_columns() {
             ++end;
         const int32_t column = columns.items[i].line;
         inside_runs(columns.items + i, columns.items + end, rule, [&](int64_t from, int64_t to) {
-            if (first_centre(from + graze) < first_centre(to - graze))
+            const bool is_painted = has_centre(from + graze, to - graze);
+            const auto own = static_cast<int32_t>(is_painted ? first_centre(from) : (from + to) / 2 >> 12);
+            const int32_t row = cell && is_thin(from, to) ? pixel_in_cell(own, cell->y0, cell->y1, from, to) : own;
+            if (is_painted && row == own)
                 return;
-            const crossing mark{static_cast<int32_t>((from + to) / 2 >> 12), 0, column};
+            const crossing mark{row, 0, column};
             if (to - from >= least_height)
                 append(marks, mark);
             else if (keeps_flat_bars)
@@ -193,8 +215,9 @@ region* dropout_converter::finish() {
     if (failed)
         return nullptr;
     std::sort(rows.items, rows.items + rows.count);
+    const uint32_t in_runs = cell ? rows.count * 2 : rows.count; // In a cell, each run may get a second pixel.
     region_scratch* scratch = region_scratch_begin(ctx, static_cast<uint32_t>(std::max(end_row - first_row, 0)) + 2,
-                                                   rows.count + marks.count * 2 + 2);
+                                                   in_runs + marks.count * 2 + 2);
     if (!scratch)
         return nullptr;
 
@@ -210,6 +233,14 @@ region* dropout_converter::finish() {
             ++row_end;
         row_spans spans{builder.next_xs()};
         inside_runs(c, row_end, rule, [&spans](int64_t from, int64_t to) { spans.add_run(from, to); });
+        if (cell)
+            inside_runs(c, row_end, rule, [&](int64_t from, int64_t to) {
+                const auto own =
+                    static_cast<int32_t>(has_centre(from, to) ? first_centre(from) : ((from + to) / 2 - 1) >> 12);
+                const int32_t column = pixel_in_cell(own, cell->x0, cell->x1, from, to);
+                if (column != own && is_thin(from, to))
+                    spans.add_pixel(column);
+            });
         c = row_end;
         for (; m != m_end && m->line == row; ++m)
             spans.add_pixel(static_cast<int32_t>(m->at));

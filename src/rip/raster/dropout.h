@@ -40,6 +40,10 @@ public:
     bool badly_hinted = false;
     // Large glyphs keep their thin stems, but their columns are not searched for thin bars.
     bool rows_only = false;
+    // A thin run on the edge of this pattern cell may get a pixel of the neighbour, where nobody would see it. It gets
+    // the one at the opposite edge instead: that is where the neighbour shows it, and where the cell shows it if it
+    // draws it there, too.
+    const pixel_box* cell = nullptr;
 
 private:
     // The outline crosses the middle line of a row (or column) here. Coordinates have 12 fraction bits.

@@ -269,7 +269,7 @@ bool find_centres_in_rect(const rip_path* path, pixel_box& pixels) {
 }
 
 rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range, const region* clip,
-                     region*& result) {
+                     region*& result, const pixel_box* cell = nullptr) {
     const auto [first, end] = range;
     if (first >= end)
         return answer(region_empty(ctx), rule, result);
@@ -299,6 +299,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     const bool keeps_area = path->flags & path_keeps_area;
     dropout_converter converter(ctx, inside, stroke || ideographic || keeps_area, first, end);
     converter.keeps_specks = keeps_area;
+    converter.cell = keeps_area ? cell : nullptr;
     converter.keeps_flat_bars = badly_hinted || path->flags & path_instructed;
     converter.badly_hinted = badly_hinted;
     converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;
@@ -355,7 +356,7 @@ bool has_region_for(const rip_path* path, fill_rule rule) {
 } // namespace
 
 rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
-                          region*& result) {
+                          region*& result, const pixel_box* cell) {
     const gstate* gs = ctx->gs;
     path_stroke_outline(ctx, path);
     if (has_region_for(path, rule)) {
@@ -384,9 +385,10 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
             return scan_far_path(ctx, path, rule, pen, *clip, rows, result);
         return flat ? answer(region_empty(ctx), rule, result) : rip_status::limitcheck;
     }
-    const row_range range = rows_to_convert(gs, box, pen.y, clip, rows);
+    const row_range range =
+        keeps_area && cell ? row_range{cell->y0, cell->y1} : rows_to_convert(gs, box, pen.y, clip, rows);
     if (!(path->flags & path_user_cached) || outline)
-        return scan_path(ctx, path, rule, range, clip, result);
+        return scan_path(ctx, path, rule, range, clip, result, cell);
     return scan_user_path(ctx, path, rule, range, range == rows_to_convert(gs, box, pen.y, nullptr, nullptr), clip,
                           result);
 }

@@ -18,6 +18,7 @@
 
 namespace rip {
 
+struct pixel_box;
 struct rip_path;
 
 enum class fill_rule : uint8_t {
@@ -141,9 +142,10 @@ inline constexpr float device_limit = 2049870720.0F;
 
 // Finds the pixels that a path paints; the caller owns the result. The path's own region is reused when it was made for
 // a compatible rule. `clip` and `rows` may be null. They only save work: the result is right within their rows, but is
-// not intersected with them.
+// not intersected with them. `cell` has the pixels of the small pattern cell that the path belongs to, if it does:
+// thin shapes on its edge are then kept.
 rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
-                          region*& result);
+                          region*& result, const pixel_box* cell = nullptr);
 // Does the same, but treats glyph outlines without markers as ordinary outlines.
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
                                 region*& result);
