@@ -39,7 +39,7 @@ namespace {
 
 // Pages of 8 by 2 points that are all alike. Further objects are numbered from 5.
 struct CSource {
-    std::string content, resources{};
+    std::string content{}, resources{};
     std::vector<std::string> objects{};
     std::string pageEntries{};
     int pages = 1, height = 2;
