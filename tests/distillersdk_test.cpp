@@ -262,6 +262,23 @@ TEST_F(DistillerSDK, securitySettingsThatProtectNothingAreTold) {
     }
 }
 
+// An empty string ends an image on purpose.
+TEST_F(DistillerSDK, aFileThatEndsWithinAnImageIsTold) {
+    const std::string image = "/row 1 string def 1 4 8 [1 0 0 4 0 0] ",
+                      hexDigits = image + "{ currentfile row readhexstring pop } image\n",
+                      filtered = image + "currentfile /ASCIIHexDecode filter image\n";
+    for (const auto& [job, expected] : {std::pair{hexDigits + "0080", 1},
+                                        {hexDigits + "0080FF00 showpage", 0},
+                                        {filtered + "0080", 1},
+                                        {filtered + "0080FF00> showpage", 0},
+                                        {image + "{ row /row () def } image showpage", 0}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(convert(job).messages, "");
+        EXPECT_EQ(losses.describe().size(), expected) << job;
+    }
+}
+
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {

@@ -71,7 +71,7 @@ public:
     void convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                         const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
                         eBlackPointCompensation blackPointCompensation, const uint8_t* sourceData,
-                        uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) override;
+                        uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits, bool fewPixels) override;
     void convertColors(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                        const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
                        eBlackPointCompensation blackPointCompensation, const float* sourceValues,
@@ -261,8 +261,10 @@ private:
     void convertRangedSamples(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination,
                               const Ends& ends, uint32_t pixels, bool hasAlpha, eRenderingIntent intent,
                               eBlackPointCompensation blackPointCompensation, const uint16_t* in, uint16_t* out);
+    enum eTransformKind : uint32_t { eUsual, eGamutTest, eWithoutTables };
     shared_ptr<CLcmsTransform> getTransform(const Ends& ends, eCmmPixelType pixelType, eRenderingIntent intent,
-                                            eBlackPointCompensation blackPointCompensation, bool gamutTest = false);
+                                            eBlackPointCompensation blackPointCompensation,
+                                            eTransformKind kind = eUsual);
     shared_ptr<CLabXyzConverter> getLabConverter(const shared_ptr<IDOMColorSpace>& space);
     bool isGrayToBlack(const shared_ptr<IDOMColorSpace>& source, const shared_ptr<IDOMColorSpace>& destination) const {
         return m_convertGrayToBlack && source && destination && source->getColorSpaceType() == eColorSpaceDeviceGray &&
@@ -385,23 +387,25 @@ CColorManager::Ends CColorManager::findEnds(const shared_ptr<IDOMColorSpace>& so
 
 shared_ptr<CLcmsTransform> CColorManager::getTransform(const Ends& ends, eCmmPixelType pixelType,
                                                        eRenderingIntent intent,
-                                                       eBlackPointCompensation blackPointCompensation, bool gamutTest) {
+                                                       eBlackPointCompensation blackPointCompensation,
+                                                       eTransformKind kind) {
     if (blackPointCompensation == eBPCDefault)
         blackPointCompensation = m_blackPointCompensation;
     uint64_t key = ends.sourceProfile->getHash();
     if (ends.destinationProfile)
         hashValue(ends.destinationProfile->getHash(), key);
-    for (uint32_t part : {uint32_t(pixelType), uint32_t(intent), uint32_t(blackPointCompensation), uint32_t(gamutTest)})
+    for (uint32_t part : {uint32_t(pixelType), uint32_t(intent), uint32_t(blackPointCompensation), uint32_t(kind)})
         hashValue(part, key);
     if (auto transform = m_transforms.get(key))
         return transform;
     CEDLLock lock(m_transformLock);
     if (auto transform = m_transforms.get(key))
         return transform;
-    auto transform = gamutTest ? CLcmsTransform::createGamutTest(ends.sourceProfile, ends.destinationProfile, intent,
-                                                                 blackPointCompensation)
-                               : CLcmsTransform::create(ends.sourceProfile, ends.destinationProfile, pixelType, intent,
-                                                        blackPointCompensation);
+    auto transform = kind == eGamutTest
+                         ? CLcmsTransform::createGamutTest(ends.sourceProfile, ends.destinationProfile, intent,
+                                                           blackPointCompensation)
+                         : CLcmsTransform::create(ends.sourceProfile, ends.destinationProfile, pixelType, intent,
+                                                  blackPointCompensation, kind != eWithoutTables);
     m_transforms.insert(key, transform);
     return transform;
 }
@@ -447,7 +451,8 @@ void CColorManager::convertRangedSamples(const shared_ptr<IDOMColorSpace>& sourc
 void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                                    const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
                                    eBlackPointCompensation blackPointCompensation, const uint8_t* sourceData,
-                                   uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) {
+                                   uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits,
+                                   bool fewPixels) {
     if (count < 1 || !source || !sourceData || !destinationData)
         throwError(errUndefined);
     auto pixels = uint32_t(count);
@@ -472,7 +477,8 @@ void CColorManager::convertSamples(int32_t count, bool hasAlpha, const shared_pt
             std::memcpy(destinationData, sourceData, size_t(pixels) * stride);
             return;
         }
-        getTransform(ends, hasAlpha ? eCPT8Alpha : eCPT8, intent, blackPointCompensation)
+        getTransform(ends, hasAlpha ? eCPT8Alpha : eCPT8, intent, blackPointCompensation,
+                     fewPixels ? eWithoutTables : eUsual)
             ->transform(sourceData, destinationData, pixels);
         if (hasAlpha)
             copyExtra(sourceData, sourceStride, destinationData, stride, pixels);
@@ -601,7 +607,7 @@ bool CColorManager::isInGamut(int32_t count, const shared_ptr<IDOMColorSpace>& s
     }
     WorkBuffer<float> work(size_t(count) * ends.inputs);
     const float* encoded = encodeColors(ends, values, work.data(), uint32_t(count), ends.inputs, intent);
-    return getTransform(ends, eCPTFloat, intent, blackPointCompensation, true)->inGamut(encoded, uint32_t(count));
+    return getTransform(ends, eCPTFloat, intent, blackPointCompensation, eGamutTest)->inGamut(encoded, uint32_t(count));
 }
 
 void CColorManager::addDeviceLink(const shared_ptr<IDOMColorSpace>& source,

@@ -17,11 +17,13 @@ public:
 
     // Converts `count` pixels, which are packed like one row of an image, with samples of 1 to 8, 12 or 16 bits. With
     // hasAlpha, each pixel has a further sample that is carried over. The destination may be null when the source is a
-    // device link.
+    // device link. Pixels of 8 bits go through tables, which can take half a second to make. With fewPixels each is
+    // worked out by itself.
     virtual void convertSamples(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                                 const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,
                                 eBlackPointCompensation blackPointCompensation, const uint8_t* sourceData,
-                                uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits) = 0;
+                                uint8_t* destinationData, uint8_t sourceBits, uint8_t destinationBits,
+                                bool fewPixels = false) = 0;
     // Converts colour values, which run from 0 to 1, or in Lab over the ranges of the space.
     virtual void convertColors(int32_t count, bool hasAlpha, const shared_ptr<IDOMColorSpace>& source,
                                const shared_ptr<IDOMColorSpace>& destination, eRenderingIntent intent,

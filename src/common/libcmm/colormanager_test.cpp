@@ -121,16 +121,23 @@ TEST_F(ColorManager, gamuts) {
 }
 
 TEST_F(ColorManager, samplesOfAllDepthsConvertAlike) {
+    const uint16_t falling[] = {65535, 0};
+    cmsToneCurve* const curve = cmsBuildTabulatedToneCurve16(nullptr, 2, falling);
+    const cmsHPROFILE film = cmsCreate_sRGBProfile();
+    for (const cmsTagSignature tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag})
+        cmsWriteTag(film, tag, curve);
+    cmsFreeToneCurve(curve);
+    const shared_ptr<IDOMColorSpace> negative = IDOMColorSpaceICCBased::create(factory, takeProfile(factory, film));
     std::mt19937 random(1);
     const std::pair<shared_ptr<IDOMColorSpace>, shared_ptr<IDOMColorSpace>> ends[] = {
-        {sRGB, cmyk}, {cmyk, sRGB}, {sRGB, d50Lab}, {d50Lab, sRGB}, {gray, rgb}, {sRGB, rgb}};
+        {sRGB, cmyk}, {cmyk, sRGB}, {sRGB, d50Lab}, {d50Lab, sRGB}, {gray, rgb}, {sRGB, rgb}, {negative, cmyk}};
     constexpr uint32_t count = 50;
     for (const auto& [from, to] : ends) { // Tables make samples of 8 bits a little less exact.
         for (bool alpha : {false, true}) {
             uint32_t n = from->getNumComponents() + alpha, m = to->getNumComponents() + alpha;
             std::vector<uint8_t> in(count * n), out(count * m), out16(count * m * 2), in16(count * n * 2);
             for (uint32_t i = 0; i < in.size(); ++i)
-                in[i] = in16[2 * i] = in16[2 * i + 1] = uint8_t(random());
+                in[i] = in16[2 * i] = in16[2 * i + 1] = uint8_t(i < n ? 255 : random());
             manager->convertSamples(count, alpha, from, to, eIntentRelativeColorimetric, eBPCOn, in.data(), out.data(),
                                     8, 8);
             manager->convertSamples(count, alpha, from, to, eIntentRelativeColorimetric, eBPCOn, in16.data(),

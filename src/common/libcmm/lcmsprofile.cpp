@@ -320,7 +320,7 @@ CLcmsTransform::~CLcmsTransform() {
 shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>& source,
                                                   const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
                                                   eRenderingIntent intent,
-                                                  eBlackPointCompensation blackPointCompensation) {
+                                                  eBlackPointCompensation blackPointCompensation, bool withTables) {
     if (!source || source->isDeviceLink() == bool(destination) || (destination && destination->isDeviceLink()))
         throwError(errBadArguments);
     if (pixelType > eCPTFloatAlpha)
@@ -334,9 +334,10 @@ shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>
     uint32_t targetFormat = CHANNELS_SH(outputs) | formats[pixelType];
     // The library makes its tables only between spaces that the formats name. Without them a photograph takes several
     // times as long. Grays get a table of their own, and samples of more bits are there for their accuracy.
-    if (pixelType <= eCPT8Alpha && inputs > 1 && destination) {
+    if (withTables && pixelType <= eCPT8Alpha && inputs > 1 && destination) {
         sourceFormat |= spaceInFormat(*source);
         targetFormat |= spaceInFormat(*destination);
+        flags |= cmsFLAGS_NOWHITEONWHITEFIXUP; // White is what the profiles say, as it is in plain colours.
     }
     void* target = destination ? destination->m_handle : nullptr;
 

@@ -63,10 +63,11 @@ enum eCmmPixelType : uint32_t { eCPT8, eCPT8Alpha, eCPT16, eCPT16Alpha, eCPTFloa
 
 class CLcmsTransform : public IRCObject {
 public:
-    // The destination is null when the source is a device link.
+    // The destination is null when the source is a device link. Tables make 8-bit pixels of several components quick.
     static shared_ptr<CLcmsTransform> create(const shared_ptr<CLcmsProfile>& source,
                                              const shared_ptr<CLcmsProfile>& destination, eCmmPixelType pixelType,
-                                             eRenderingIntent intent, eBlackPointCompensation blackPointCompensation);
+                                             eRenderingIntent intent, eBlackPointCompensation blackPointCompensation,
+                                             bool withTables = true);
     // This transform finds the colours that the destination can't show.
     static shared_ptr<CLcmsTransform> createGamutTest(const shared_ptr<CLcmsProfile>& source,
                                                       const shared_ptr<CLcmsProfile>& destination,

@@ -49,8 +49,8 @@ private:
 // Converts rows as a colour converter's settings ask for.
 class CRowConverter {
 public:
-    CRowConverter(IEDLClassFactory* factory, const IDOMImageColorConverterFilter::Data& data)
-        : m_manager(IColorManager::create(factory)), m_data(data) {}
+    CRowConverter(IEDLClassFactory* factory, const IDOMImageColorConverterFilter::Data& data, uint64_t pixels)
+        : m_manager(IColorManager::create(factory)), m_data(data), m_fewPixels(pixels < fewestForTables) {}
 
     const shared_ptr<IDOMColorSpace>& getTargetSpace() const { return m_data.space; }
     void convert(uint32_t width, bool hasExtra, const shared_ptr<IDOMColorSpace>& sourceSpace, uint8_t sourceBits,
@@ -59,12 +59,16 @@ public:
             naiveColourConvert(width, hasExtra, sourceSpace, m_data.space, row, buffer, sourceBits, targetBits);
         else
             m_manager->convertSamples(int32_t(width), hasExtra, sourceSpace, m_data.space, m_data.intent,
-                                      m_data.blackPointCompensation, row, buffer, sourceBits, targetBits);
+                                      m_data.blackPointCompensation, row, buffer, sourceBits, targetBits, m_fewPixels);
     }
 
 private:
+    // Smaller images are converted sooner than a table is made, and match plain colours beside them exactly.
+    static constexpr uint64_t fewestForTables = 50000;
+
     const shared_ptr<IColorManager> m_manager;
     const IDOMImageColorConverterFilter::Data m_data;
+    const bool m_fewPixels;
 };
 
 class CDeindexerFrame : public CBaseSpaceFrame {
@@ -282,12 +286,12 @@ shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const share
     plain = createFilterFrame(factory, plain, IDOMDePremultiplierFilter::Data());
     if (data.naive && !(canConvertNaively(*plain->getColorSpace()) && canConvertNaively(*data.space)))
         throwError(errBadArguments);
-    const CRowConverter converter(factory, data);
     // A palette is converted once, unless the pixels need more than that.
     const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(source->getColorSpace());
     if (indexed && plain == deindexed)
-        return new CRCObjectSingle<CDeindexerFrame>(source, indexed, converter);
-    return new CRCObjectSingle<CColorConverterFrame>(plain, converter);
+        return new CRCObjectSingle<CDeindexerFrame>(source, indexed, CRowConverter(factory, data, 0));
+    const uint64_t pixels = uint64_t(plain->getWidth()) * plain->getHeight();
+    return new CRCObjectSingle<CColorConverterFrame>(plain, CRowConverter(factory, data, pixels));
 }
 
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,

@@ -391,6 +391,15 @@ TEST_F(ImageFilters, colorConverter) {
     EXPECT_GT(colors[3], colors[4] + 50);
     EXPECT_GT(colors[4], colors[5] + 50);
 
+    // A logo matches the plain colour around it.
+    const float around[] = {49 / 255.0f, 18 / 255.0f, 29 / 255.0f};
+    float inks[4];
+    IColorManager::create(factory)->convertColors(1, false, rgb, cmyk, eIntentRelativeColorimetric, eBPCDefault, around,
+                                                  inks);
+    const Row logo = through(image(rgb, 8, {{49, 18, 29}}), convert(cmyk, false))[0];
+    for (int i = 0; i < 4; ++i)
+        EXPECT_NEAR(float(logo[i]), inks[i] * 255, 1) << i;
+
     // A palette's colours become those that the same colours become in an image, whatever the depth of the indexes.
     auto greens = IDOMColorSpaceIndexed::createFromTable(factory, rgb, {0, 90, 7, 200, 201, 255});
     auto direct = through(image(rgb, 8, {{200, 201, 255, 9, 0, 90, 7, 8}}, eECAlpha), convert(cmyk, false));

@@ -220,6 +220,8 @@ public:
         return m_accessor;
     }
     uint16_t getFsType(uint32_t faceIndex) override {
+        if (const auto bare = dynamicCast<IDOMFontSourceFromProgram>(getFontSource()))
+            return bare->getFsType();
         const shared_ptr<IFontOpenTypeTableAccessor> accessor = getFontOpenTypeTableAccessor(faceIndex);
         const uint32_t tag = tagOf(Signature::eOS2);
         const auto table = accessor->getTableLength(tag) > 0 ? readTableBlob(accessor, tag) : nullptr;

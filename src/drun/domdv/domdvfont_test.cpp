@@ -102,6 +102,7 @@ TEST_F(DOMDeviceFontTest, programsBecomeCompleteFontsWithTheSameGlyphs) {
                   c.hasDescriptor);
 
         const shared_ptr<IDOMFontOpenType> file = IDOMFontOpenType::create(m_root.get(), font->getStream());
+        EXPECT_EQ(font->getFsType(0), file->getFsType(0));
         const IDOMGlyph::Data shown = runs[0]->getGlyphData()[0];
         EXPECT_EQ(shown.characters, CEDLU32String(1, c.character));
         EXPECT_EQ(library->getGlyphForUnicode(file, 0, c.character), shown.glyphIndex);

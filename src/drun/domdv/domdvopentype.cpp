@@ -3,6 +3,7 @@
 #include "common/font/otfcompleter.h"
 #include "common/libfont/fontdata.h"
 #include "common/libfont/glyphnames.h"
+#include "common/libfont/tttables.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
@@ -127,6 +128,18 @@ shared_ptr<IInputStream> CDocumentFontSource::getStream() {
             m_factory, IInputStream::createFromMemory(m_factory, file.data(), int64_t(file.size()), true, false));
     }
     return m_file->getStream();
+}
+
+uint16_t CDocumentFontSource::getFsType() const {
+    const rip::held_face program = openFace(*m_program, 0);
+    const rip::sfnt_file* file = program->tables();
+    if (!file)
+        return 0;
+    const rip::font_bytes bytes = file->table(sfnt_tag("OS/2"));
+    Font::TTOS2Table table;
+    const bool isSound =
+        !bytes.empty() && table.unpack(dizBigEndian, bytes.data(), uint32_t(bytes.size())) && table.version <= 5;
+    return isSound ? table.fsType : 0; // A damaged table is replaced by one that allows everything.
 }
 
 CEDLString CDocumentFontSource::makeOpenTypeFile() const {

@@ -130,6 +130,14 @@ ps_value image_job::read(bool& ended) {
     return rip_status::ok;
 }
 
+// A job may end an image early on purpose. But if nothing follows in its file, that was cut off.
+void image_job::report_lost_rows() const {
+    constexpr rip_loss loss{"The file ends within an image, which was drawn in part", nullptr};
+    const ps_value job = ps_current_file(ctx);
+    if (ps_is_file(job) && ps_as_file(job)->body->at_end && ps_as_file(job)->body->avail == 0)
+        rip_report_loss(ctx, loss);
+}
+
 // The file, string or procedure from which the first of the filters reads.
 static const file_body* bottom(const image_source& s) {
     const file_body* f = ps_as_file(s.file)->body;
@@ -365,6 +373,8 @@ ps_value image_job::run() {
             bool ended = false;
             if (const ps_value result = read(ended); !(result == rip_status::ok))
                 return result;
+            if (ended && !from_document)
+                report_lost_rows();
             next = ended ? stage::end : stage::deliver;
             break;
         }

@@ -73,6 +73,7 @@ private:
     bool plan_rows(); // Returns false when no rows are left.
     ps_value read(bool& ended);
     bool mend_row(image_source& s) const;
+    void report_lost_rows() const;
     bool mask_precedes_image() const;
     ps_value read_whole_mask();
     ps_value wait(const cont_frame* top) const;
