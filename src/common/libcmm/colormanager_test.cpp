@@ -121,23 +121,29 @@ TEST_F(ColorManager, gamuts) {
 }
 
 TEST_F(ColorManager, samplesOfAllDepthsConvertAlike) {
-    const uint16_t falling[] = {65535, 0};
-    cmsToneCurve* const curve = cmsBuildTabulatedToneCurve16(nullptr, 2, falling);
-    const cmsHPROFILE film = cmsCreate_sRGBProfile();
-    for (const cmsTagSignature tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag})
-        cmsWriteTag(film, tag, curve);
-    cmsFreeToneCurve(curve);
-    const shared_ptr<IDOMColorSpace> negative = IDOMColorSpaceICCBased::create(factory, takeProfile(factory, film));
+    const auto createRGB = [&](uint16_t first, uint16_t last) {
+        const uint16_t values[] = {first, last};
+        cmsToneCurve* const curve = cmsBuildTabulatedToneCurve16(nullptr, 2, values);
+        const cmsHPROFILE profile = cmsCreate_sRGBProfile();
+        for (const cmsTagSignature tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag})
+            cmsWriteTag(profile, tag, curve);
+        cmsFreeToneCurve(curve);
+        return IDOMColorSpaceICCBased::create(factory, takeProfile(factory, profile));
+    };
+    const auto negative = createRGB(65535, 0), linear = createRGB(0, 65535);
     std::mt19937 random(1);
     const std::pair<shared_ptr<IDOMColorSpace>, shared_ptr<IDOMColorSpace>> ends[] = {
-        {sRGB, cmyk}, {cmyk, sRGB}, {sRGB, d50Lab}, {d50Lab, sRGB}, {gray, rgb}, {sRGB, rgb}, {negative, cmyk}};
+        {sRGB, cmyk}, {cmyk, sRGB},     {sRGB, d50Lab}, {d50Lab, sRGB},  {gray, rgb},
+        {sRGB, rgb},  {negative, cmyk}, {linear, cmyk}, {linear, d50Lab}};
     constexpr uint32_t count = 50;
     for (const auto& [from, to] : ends) { // Tables make samples of 8 bits a little less exact.
         for (bool alpha : {false, true}) {
             uint32_t n = from->getNumComponents() + alpha, m = to->getNumComponents() + alpha;
             std::vector<uint8_t> in(count * n), out(count * m), out16(count * m * 2), in16(count * n * 2);
-            for (uint32_t i = 0; i < in.size(); ++i)
-                in[i] = in16[2 * i] = in16[2 * i + 1] = uint8_t(i < n ? 255 : random());
+            for (uint32_t i = 0; i < in.size(); ++i) // Half of the pixels are dark.
+                in[i] = in16[2 * i] = in16[2 * i + 1] = uint8_t(i < n               ? 255
+                                                                : i < in.size() / 2 ? random()
+                                                                                    : random() % 16);
             manager->convertSamples(count, alpha, from, to, eIntentRelativeColorimetric, eBPCOn, in.data(), out.data(),
                                     8, 8);
             manager->convertSamples(count, alpha, from, to, eIntentRelativeColorimetric, eBPCOn, in16.data(),

@@ -282,6 +282,13 @@ uint32_t spaceInFormat(const CLcmsProfile& profile) {
     return COLORSPACE_SH(uint32_t(_cmsLCMScolorSpace(cmsColorSpaceSignature(profile.getColorSpace()))));
 }
 
+// Tells whether samples stand for amounts of light, of which tables have too few for dark colours. The global lock must
+// be held.
+bool isLinearRGB(void* profile) {
+    const double gamma = cmsDetectRGBProfileGamma(profile, 0.1);
+    return gamma > 0 && gamma < 1.3;
+}
+
 // The library compensates black points of version 4 profiles for some intents whatever it is told. While this lives
 // they pass as older ones; the global lock must be held.
 class WithoutForcedCompensation {
@@ -332,16 +339,16 @@ shared_ptr<CLcmsTransform> CLcmsTransform::create(const shared_ptr<CLcmsProfile>
         flags |= optimisation(*source, outputs);
     uint32_t sourceFormat = CHANNELS_SH(inputs) | formats[pixelType];
     uint32_t targetFormat = CHANNELS_SH(outputs) | formats[pixelType];
+    void* target = destination ? destination->m_handle : nullptr;
+
+    CEDLLock lock(lcmsGlobalLock());
     // The library makes its tables only between spaces that the formats name. Without them a photograph takes several
     // times as long. Grays get a table of their own, and samples of more bits are there for their accuracy.
-    if (withTables && pixelType <= eCPT8Alpha && inputs > 1 && destination) {
+    if (withTables && pixelType <= eCPT8Alpha && inputs > 1 && destination && !isLinearRGB(source->m_handle)) {
         sourceFormat |= spaceInFormat(*source);
         targetFormat |= spaceInFormat(*destination);
         flags |= cmsFLAGS_NOWHITEONWHITEFIXUP; // White is what the profiles say, as it is in plain colours.
     }
-    void* target = destination ? destination->m_handle : nullptr;
-
-    CEDLLock lock(lcmsGlobalLock());
     WithoutForcedCompensation without({source->m_handle, target}, blackPointCompensation == eBPCOff);
     const platform::lcms_memory_watch memory;
     const shared_ptr<CLcmsTransform> transform = new CRCObjectSingle<CLcmsTransform>(
