@@ -283,7 +283,7 @@ shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<II
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,
                                           const IDOMImageCurveFilter::Data& data) {
     const shared_ptr<CCurveFrame> frame(new CRCObjectSingle<CCurveFrame>(source, data));
-    if (frame->isExact() || source->getBitsPerComponent() >= 8)
+    if (source->getBitsPerComponent() >= 8 || frame->isExact())
         return frame;
     const IDOMImageBitScalerFilter::Data bytes; // 8 bits
     return new CRCObjectSingle<CCurveFrame>(createFilterFrame(factory, source, bytes), data);
