@@ -26,7 +26,7 @@ struct CFontDescription {
     // No reader would choose this substitute: it has small capitals, or the caller has chosen it. So documents that are
     // written get it.
     bool goesAlong = false;
-    int32_t flags = -1;     // They are negative if the descriptor gives none.
+    int32_t flags = -1; // They are negative if the descriptor gives none.
     DIZ::CEDLString panose;
     DIZ::CEDLString registry, ordering;
     uint32_t supplement = 0;

@@ -35,8 +35,8 @@ struct display_list : ps_object {
     bool takes_overprint; // The marks of an uncoloured cell in a document overprint as the mark does that it fills.
     // True if all marks of a form or cell lie inside its box, so that no clip is needed.
     bool marks_inside_clip;
-    pixel_box
-        small_cell; // The pixels of a cell that has few, so that thin shapes on its edge are kept. Otherwise empty.
+    // The pixels of a cell that has few, so that thin shapes on its edge are kept. Otherwise it is empty.
+    pixel_box small_cell;
     int64_t bytes;       // The list keeps this many bytes, samples included.
     device_box box;      // The box holds all marks. While there are none, its minimum lies above its maximum.
     rip_path* clip;      // A form or cell is clipped to this counted path, which is its box.
