@@ -194,6 +194,15 @@ void CDomDvInstance::fillPath() {
     m_lastFill = node.get();
 }
 
+// Returns true if the marks that are appended to the node knock each other out.
+static bool isInKnockoutGroup(const IDOMNode& node) {
+    const IDOMNode* around = &node;
+    while (around && around->getNodeType() == eNodeGroup)
+        around = around->parentNode();
+    return around && around->getNodeType() == eNodeTransparencyGroup &&
+           static_cast<const IDOMTransparencyGroup*>(around)->getKnockout();
+}
+
 void CDomDvInstance::paintPath() {
     if (!m_path.hasPath() || m_states.empty())
         throwError(errUndefined);
@@ -203,9 +212,9 @@ void CDomDvInstance::paintPath() {
     if (m_paintsNothing || !invertMatrix(ctm, inverse))
         return;
 
-    // Fill and stroke of one path are composited together.
+    // Fill and stroke of one path are composited together. In a knockout group they are so in any case.
     IDOMNode* target = &getTarget();
-    if (lastFill && lastFill == target->lastChild() && m_device->hasTransparency()) {
+    if (lastFill && lastFill == target->lastChild() && m_device->hasTransparency() && !isInKnockoutGroup(*target)) {
         shared_ptr<IDOMNode> group = createPlainGroup(true);
         group->appendChild(target->extractChild(target->getLastChild()));
         target->appendChild(group);
