@@ -477,6 +477,9 @@ TEST_F(PDFOutputPaint, filesDoNotGrowWhenTheyAreConvertedAgain) {
                      stream(cell + "/BBox [0 0 1 1] /XStep 2 /YStep 1 /Resources << >>", "1 0 0 rg 0 0 1 1 re f")}},
         {.content = "/A gs 1 0 0 rg 0 1 0 RG 2 w 1 1 6 2 re B",
          .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >>"},
+        {.content = "/A gs 1 0 0 rg 0 1 0 RG BT /F 4 Tf 2 Tr -1 Tc (WW) Tj ET",
+         .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >> "
+                      "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >>"},
     };
     for (const CSource& source : cases) {
         const PDFFile once = write(open(source)), again = write(openFile(once.bytes));

@@ -135,6 +135,14 @@ shared_ptr<IDOMTransparencyGroup> CDomDvInstance::createPlainGroup(bool knockout
                                          knockout);
 }
 
+bool isInKnockoutGroup(const IDOMNode& node) {
+    const IDOMNode* around = &node;
+    while (around && around->getNodeType() == eNodeGroup)
+        around = around->parentNode();
+    return around && around->getNodeType() == eNodeTransparencyGroup &&
+           static_cast<const IDOMTransparencyGroup*>(around)->getKnockout();
+}
+
 void CDomDvInstance::applyOverprint(IDOMPathNode& node) {
     const rip::gstate& gs = *m_context->gs;
     if (!gs.overprint())
@@ -194,15 +202,6 @@ void CDomDvInstance::fillPath() {
     m_lastFill = node.get();
 }
 
-// Returns true if the marks that are appended to the node knock each other out.
-static bool isInKnockoutGroup(const IDOMNode& node) {
-    const IDOMNode* around = &node;
-    while (around && around->getNodeType() == eNodeGroup)
-        around = around->parentNode();
-    return around && around->getNodeType() == eNodeTransparencyGroup &&
-           static_cast<const IDOMTransparencyGroup*>(around)->getKnockout();
-}
-
 void CDomDvInstance::paintPath() {
     if (!m_path.hasPath() || m_states.empty())
         throwError(errUndefined);
@@ -212,7 +211,7 @@ void CDomDvInstance::paintPath() {
     if (m_paintsNothing || !invertMatrix(ctm, inverse))
         return;
 
-    // Fill and stroke of one path are composited together. In a knockout group they are so in any case.
+    // Fill and stroke of one path are composited together.
     IDOMNode* target = &getTarget();
     if (lastFill && lastFill == target->lastChild() && m_device->hasTransparency() && !isInKnockoutGroup(*target)) {
         shared_ptr<IDOMNode> group = createPlainGroup(true);
