@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -256,6 +257,19 @@ bool fine_dots::find_lines(dot_style& found) const {
     return true;
 }
 
+// Returns how much of the page the lines cover in the current style.
+double fine_dots::find_share_of_lines() {
+    constexpr int32_t side = 32; // pixels, a whole number of bytes
+    int32_t painted = 0;
+    for (int32_t y = 0; y < side; ++y) {
+        clear_mask_row(side);
+        draw_lines(0, side, y);
+        for (const uint8_t byte : mask_pixels)
+            painted += std::popcount(byte);
+    }
+    return static_cast<double>(painted) / (side * side);
+}
+
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
 // that as much is painted as the dots cover.
 double fine_dots::find_middle() {
@@ -282,19 +296,6 @@ double fine_dots::find_middle() {
         (painted > tone ? low : high) = middle;
     }
     return (low + high) / 2;
-}
-
-double fine_dots::share_of_lines(const dot_style& lines) {
-    constexpr int32_t side = 32; // pixels
-    const dot_style kept = std::exchange(style, lines);
-    int32_t painted = 0;
-    for (int32_t y = 0; y < side; ++y) {
-        const uint8_t* const row = mask_row(0, side, y);
-        for (int32_t x = 0; x < side; ++x)
-            painted += bitrow_get(row, x);
-    }
-    style = kept;
-    return static_cast<double>(painted) / (side * side);
 }
 
 // Where all cells lie alike on the pixels, each can show the same ones, if these are about as many as the dots cover.
@@ -344,9 +345,13 @@ dot_style fine_dots::find_style() {
     constexpr double visible = 2; // pixels
     dot_style found;
     const double tone = find_tone();
-    if (tone <= 0.5 && find_lines(found) && (most_darkening >= 1 || share_of_lines(found) <= tone + most_darkening))
-        return found;
-    found = {};
+    if (tone <= 0.5 && find_lines(found)) {
+        // Where a light hatch would become mostly black, its tone counts for more than its lines.
+        style = found;
+        if (find_share_of_lines() < std::min(0.5, tone + most_darkening))
+            return found;
+        found = {};
+    }
     const auto is_visible = [&](bool upward, bool painted_ones) {
         const int32_t thinnest = find_thinnest_run(upward, painted_ones); // Stripes end in one direction only.
         return thinnest == 0 || thinnest >= visible * std::abs((upward ? up : across).per_pixel);

@@ -65,11 +65,15 @@ public:
     int32_t comps = 1, bits = 8;
     bool turned = false;
     dot_axis across, up;
-    dot_style style;                // This says how the mask becomes pixels.
-    double smallest_picture = 64;   // A cell of fewer pixels is a shade, unless its dots can be told apart.
-    double most_off = 0;            // With marks: repeated shapes may be so far from their tone.
-    double most_darkening = 1; // Lines are whole pixels wide if they then paint at most this much more of the area.
-    std::optional<dot_slant> slant; // It takes the place of the axes and the style.
+    dot_style style; // This says how the mask becomes pixels.
+    // A cell of fewer pixels is a shade, unless its dots can be told apart.
+    double smallest_picture = 64;
+    // Lines become whole pixels if these paint at most this much more of the area.
+    double most_darkening = 1;
+    // Dots that were made of marks show the same pixels in all cells if that is no further from their tone. It is 0 for
+    // images.
+    double most_off = 0;
+    std::optional<dot_slant> slant; // It takes the place of the axes.
 
     // For each sample of a slanted mask, this tells how much is painted of a pixel that has its centre there. It saves
     // the time to find that for each pixel.
@@ -98,9 +102,9 @@ private:
     double find_line_distance(int32_t dx, int32_t dy, double thickness) const;
     bool find_lines(dot_style& found) const;
     double find_tone() const;
+    double find_share_of_lines();
     double find_middle();
     bool find_repeated_shapes(dot_style& found);
-    double share_of_lines(const dot_style& lines);
     void draw_lines(int32_t x0, int32_t x1, int32_t y);
 
     double find_slanted_pixel(int32_t x, int32_t y);
