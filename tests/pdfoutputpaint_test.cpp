@@ -72,8 +72,9 @@ class PDFOutputPaint : public testing::Test {
 protected:
     using Settings = std::vector<std::pair<std::string, std::string>>;
 
-    shared_ptr<IDocumentAssembly> open(const CSource& source) const {
-        const std::string bytes = source.bytes();
+    shared_ptr<IDocumentAssembly> open(const CSource& source) const { return openFile(source.bytes()); }
+
+    shared_ptr<IDocumentAssembly> openFile(const std::string& bytes) const {
         return IInput::create(root, eFormatPDF)
             ->open(IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
     }
@@ -464,6 +465,28 @@ TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
     EXPECT_EQ(countOf(text, "/Subtype /Image"), 1);
     EXPECT_EQ(countOf(text, "/Subtype /Form"), 2);
     EXPECT_EQ(countOf(text, " Do"), 9);
+}
+
+TEST_F(PDFOutputPaint, filesDoNotGrowWhenTheyAreConvertedAgain) {
+    const std::string cell = "/PatternType 1 /PaintType 1 /TilingType 1 ";
+    const CSource cases[] = {
+        {.content = "/Pattern cs /P scn 0 0 8 2 re f",
+         .resources = "/Pattern << /P 5 0 R >>",
+         .objects = {stream(cell + "/BBox [0 0 4 2] /XStep 4 /YStep 2 /Resources << /Pattern << /Q 6 0 R >> >>",
+                            "/Pattern cs /Q scn 0 0 3 2 re f"),
+                     stream(cell + "/BBox [0 0 1 1] /XStep 2 /YStep 1 /Resources << >>", "1 0 0 rg 0 0 1 1 re f")}},
+        {.content = "/A gs 1 0 0 rg 0 1 0 RG 2 w 1 1 6 2 re B",
+         .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >>"},
+        {.content = "/A gs 1 0 0 rg 0 1 0 RG BT /F 4 Tf 2 Tr -1 Tc (WW) Tj ET",
+         .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >> "
+                      "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >>"},
+    };
+    for (const CSource& source : cases) {
+        const PDFFile once = write(open(source)), again = write(openFile(once.bytes));
+        EXPECT_EQ(countOf(once.text(), "/Subtype /Form"), 1);
+        EXPECT_EQ(countOf(again.text(), "/Subtype /Form"), 1);
+        EXPECT_EQ(pixelsOf(again), pixelsOf(once));
+    }
 }
 
 TEST_F(PDFOutputPaint, luminosityMasksKeepTheirShadesWhenAllColoursAreConverted) {

@@ -1459,6 +1459,34 @@ TEST_F(PdfPages, overprintModeKnowsTheProfileOfTheOutput) {
     EXPECT_EQ(pixels.substr(header + 4 * (height / 2 * width + 60), 4), inks);
 }
 
+// Inks that a mark leaves alone are those of its group's backdrop. No mark here is translucent.
+TEST_F(PdfPages, overprintEndsAtIsolatedAndKnockoutGroups) {
+    const std::string marks = "0 0 1 0 k" + cells(0) + "/B gs 0 1 0 0 k" + cells(0, 2);
+    const struct {
+        std::string attributes;
+        std::vector<std::string> inks;           // of the first three cells
+    } cases[] = {{"", {"0FF0", "FF00", "F000"}}, // Yellow hides the cyan beneath it.
+                 {"/I true", {"0FF0", "0F00", "F000"}},
+                 {"/K true", {"FF00", "FF00", "F000"}},
+                 {"/I true /K true", {"0F00", "0F00", "F000"}}};
+    for (const auto& c : cases) {
+        const Objects objects =
+            onePage("1 0 0 0 k" + cells(0, 3) + "/A Do", {group(marks, c.attributes), "<< /op true /OPM 1 >>"});
+        for (const char* type : {"fileband;bits=32", "fileband;cc;bits=32", "filepage;bits=32"}) {
+            const std::string pixels =
+                renderToFile(objects, "<< /ProcessColorModel /DeviceCMYK >> setpagedevice ", type).substr(header);
+            std::vector<std::string> found;
+            for (size_t at = height / 2 * width + 20; found.size() < c.inks.size(); at += 40) {
+                const std::string pixel = pixels.substr(4 * at, 4); // black, cyan, magenta, yellow
+                std::string& inks = found.emplace_back();
+                for (const size_t ink : {1, 2, 3, 0})
+                    inks += pixel[ink] ? 'F' : '0';
+            }
+            EXPECT_EQ(found, c.inks) << c.attributes << ", " << type;
+        }
+    }
+}
+
 TEST_F(PdfPages, theInkNoneLeavesNoMark) {
     const std::string none = "/ColorSpace [/Separation /None /DeviceRGB " + ramp("1 1 1", "0 0 1") + "] ";
     const std::string red = "1 0 0 rg" + cells(0, 3),

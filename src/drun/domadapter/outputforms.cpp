@@ -305,12 +305,23 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
 
 // ----- pattern cells
 
+// What a form instance shows doesn't count: it is written as a form anyway.
+static bool usesPatterns(IDOMNode& root) {
+    bool found = false;
+    const auto visit = [&found](const shared_ptr<IDOMNode>& node) {
+        found = paintsWithPattern(*node);
+        return !found;
+    };
+    root.walkTree(visit, false, false);
+    return found;
+}
+
 // Some readers misplace a pattern that is used in another one's cell, unless a form stands between the two.
 CPaintTask CPainter::writeCell(IDOMNode& first) {
     const CShownContent shown(m_page, &first);
     bool nestsPatterns = false;
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
-        nestsPatterns = containsNode(*node, paintsWithPattern);
+        nestsPatterns = usesPatterns(*node);
     if (nestsPatterns)
         beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, visibleArea(emptyRect));
     co_await paintNodes(&first);

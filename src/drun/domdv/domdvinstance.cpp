@@ -135,6 +135,14 @@ shared_ptr<IDOMTransparencyGroup> CDomDvInstance::createPlainGroup(bool knockout
                                          knockout);
 }
 
+bool isInKnockoutGroup(const IDOMNode& node) {
+    const IDOMNode* around = &node;
+    while (around && around->getNodeType() == eNodeGroup)
+        around = around->parentNode();
+    return around && around->getNodeType() == eNodeTransparencyGroup &&
+           static_cast<const IDOMTransparencyGroup*>(around)->getKnockout();
+}
+
 void CDomDvInstance::applyOverprint(IDOMPathNode& node) {
     const rip::gstate& gs = *m_context->gs;
     if (!gs.overprint())
@@ -205,7 +213,7 @@ void CDomDvInstance::paintPath() {
 
     // Fill and stroke of one path are composited together.
     IDOMNode* target = &getTarget();
-    if (lastFill && lastFill == target->lastChild() && m_device->hasTransparency()) {
+    if (lastFill && lastFill == target->lastChild() && m_device->hasTransparency() && !isInKnockoutGroup(*target)) {
         shared_ptr<IDOMNode> group = createPlainGroup(true);
         group->appendChild(target->extractChild(target->getLastChild()));
         target->appendChild(group);

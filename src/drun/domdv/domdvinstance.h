@@ -221,4 +221,7 @@ private:
     bool m_nextFormDependsOnPlace = false;
 };
 
+// Returns true if the marks that are appended to the node knock each other out. They need no group for that.
+bool isInKnockoutGroup(const DIZ::IDOMNode& node);
+
 } // namespace DrunVexa

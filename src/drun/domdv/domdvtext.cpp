@@ -80,7 +80,7 @@ IDOMNode* CDomDvTextState::findNode() {
 }
 
 IDOMNode& CDomDvTextState::makeNode(IDOMNode& below) {
-    if (!keepsGroup())
+    if (!keepsGroup() || isInKnockoutGroup(below))
         return below;
     m_group = m_instance.createPlainGroup(true);
     below.appendChild(m_group);
@@ -356,8 +356,8 @@ void CDomDvInstance::placeStrokedText(const shared_ptr<IDOMCharPathGroup>& text)
     // Fill and stroke of one string are composited together, unless the whole text object is.
     const auto* filled = dynamic_cast<const IDOMGlyphs*>(target->lastChild());
     const auto& stroked = static_cast<const IDOMGlyphs&>(*text->firstChild());
-    if (filled && !m_device->getTextKnockout() && filled->getRenderTransform() == stroked.getRenderTransform() &&
-        filled->getIndices() == stroked.getIndices()) {
+    if (filled && !m_device->getTextKnockout() && !isInKnockoutGroup(*target) &&
+        filled->getRenderTransform() == stroked.getRenderTransform() && filled->getIndices() == stroked.getIndices()) {
         const shared_ptr<IDOMNode> both = createPlainGroup(true);
         both->appendChild(target->extractChild(target->getLastChild()));
         target->appendChild(both);

@@ -181,6 +181,15 @@ TEST_F(Pcl5Painting, finePatternsLookRightAtLowResolutions) {
             black += shade.at(x, y)[0] == 0;
     EXPECT_EQ(black, 32 * 32 / 32);
 
+    // A cell with a line may hold other dots, too. With whole lines, two thirds of this shade would be black.
+    const std::string wedge = pattern(1, words({0, 0x100, 8, 8}), bytes({0x81, 0x42, 0x24, 0x18, 0, 0, 0, 0xFF}));
+    const CPicture mixture = drawn(wedge + fill, 100);
+    black = 0;
+    for (uint32_t y = 0; y < 32; ++y)
+        for (uint32_t x = 0; x < 32; ++x)
+            black += mixture.at(x, y)[0] == 0;
+    EXPECT_EQ(black, 32 * 32 / 4);
+
     for (const double resolution : {75, 100, 150, 210}) {
         const CPicture hatch = drawn("\033*c200a200b1g3P", resolution);
         int lines = 0;

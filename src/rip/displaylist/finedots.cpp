@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -256,6 +257,19 @@ bool fine_dots::find_lines(dot_style& found) const {
     return true;
 }
 
+// Returns how much of the page the lines cover in the current style.
+double fine_dots::find_share_of_lines() {
+    constexpr int32_t side = 32; // pixels, a whole number of bytes
+    int32_t painted = 0;
+    for (int32_t y = 0; y < side; ++y) {
+        clear_mask_row(side);
+        draw_lines(0, side, y);
+        for (const uint8_t byte : mask_pixels)
+            painted += std::popcount(byte);
+    }
+    return static_cast<double>(painted) / (side * side);
+}
+
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
 // that as much is painted as the dots cover.
 double fine_dots::find_middle() {
@@ -283,8 +297,13 @@ dot_style fine_dots::find_style() {
     constexpr double visible = 2;           // pixels
     dot_style found;
     const double tone = std::accumulate(mask.begin(), mask.end(), 0.0) / static_cast<double>(mask.size());
-    if (tone <= 0.5 && find_lines(found))
-        return found;
+    if (tone <= 0.5 && find_lines(found)) {
+        // Where a light hatch would become mostly black, its tone counts for more than its lines.
+        style = found;
+        if (find_share_of_lines() < 0.5)
+            return found;
+        found = {};
+    }
     const auto is_visible = [&](bool upward, bool painted_ones) {
         const int32_t thinnest = find_thinnest_run(upward, painted_ones); // Stripes end in one direction only.
         return thinnest == 0 || thinnest >= visible * std::abs((upward ? up : across).per_pixel);

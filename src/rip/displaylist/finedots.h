@@ -80,6 +80,7 @@ private:
     int32_t find_thinnest_run(bool upward, bool painted_ones) const;
     double find_line_distance(int32_t dx, int32_t dy, double thickness) const;
     bool find_lines(dot_style& found) const;
+    double find_share_of_lines();
     double find_middle();
     void draw_lines(int32_t x0, int32_t x1, int32_t y);
 

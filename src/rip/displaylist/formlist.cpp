@@ -186,7 +186,7 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     if (swallows(request) || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    s.open_spaces.follow(ctx, request, data, argument);
+    dl_follow_groups(ctx, list, request, data, argument);
     switch (request) {
     case control::initial_clip:
         ps_ref(list->clip);

@@ -163,7 +163,7 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     if (how == handling::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    s.open_spaces.follow(ctx, request, data, argument);
+    dl_follow_groups(ctx, list, request, data, argument);
     if (s.open_spaces.composites_page())
         list->flags |= dl_has_transparency;
     if (auto* pattern = static_cast<pattern_record*>(request == control::pattern_colour ? data : nullptr)) {

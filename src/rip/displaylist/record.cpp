@@ -95,6 +95,19 @@ bool share_pixels(float a0, float a1, float b0, float b1) {
     return first(a0) < end(b0, b1) && first(b0) < end(a0, a1);
 }
 
+bool share_pixels(const device_box& a, const device_box& b) {
+    return a.x0 <= a.x1 && b.x0 <= b.x1 && share_pixels(a.x0, a.x1, b.x0, b.x1) && share_pixels(a.y0, a.y1, b.y0, b.y1);
+}
+
+// True if an overprinting mark would keep inks that aren't of its group's backdrop, unless the page is composited.
+// Where groups blend in other colours than the output's inks, all of the page would go through those for it.
+bool overprints_too_much(const rip_context* ctx, const display_list& list, const device_box& mark, uint32_t shown) {
+    const dl_store& s = *list.store;
+    return !s.covered.empty() && (ctx->gs->overprint() || shown & dl_has_overprint) &&
+           ctx->gs->process_models & model_cmyk && !s.open_spaces.in_foreign_space() &&
+           share_pixels(mark, s.covered.back()) && (!s.is_page || share_pixels(mark, list.box));
+}
+
 // A mark has been recorded. If it lies within the clip, the list's box grows, and the list gets the flags `shown`.
 void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y, uint32_t shown) {
     if (list->marks_inside_clip) {
@@ -112,8 +125,11 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     path_stroke_outline(ctx, clip);
     box = {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y};
     const device_box& within = clip->box;
-    if (share_pixels(box.x0, box.x1, within.x0, within.x1) && share_pixels(box.y0, box.y1, within.y0, within.y1))
-        list->flags |= shown | (list->store->open_spaces.composites_marks() ? dl_has_transparency : 0U);
+    if (share_pixels(box, within)) {
+        const bool composited =
+            list->store->open_spaces.composites_marks() || overprints_too_much(ctx, *list, box, shown);
+        list->flags |= shown | (composited ? dl_has_transparency : 0U);
+    }
     box = {std::max(box.x0, within.x0), std::min(box.x1, within.x1), std::max(box.y0, within.y0),
            std::min(box.y1, within.y1)};
     if (box.x0 > box.x1 || box.y0 > box.y1)
@@ -554,10 +570,28 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     const bool always = other->flags & dl_has_controls;
     reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
-        grow_box(ctx, list, box, 0, 0, other->flags & dl_has_transparency);
+        grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_controls | dl_has_overprint |
                                    dl_has_blending | dl_has_stencil);
     return rip_status::ok;
+}
+
+void dl_follow_groups(rip_context* ctx, display_list* list, control request, const void* data, int64_t size) {
+    constexpr device_box nothing{1, 0, 1, 0}, everything{-1e6F, 1e6F, -1e6F, 1e6F};
+    dl_store& s = *list->store;
+    s.open_spaces.follow(ctx, request, data, size);
+    if (request == control::group_end && !s.covered.empty())
+        s.covered.pop_back();
+    if (request != control::group_begin || size != sizeof(tr_group_params))
+        return;
+    s.covered.push_back(s.covered.empty() ? nothing : s.covered.back());
+    if (!tr_begins_apart(request, data, size))
+        return;
+    const int32_t flags = static_cast<const tr_group_params*>(data)->flags;
+    if (flags & tr_group_knockout || !s.is_page) // Its own marks don't mix, or nobody knows what lies beneath a form.
+        s.covered.back() = everything;
+    else if (!(flags & tr_group_of_page))
+        s.covered.back() = list->box;
 }
 
 rip_status dl_record_control(rip_context*, display_list* list, control code, void* data, int64_t argument) {

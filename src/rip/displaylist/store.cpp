@@ -72,6 +72,7 @@ void dl_store::forget_pixels() {
 void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
+    covered.clear();
     dot_styles.clear();
     forget_pixels();
     records.clear(ctx, all);

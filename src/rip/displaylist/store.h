@@ -105,6 +105,9 @@ struct dl_store {
     using image_key = std::tuple<size_t, int32_t, size_t>;
     std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
+    // For each open group, this box holds the earlier marks whose inks an overprinting mark in the group must not keep.
+    // dl_follow_groups keeps it.
+    std::vector<device_box> covered;
 
     // In a pattern's cell, each mask with dots finer than the pixels has its style here, for all marks and bands. The
     // place of its first rows tells which mask it is.
@@ -159,6 +162,8 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list);
 rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped);
 rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
 rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument);
+// The list is told of each request, before it is recorded, to know which groups are open.
+void dl_follow_groups(rip_context* ctx, display_list* list, control request, const void* data, int64_t size);
 rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value);
 
 // This is the display_list::play of forms and pattern cells.

@@ -258,7 +258,7 @@ void tr_open_spaces::follow(rip_context* ctx, control request, const void* data,
 }
 
 rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {
-    const bool differs = std::ranges::any_of(groups, &group::differs);
+    const bool differs = in_foreign_space();
     if (!differs && !draws_mask())
         return rip_status::ok;
     const int index = colorant_process_index(query.name);

@@ -74,6 +74,8 @@ public:
     // True while a group is open that composites the whole page, even bands in which nothing is translucent.
     bool composites_page() const { return !groups.empty() && groups.front().is_page && groups.front().is_composited; }
     bool draws_mask() const { return !groups.empty() && groups.back().is_in_mask; }
+    // True while a group is open that blends in colorants of another kind than the output's.
+    bool in_foreign_space() const { return std::ranges::any_of(groups, &group::differs); }
 
 private:
     std::vector<group> groups;     // These are open.
