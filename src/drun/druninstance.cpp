@@ -8,6 +8,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/messages/abortscope.h"
 #include "controller/messages/progressmonitor.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
@@ -138,10 +139,12 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
 }
 
 void CDrunInstance::send(std::string_view text) {
+    const DrunVexa::CAbortScope scope(getAbort());
     withMemory([&] { rip::rip_feed(m_context, text.data(), text.size()); });
 }
 
 void CDrunInstance::endInput() {
+    const DrunVexa::CAbortScope scope(getAbort());
     withMemory([&] { rip::rip_end_input(m_context); });
 }
 
@@ -205,8 +208,11 @@ void CDrunInstance::setTrueTypeNotDef(bool show) {
     runPostScript(CEDLString("<< /TrueTypeNotDef ") + (show ? "true" : "false") + " >> setuserparams\n");
 }
 
+shared_ptr<DrunVexa::IAbort> CDrunInstance::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }
+
 void CDrunInstance::pollInterrupt() {
-    if (m_interrupted || !m_monitor || !m_monitor->getAbort() || !m_monitor->getAbort()->isAborted())
+    const shared_ptr<DrunVexa::IAbort> abort = getAbort();
+    if (m_interrupted || !abort || !abort->isAborted())
         return;
     m_interrupted = true;
     rip::rip_interrupt(m_context, rip::rip_status::interrupt);

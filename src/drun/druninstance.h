@@ -7,6 +7,7 @@
 #include "rip/kernel/config.h"
 
 namespace DrunVexa {
+class IAbort;
 class IProgressMonitor;
 struct CHostRecord;
 } // namespace DrunVexa
@@ -66,6 +67,7 @@ public:
 
 private:
     void onDrunMessage(std::string_view text);
+    shared_ptr<DrunVexa::IAbort> getAbort() const; // It may be null.
     void pollInterrupt();
     static void configureDrun(rip::rip_config& config, void* instance);
 

@@ -3,6 +3,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/messages/abortscope.h"
 #include "drun/druninstance.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/shortage.h"
@@ -271,6 +272,7 @@ shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context*
     rip::file_body& data = *rip::ps_as_file(file)->body;
     uint64_t copied = 0;
     for (bool isFirst = true; copied < enough; isFirst = false) {
+        DrunVexa::CAbortScope::throwIfAborted();
         while (data.avail > 0) {
             const int64_t count = std::min<int64_t>(data.avail, 1 << 30);
             writer->completeWriteOrThrow(data.ptr, int32_t(count));

@@ -1,6 +1,7 @@
 #include "platform/process.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
@@ -9,6 +10,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+
+extern "C" { // Some versions of this header lack it.
+#include <sys/pidfd.h>
+}
 
 namespace platform {
 
@@ -26,6 +31,25 @@ void prepare_for_crash() {
     dup2(nowhere, STDERR_FILENO);
 }
 
+// Returns when the process has ended, or has been told to. A number may soon belong to another process if somebody else
+// has waited for this one, but the handle never does. Kernels without such handles let the work end by itself.
+void watch(pid_t process, const std::function<bool()>& should_stop) {
+    constexpr int milliseconds_between_questions = 50;
+    const int handle = pidfd_open(process, 0);
+    if (handle < 0)
+        return;
+    pollfd end{.fd = handle, .events = POLLIN, .revents = 0};
+    int ended = 0;
+    while (ended == 0 || (ended < 0 && errno == EINTR)) {
+        if (should_stop()) {
+            pidfd_send_signal(handle, SIGKILL, nullptr, 0);
+            break;
+        }
+        ended = poll(&end, 1, milliseconds_between_questions);
+    }
+    close(handle);
+}
+
 } // namespace
 
 void occupy_standard_streams() {
@@ -40,7 +64,7 @@ shared_memory::shared_memory(size_t size) : m_size(size) {
         m_start = static_cast<uint8_t*>(start);
 }
 
-bool run_apart(const std::function<bool()>& work) {
+bool run_apart(const std::function<bool()>& work, const std::function<bool()>& should_stop) {
     // The exit status may go to somebody else, as programs can wait for all their processes at once.
     const shared_memory succeeded(1);
     const pid_t copy = succeeded.get() ? fork() : -1;
@@ -51,6 +75,8 @@ bool run_apart(const std::function<bool()>& work) {
         *succeeded.get() = work();
         _exit(0);
     }
+    if (should_stop)
+        watch(copy, should_stop);
     while (waitpid(copy, nullptr, 0) < 0 && errno == EINTR) {
     }
     return *succeeded.get();

@@ -43,6 +43,9 @@ private:
 // false. The copy sees all memory as it is now, but only what it writes to shared memory is seen here. It has no other
 // threads, so the work must not wait for any, and it must not move the position of an open file, which both have in
 // common. Where the system can't start another process, the work is done in this one.
-bool run_apart(const std::function<bool()>& work);
+//
+// While it waits it asks `should_stop` several times a second, and ends the copy once that returns true. The result is
+// then false, unless the work was just done.
+bool run_apart(const std::function<bool()>& work, const std::function<bool()>& should_stop = nullptr);
 
 } // namespace platform

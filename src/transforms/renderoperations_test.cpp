@@ -9,6 +9,7 @@
 #include "dom/domclassid.h"
 #include "dom/domhooks.h"
 #include "dom/resources/domimage.h"
+#include "dom/resources/domimagewriter.h"
 #include "drunvexa/optionalcontent.h"
 
 #include <thread>
@@ -309,4 +310,38 @@ TEST_F(RenderOperations, anAbortStopsNoLaterBorrower) {
     draw(IProgressMonitor::create(abort));
     abort->aborted = true;
     EXPECT_EQ(errorOf([&] { draw(nullptr); }), 0);
+}
+
+// To reach its own rows, a band at the bottom decodes all those above.
+TEST_F(RenderOperations, anAbortDoesNotWaitForTheRowsAboveTheBand) {
+    constexpr uint32_t rows = 10000;
+    struct CLateAbort : IAbort {
+        uint32_t questions = 0;
+        bool isAborted() override { return ++questions > rows / 2; }
+    };
+    IDOMTrivialImage::Data data;
+    data.space = IDOMColorSpaceDeviceGray::create(factory);
+    data.width = 1;
+    data.height = rows;
+    data.bitsPerComponent = 8;
+    data.rowBytes = 1;
+    data.samples.resize(rows);
+    const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+    writeImageFrameAsPNG(root,
+                         createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data)->getImageFrame(factory),
+                         file->createWriter());
+    const auto image = IDOMPNGImage::create(factory, file->createReader(false));
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 1, rows);
+    page->appendChild(rectangle({0, 0, 1, rows}, IDOMImageBrush::create(factory, image, emptyRect, {0, 0, 1, rows})));
+    CRenderParameters parameters;
+    parameters.width = 1;
+    parameters.height = rows;
+    parameters.firstRow = rows - 1;
+    parameters.bandRows = 1;
+    uint8_t pixel[3] = {1, 1, 1};
+    renderer->renderToBuffer(page, parameters, pixel, 3);
+    EXPECT_EQ(pixel[0], 0);
+    const auto monitor = IProgressMonitor::create(shared_ptr<IAbort>(new CRCObjectSingle<CLateAbort>));
+    EXPECT_EQ(errorOf([&] { IDrunRenderer::create(root, monitor)->renderToBuffer(page, parameters, pixel, 3); }),
+              errAborted);
 }

@@ -2,6 +2,7 @@
 
 #include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
+#include "controller/messages/abortscope.h"
 #include "dom/paint/domcolorspace.h"
 
 namespace DIZ {
@@ -12,8 +13,10 @@ void IImageFrame::skipScanLines(uint32_t count) {
     CEDLBuffer row(getRowBytes());
     if (row.empty())
         throwError(errIndex);
-    for (; count; --count)
+    for (; count; --count) {
+        DrunVexa::CAbortScope::throwIfAborted();
         readScanLine(row.data(), row.length());
+    }
 }
 
 uint8_t IImageFrame::getNumChannels() { return uint8_t(getColorSpace()->getNumComponents() + hasExtraChannel()); }

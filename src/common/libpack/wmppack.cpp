@@ -4,6 +4,7 @@
 
 #include "controller/hostservices.h"
 #include "controller/losses.h"
+#include "controller/messages/abortscope.h"
 #include "controller/values/byteorder.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/resources/domiccprofile.h"
@@ -349,14 +350,16 @@ private:
         platform::shared_memory pixels(bytes + slack);
         if (!pixels.get())
             throwError(platform::refused_for_shortage() ? errOutOfMemory : errImageDecode, "Image is too large");
-        const bool succeeded = platform::run_apart([&] {
+        const auto copyPixels = [&] {
             auto* decoder = m_decoder.get();
             decoder->WMP.wmiI.oOrientation = O_NONE;
             decoder->WMP.fOrientationFromContainer = false;
             const PKRect all{0, 0, I32(m_storedWidth), I32(m_storedHeight)};
             return !Failed(decoder->Copy(decoder, &all, pixels.get(), U32(m_stride)));
-        });
+        };
+        const bool succeeded = platform::run_apart(copyPixels, DrunVexa::CAbortScope::isAborted);
         m_stream.unload();
+        DrunVexa::CAbortScope::throwIfAborted();
         if (!succeeded)
             throwError(errImageDecode, "The image's data are damaged");
         m_pixels = std::move(pixels);

@@ -2,6 +2,9 @@
 #include "common/libpack/imagecodec.h"
 
 #include "controller/losses.h"
+#include "controller/messages/abortscope.h"
+#include "controller/messages/progressmonitor.h"
+#include "controller/testerrors.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "dom/domtest.h"
@@ -131,6 +134,20 @@ TEST_F(HDPhoto, everyLayoutOfPixelsBecomesOurs) {
             EXPECT_EQ(row, expected) << y;
         }
     }
+}
+
+TEST_F(HDPhoto, anAbortEndsTheDecodingAndSpoilsNothing) {
+    struct CAborted : DrunVexa::IAbort {
+        bool isAborted() override { return true; }
+    };
+    const auto frame = open(encode(GUID_PKPixelFormat8bppGray, "\x42"));
+    std::vector<uint8_t> row(frame->getRowBytes());
+    {
+        const DrunVexa::CAbortScope scope(shared_ptr<DrunVexa::IAbort>(new CRCObjectSingle<CAborted>));
+        EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errAborted);
+    }
+    frame->readScanLine(row.data(), row.size());
+    EXPECT_EQ(row.back(), 0x42);
 }
 
 TEST_F(HDPhoto, imagesStandUpright) {

@@ -4,6 +4,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/messages/abortscope.h"
 #include "controller/streams/streamclasses.h"
 #include "controller/streams/tempstore.h"
 #include "dom/domclassid.h"
@@ -98,6 +99,7 @@ private:
             m_nextRow = row;
         }
         for (; m_nextRow <= row; ++m_nextRow) {
+            CAbortScope::throwIfAborted();
             const uint64_t before = countReportedLosses();
             m_frame->readScanLine(m_row.data(), m_row.length());
             m_damaged[m_nextRow] = countReportedLosses() != before;

@@ -4,6 +4,7 @@
 #include "common/libpack/imagecodec.h"
 #include "controller/attempt.h"
 #include "controller/losses.h"
+#include "controller/messages/abortscope.h"
 #include "dom/domclassid.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/resources/domimagewriter.h"
@@ -109,8 +110,8 @@ public:
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         if (size < getRowBytes())
             throwError(errBadArguments);
-        if (m_abort && m_abort->isAborted())
-            throwError(errAborted);
+        const CAbortScope scope(m_abort);
+        CAbortScope::throwIfAborted();
         if (!m_cutOff)
             readSource();
         if (m_cutOff) {
