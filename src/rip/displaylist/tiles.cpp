@@ -781,6 +781,9 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
         return rip_status::handled;
     const device_box area{static_cast<float>(box[0]), static_cast<float>(box[2]), static_cast<float>(box[1]),
                           static_cast<float>(box[3])};
+    if (t.cell->takes_overprint)
+        t.cell->recorded.paint_flags =
+            (t.cell->recorded.paint_flags & ~overprint_flags) | (gs->paint_flags & overprint_flags);
     if (t.cell->is_fine) {
         if (may_record_fine_cells(ctx, grid, area))
             return paint_fine_cells(ctx, pattern, area, is_stroke, node);
@@ -793,9 +796,6 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
-    if (t.cell->takes_overprint)
-        t.cell->recorded.paint_flags =
-            (t.cell->recorded.paint_flags & ~overprint_flags) | (gs->paint_flags & overprint_flags);
     auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
