@@ -263,6 +263,17 @@ TEST_F(PdfPages, shadingsByFunctionLeaveRowsFree) {
                      ".RR....."}});
 }
 
+// Those that end are drawn through masks.
+TEST_F(PdfPages, gradientsHaveTheSameColoursWhetherTheyEndOrNot) {
+    const std::string colour = "0.41 0.23 0.61", steady = "/Coords [0 0 80 0] /Function " + ramp(colour, colour);
+    const auto inks = renderInks(onePage("/C gs /Pattern cs /A scn" + cells(0, 4) + "/B scn" + cells(4, 4),
+                                         {gradient(steady), gradient(steady + " /Extend [true true]"), "<< /ca 0.5 >>"},
+                                         "/Group << /S /Transparency /CS /DeviceRGB >>"));
+    EXPECT_GT(inks[0][1], 0);
+    for (const auto& ink : inks)
+        EXPECT_EQ(ink[1], ink[6]);
+}
+
 TEST_F(PdfPages, formsInheritFromTheirCaller) {
     checkBothRoads({
         {"the opacity of each use",

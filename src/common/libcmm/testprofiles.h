@@ -27,6 +27,28 @@ inline shared_ptr<IDOMICCProfile> createThreeInkProfile(IEDLClassFactory* factor
     return takeProfile(factory, handle);
 }
 
+// Five inks without names, of which only the first shows. It darkens the paper steeply at first.
+inline shared_ptr<IDOMICCProfile> createFiveInkProfile(IEDLClassFactory* factory) {
+    const cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
+    cmsSetDeviceClass(handle, cmsSigOutputClass);
+    cmsSetColorSpace(handle, cmsSig5colorData);
+    cmsSetPCS(handle, cmsSigLabData);
+    std::vector<cmsUInt16Number> colours;
+    for (int corner = 0; corner < 32; ++corner)
+        colours.insert(colours.end(), {cmsUInt16Number(corner < 16 ? 0xFFFF : 0), 0x8080, 0x8080});
+    cmsToneCurve* const steep = cmsBuildGamma(nullptr, 0.4);
+    cmsToneCurve* curves[] = {steep, steep, steep, steep, steep};
+    cmsPipeline* const toLab = cmsPipelineAlloc(nullptr, 5, 3);
+    for (cmsStage* stage :
+         {cmsStageAllocToneCurves(nullptr, 5, curves), cmsStageAllocCLut16bit(nullptr, 2, 5, 3, colours.data()),
+          cmsStageAllocToneCurves(nullptr, 3, nullptr)})
+        cmsPipelineInsertStage(toLab, cmsAT_END, stage);
+    cmsWriteTag(handle, cmsSigAToB0Tag, toLab);
+    cmsPipelineFree(toLab);
+    cmsFreeToneCurve(steep);
+    return takeProfile(factory, handle);
+}
+
 // Four inks as white as the paper. The profile has nothing but this table, which leads from the inks to Lab.
 inline shared_ptr<IDOMICCProfile> createWhiteInkProfile(IEDLClassFactory* factory, cmsTagSignature table) {
     const cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);

@@ -50,7 +50,7 @@ private:
 class CRowConverter {
 public:
     CRowConverter(IEDLClassFactory* factory, const IDOMImageColorConverterFilter::Data& data, uint64_t pixels)
-        : m_manager(IColorManager::create(factory)), m_data(data), m_fewPixels(pixels < fewestForTables) {}
+        : m_manager(IColorManager::create(factory)), m_data(data), m_fewPixels(pixels < fewestPixelsForTables) {}
 
     const shared_ptr<IDOMColorSpace>& getTargetSpace() const { return m_data.space; }
     void convert(uint32_t width, bool hasExtra, const shared_ptr<IDOMColorSpace>& sourceSpace, uint8_t sourceBits,
@@ -63,9 +63,6 @@ public:
     }
 
 private:
-    // Smaller images are converted sooner than a table is made, and match plain colours beside them exactly.
-    static constexpr uint64_t fewestForTables = 50000;
-
     const shared_ptr<IColorManager> m_manager;
     const IDOMImageColorConverterFilter::Data m_data;
     const bool m_fewPixels;

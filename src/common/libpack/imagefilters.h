@@ -6,6 +6,9 @@
 
 namespace DIZ {
 
+// Smaller images are converted sooner than a table is made, and match plain colours beside them exactly.
+inline constexpr uint64_t fewestPixelsForTables = 50000;
+
 // Each of these throws when the parameters don't suit the source. A filter that would change nothing may return the
 // source.
 #define IMAGE_FILTER(Filter)                                                                                           \

@@ -17,10 +17,11 @@ public:
     ArchiveFile(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory)
         : m_stream(cloneRAInputStream(source, factory)) {
         if (!m_stream->tryOpen()) {
-            CEDLString name = "Unknown";
+            CEDLString name;
             m_stream->getFileName(name);
-            dizDebugMessagef("DIZ::CZip::readDirectory", "zip reader: failed to open %s stream!", name.c_str());
-            throwError(errIO);
+            dizDebugMessagef("DIZ::CZip::readDirectory", "zip reader: failed to open %s stream!",
+                             name.empty() ? "Unknown" : name.c_str());
+            throwError(errIO, name);
         }
         m_length = uint64_t(std::max<int64_t>(m_stream->getLength(), 0));
     }

@@ -231,18 +231,8 @@ public:
         std::fill_n(outputs, n, 0.0f);
         if (between > mostBlended)
             addAlongEdges(first, fractions, steps, between, outputs);
-        const uint32_t corners = between > mostBlended ? 0 : 1u << between;
-        for (uint32_t corner = 0; corner < corners; ++corner) {
-            float weight = 1;
-            size_t at = first;
-            for (uint32_t i = 0; i < between; ++i) {
-                bool far = corner >> i & 1;
-                weight *= far ? fractions[i] : 1 - fractions[i];
-                at += far ? steps[i] : 0;
-            }
-            for (uint32_t j = 0; j < n; ++j)
-                outputs[j] += weight * m_table[at + j];
-        }
+        else
+            addCorners(first, fractions, steps, between, outputs);
         for (uint32_t j = 0; j < n; ++j)
             outputs[j] = clip(outputs[j], m_data.range, j);
     }
@@ -251,6 +241,24 @@ private:
     static constexpr uint32_t maxInputs = 31;
     static constexpr uint32_t mostBlended = 12; // inputs
     static constexpr uint64_t maxSamples = 1 << 28;
+
+    // Each input doubles the corners that are known so far: those at its far side lie a step further on.
+    void addCorners(size_t first, const float* fractions, const size_t* steps, uint32_t count, float* outputs) const {
+        float weights[1 << mostBlended];
+        size_t places[1 << mostBlended];
+        weights[0] = 1;
+        places[0] = first;
+        uint32_t corners = 1;
+        for (uint32_t i = 0; i < count; ++i, corners *= 2)
+            for (uint32_t corner = 0; corner < corners; ++corner) {
+                weights[corners + corner] = weights[corner] * fractions[i];
+                places[corners + corner] = places[corner] + steps[i];
+                weights[corner] *= 1 - fractions[i];
+            }
+        for (uint32_t corner = 0; corner < corners; ++corner)
+            for (uint32_t j = 0; j < m_data.numOutputs; ++j)
+                outputs[j] += weights[corner] * m_table[places[corner] + j];
+    }
 
     // The corners double with each input, and a pixel of many inks would take as long as a page. So this goes along the
     // cell's edges from its first corner to its last, by the largest fraction first, and blends what it meets.

@@ -149,17 +149,19 @@ private:
 class CSampleWriter {
 public:
     // Indexed images are drawn as images in their base space, and those with unusual component counts RGB images.
-    CSampleWriter(CPageContext& page, const shared_ptr<IDOMColorSpace>& space, int32_t bits, eRenderingIntent intent)
-        : m_space(space), m_source(space), m_bits(bits), m_components(space->getNumComponents()), m_intent(intent) {
-        if (space->getColorSpaceType() == eColorSpaceIndexed && page.output && bits <= 8) {
-            keepIndices(static_cast<const IDOMColorSpaceIndexed&>(*space));
-        } else if (space->getColorSpaceType() == eColorSpaceIndexed) {
-            const auto& indexed = static_cast<const IDOMColorSpaceIndexed&>(*space);
+    CSampleWriter(CPageContext& page, IImageFrame& picture, eRenderingIntent intent)
+        : m_space(picture.getColorSpace()), m_source(m_space), m_bits(picture.getBitsPerComponent()),
+          m_components(m_space->getNumComponents()), m_intent(intent),
+          m_fewPixels(uint64_t(picture.getWidth()) * picture.getHeight() < fewestPixelsForTables) {
+        if (m_source->getColorSpaceType() == eColorSpaceIndexed && page.output && m_bits <= 8) {
+            keepIndices(static_cast<const IDOMColorSpaceIndexed&>(*m_source));
+        } else if (m_source->getColorSpaceType() == eColorSpaceIndexed) {
+            const auto& indexed = static_cast<const IDOMColorSpaceIndexed&>(*m_source);
             m_space = indexed.getUnderlyingSpace();
             m_components = m_space->getNumComponents();
             findRanges(page);
             makeTable(indexed);
-        } else if (space->getColorSpaceType() == eColorSpaceICCBased && m_components != 1 && m_components != 3 &&
+        } else if (m_source->getColorSpaceType() == eColorSpaceICCBased && m_components != 1 && m_components != 3 &&
                    m_components != 4) {
             m_space = IDOMColorSpaceDeviceRGB::create(page.factory);
             m_manager = IColorManager::create(page.factory);
@@ -229,7 +231,7 @@ public:
         }
         if (m_manager)
             m_manager->convertSamples(static_cast<int32_t>(count), false, m_source, m_space, m_intent, eBPCDefault,
-                                      narrow.data(), out.data(), 8, 8);
+                                      narrow.data(), out.data(), 8, 8, m_fewPixels);
     }
 
     // Writes pixels that look like paper, or in a soft mask hide what they mask.
@@ -307,6 +309,7 @@ private:
     int32_t m_bits;
     size_t m_components;
     eRenderingIntent m_intent;
+    bool m_fewPixels;
     std::vector<uint8_t> m_table, m_converted;
     std::vector<float> m_ranges;
     shared_ptr<IColorManager> m_manager;
@@ -647,7 +650,7 @@ CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, 
     if (parts.picture) {
         const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
         setRenderingIntent(management, space.get());
-        writer.emplace(m_page, space, parts.picture->getBitsPerComponent(), eIntentRelativeColorimetric);
+        writer.emplace(m_page, *parts.picture, eIntentRelativeColorimetric);
         if (m_ctx->params.threshold > 0)
             writer->applyThreshold(m_page.factory, m_ctx->params.threshold);
         co_await setColorSpace(writer->space());

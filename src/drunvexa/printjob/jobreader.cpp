@@ -137,8 +137,11 @@ CJobData::CJobData(const shared_ptr<IDrunVexa>& root, const shared_ptr<IInputStr
     m_spool = root->getTempStore()->createReaderWriter();
     if (!m_spool->isOpen())
         m_spool->open();
-    if (!borrowed && !stream->tryOpen())
-        throwError(errIO);
+    if (!borrowed && !stream->tryOpen()) {
+        CEDLString name;
+        stream->getFileName(name);
+        throwError(errIO, name);
+    }
     m_opened = !borrowed;
 }
 

@@ -101,6 +101,18 @@ TEST_F(PrnInput, permanentResourcesOutliveAJobInAnotherLanguage) {
     EXPECT_EQ(coloursOf(open(use)), ".");
 }
 
+TEST_F(PrnInput, aMissingFileIsNamedInEveryFormat) {
+    for (const eFormat format :
+         {eFormatPDF, eFormatXPS, eFormatPostScript, eFormatEPS, eFormatPCL5, eFormatPCLXL, eFormatPRN, eFormatPPML}) {
+        try {
+            IInput::create(root, format)->open(CEDLString("/no/such.file"));
+            ADD_FAILURE() << format;
+        } catch (const IEDLError& error) {
+            EXPECT_NE(error.getFormattedMessage(u"%1").find(u"/no/such.file"), CEDLWString::npos) << format;
+        }
+    }
+}
+
 TEST_F(PrnInput, anErrorCostsNoOtherJob) {
     CLossReport losses;
     const CLossScope scope(&losses);

@@ -393,6 +393,18 @@ TEST_F(Renderer, threeInksOfAProfileAreNotTakenForLight) {
               (std::vector<uint8_t>{255, 255, 0, 0, 0, 0}));
 }
 
+TEST_F(Renderer, smallImagesOfFiveInksMatchPlainColours) {
+    const shared_ptr<IDOMColorSpace> inks =
+        IDOMColorSpaceICCBased::create(root.get(), createFiveInkProfile(root.get()));
+    for (const uint8_t ink : {3, 8, 40}) {
+        fill({0, 0, 6, 6}, inks, {ink / 255.0F, 0, 0, 0, 0});
+        fillWithImage({6, 0, 6, 6}, inks, {ink, 0, 0, 0, 0});
+        const auto pixels = renderPixels(IDOMColorSpaceDeviceRGB::create(root.get()), {0, 0, 12, 6}, 2, 1);
+        EXPECT_LT(pixels[0], 240);
+        EXPECT_NEAR(pixels[0], pixels[1], 1) << int(ink);
+    }
+}
+
 // Absolute intents show the colour of the paper, which must not spread from one mark to the others.
 TEST_F(Renderer, aGroupIsConvertedWithItsOwnIntent) {
     const shared_ptr<IDOMColorSpace> cmyk = IColorManager::create(root.get())->getDefaultCMYKSpace();

@@ -288,11 +288,14 @@ ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* 
 // ----- into strings
 
 ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, uint32_t global) {
+    // Fonts, profiles and the like are far smaller. A few kilobytes of a hostile file can unpack to gigabytes.
+    constexpr int64_t least = int64_t{1} << 28;
+    const size_t limit = static_cast<size_t>(std::clamp(expected, least, int64_t{1} << 30));
     std::vector<uint8_t> bytes;
     bytes.reserve(static_cast<size_t>(std::clamp<int64_t>(expected, 0, 1 << 20)));
     file_step step;
     do
-        step = ps_file_gather(ctx, file, bytes, size_t{1} << 30);
+        step = ps_file_gather(ctx, file, bytes, limit);
     while (step == file_step::wait);
     const bool enough = ctx->params.repair_broken_pdf && static_cast<int64_t>(bytes.size()) >= expected;
     if (step == file_step::failed && (!enough || bytes.empty()))

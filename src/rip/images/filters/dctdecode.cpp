@@ -34,8 +34,14 @@ public:
 
     file_step fill(rip_context* ctx) override {
         const file_step step = row_decoder::fill(ctx);
-        if (std::exchange(spoiled, false))
+        if (std::exchange(spoiled, false)) {
             rip_report_loss(ctx, {"A JPEG image is damaged; parts of it are wrong", nullptr});
+            told = true;
+        }
+        // Who needs no more rows doesn't come so far.
+        if (step == file_step::end && started && next_line < promised_rows && !std::exchange(told, true))
+            rip_report_loss(ctx,
+                            {"image is damaged and was drawn in part", "images are damaged and were drawn in part"});
         return step;
     }
 
@@ -191,6 +197,7 @@ private:
         if (width == 0)
             throw "Empty image";
         has_unknown_height = height == 0;
+        promised_rows = height;
         if (has_unknown_height)
             height = UINT16_MAX;
         progressive = code == 0xc2;
@@ -555,6 +562,8 @@ private:
     jpeg_bits bits;
 
     int next_line = 0, band_end = 0; // rows out, and rows in the bands
+    int promised_rows = 1;           // by the frame, which must have some; 0 if it doesn't know
+    bool told = false;               // The image's damage has been reported.
 };
 
 } // namespace
