@@ -259,15 +259,22 @@ bool fine_dots::find_lines(dot_style& found) const {
 
 // Returns how much of the page the lines cover in the current style.
 double fine_dots::find_share_of_lines() {
-    constexpr int32_t side = 32; // pixels, a whole number of bytes
+    // A part of a cell may be much darker than the rest.
+    const auto length_of_whole_cells = [](const dot_axis& axis) {
+        constexpr double least = 32; // pixels, enough for the ways in which small cells lie on them
+        constexpr double most = 256; // where dots are drawn larger than pixels in this direction
+        const double cell = axis.count / std::abs(axis.per_pixel);
+        return static_cast<int32_t>(std::lround(std::min(std::ceil(least / cell) * cell, most)));
+    };
+    const int32_t width = length_of_whole_cells(across), height = length_of_whole_cells(up);
     int32_t painted = 0;
-    for (int32_t y = 0; y < side; ++y) {
-        clear_mask_row(side);
-        draw_lines(0, side, y);
+    for (int32_t y = 0; y < height; ++y) {
+        clear_mask_row(width);
+        draw_lines(0, width, y);
         for (const uint8_t byte : mask_pixels)
             painted += std::popcount(byte);
     }
-    return static_cast<double>(painted) / (side * side);
+    return painted / (static_cast<double>(width) * height);
 }
 
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
