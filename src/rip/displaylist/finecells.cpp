@@ -50,7 +50,7 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
     for (size_t i = layers.size(); i-- > 0;) {
         if (i + 1 < layers.size())
             std::ranges::transform(layers[i].dots, layers[i + 1].dots, layers[i].dots.begin(), std::bit_or());
-        fine_dots dots = dots_of(layers[i]);
+        fine_dots dots = dots_of(layers[i], false);
         // A smoothed page shows the tone of several pixels, whether their shapes are alike or not.
         const bool is_smoothed = ctx->gs->page_device && ctx->gs->page_device->samples_per_pixel > 1;
         dots.most_off = is_smoothed ? 0.01 : 0.08;
@@ -60,11 +60,13 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
             dots.known_shares = &layers[i].shares;
         }
         layers[i].style = dots.find_style_of_marks();
+        if (!dots.slant && layers[i].style.as == dot_style::kind::shapes)
+            layers[i].shares = dots_of(layers[i], true).find_slanted_shares();
     }
     return rip_status::ok;
 }
 
-fine_dots dl_fine_cells::dots_of(const fine_layer& layer) const {
+fine_dots dl_fine_cells::dots_of(const fine_layer& layer, bool has_shares) const {
     constexpr int32_t side = fine_layer::side;
     const tiling_data& t = *pattern.tiling;
     const rip_matrix& m = t.cell_state.ctm;
@@ -80,7 +82,11 @@ fine_dots dl_fine_cells::dots_of(const fine_layer& layer) const {
     dots.style = layer.style;
     dots.comps = 0;
     dots.smallest_picture = 9;
-    if (across[1] == 0 && up[0] == 0) {
+    if (has_shares) {
+        dots.across.count = dots.up.count = side;
+        dots.slant.emplace(x, y, across, up, side, side);
+        dots.known_shares = layer.shares.empty() ? nullptr : &layer.shares;
+    } else if (across[1] == 0 && up[0] == 0) {
         dots.across = axis(across[0], x);
         dots.up = axis(up[1], y);
     } else if (across[0] == 0 && up[1] == 0) {
@@ -88,10 +94,7 @@ fine_dots dl_fine_cells::dots_of(const fine_layer& layer) const {
         dots.across = axis(up[0], x);
         dots.up = axis(across[1], y);
     } else {
-        dots.across.count = dots.up.count = side;
-        dots.slant.emplace(x, y, across, up, side, side);
-        if (!layer.shares.empty())
-            dots.known_shares = &layer.shares;
+        return dots_of(layer, true);
     }
     return dots;
 }
@@ -108,7 +111,7 @@ rip_status dl_fine_cells::paint(rip_context* ctx, size_t number, dev_node* node)
         const ps_holder held(ctx, all);
         return all ? dev_fwd_content(ctx, all, node) : rip_status::VMerror;
     }
-    fine_dots dots = dots_of(layer);
+    fine_dots dots = dots_of(layer, !layer.shares.empty());
     constexpr int32_t most_pixels = 1 << 19; // More are painted in several parts.
     const int32_t part_rows = std::max(most_pixels / std::max(x1 - x0, 1), 1);
     for (int32_t first = y0; first < y1; first += part_rows) {

@@ -37,7 +37,8 @@ public:
     rip_status paint(rip_context* ctx, size_t layer, dev_node* node);
 
 private:
-    fine_dots dots_of(const fine_layer& layer) const;
+    // With shares, upright cells are drawn as slanted ones are.
+    fine_dots dots_of(const fine_layer& layer, bool has_shares) const;
 
     const pattern_record& pattern;
     const device_box area; // of whole pixels

@@ -63,6 +63,8 @@ dot_span covered(const dot_axis& axis, int32_t pixel) {
 }
 
 int64_t wrap(int64_t i, int32_t count) {
+    if (i >= 0 && i < count) // mostly; a division takes long
+        return i;
     const int64_t rest = i % count;
     return rest < 0 ? rest + count : rest;
 }
@@ -292,49 +294,98 @@ double fine_dots::find_middle() {
         for (int32_t x = 0; x < side; ++x)
             tone += means.emplace_back(slant ? find_slanted_pixel(x, y) : mean_of(x, 0, 1));
     }
+    if (is_exact) {
+        for (int32_t i = 0; i < side * side; ++i)
+            means[static_cast<size_t>(i)] -= (threshold_at(i % side, i / side) - 0.5) * play;
+        const auto last = means.begin() + std::min(static_cast<int32_t>(tone), side * side - 1);
+        std::ranges::nth_element(means, last, std::greater());
+        constexpr double rounding_error = 1e-6;
+        // Many pixels may be alike.
+        const double middle = *last;
+        const auto without = std::ranges::count_if(means, [&](double m) { return m > middle + rounding_error; }),
+                   with = std::ranges::count_if(means, [&](double m) { return m > middle - rounding_error; });
+        const bool takes_them = static_cast<double>(with) - tone < tone - static_cast<double>(without);
+        return takes_them ? middle - rounding_error : middle + rounding_error;
+    }
     double low = -play, high = 1 + play;
     for (int step = 0; step < 36; ++step) {
         const double middle = (low + high) / 2;
         double painted = 0;
-        for (int32_t i = 0; i < side * side; ++i)
-            painted += is_exact
-                           ? means[static_cast<size_t>(i)] > middle + (threshold_at(i % side, i / side) - 0.5) * play
-                           : std::clamp((means[static_cast<size_t>(i)] - middle) / play + 0.5, 0.0, 1.0);
+        for (const double mean : means)
+            painted += std::clamp((mean - middle) / play + 0.5, 0.0, 1.0);
         (painted > tone ? low : high) = middle;
     }
     return (low + high) / 2;
 }
 
-// Where all cells lie alike on the pixels, each can show the same ones, if these are about as many as the dots cover.
-bool fine_dots::find_repeated_shapes(dot_style& found) {
-    const double wide = across.count / std::abs(across.per_pixel), high = up.count / std::abs(up.per_pixel);
+// Where all cells lie alike on the pixels, each can show the same ones. Those that the dots cover most are painted, and
+// about as many as the dots cover. Fails if no number comes close to that.
+bool fine_dots::find_repeated_pixels(dot_style& found) {
+    const auto pixels_of = [](const dot_axis& axis) { return axis.count / std::abs(axis.per_pixel); };
     const auto is_whole = [](double pixels) { return std::abs(pixels - std::round(pixels)) < 1e-3; };
-    if (!is_whole(wide) || !is_whole(high))
+    if (!is_whole(pixels_of(across)) || !is_whole(pixels_of(up)))
         return false;
-    std::vector<double> means{0, 1};
-    for (int32_t y = 0; y < static_cast<int32_t>(std::round(high)); ++y) {
+    const auto width = static_cast<int32_t>(std::lround(pixels_of(across))),
+               height = static_cast<int32_t>(std::lround(pixels_of(up)));
+    // Cells look alike wherever they begin.
+    const auto first_of = [](const dot_axis& axis) {
+        return static_cast<int32_t>(std::lround(axis.origin / axis.per_pixel));
+    };
+    const int32_t first_x = first_of(across), first_y = first_of(up);
+    struct pixel {
+        double covered, rank;
+        size_t index;
+    };
+    std::vector<pixel> pixels;
+    double tone = 0;
+    for (int32_t y = 0; y < height; ++y) {
         add_up_mask(y);
-        for (int32_t x = 0; x < static_cast<int32_t>(std::round(wide)); ++x)
-            means.push_back(mean_of(x, 0, 1));
+        for (int32_t x = 0; x < width; ++x) {
+            const double covered = mean_of(x, 0, 1);
+            tone += covered;
+            const auto column = static_cast<int32_t>(wrap(x + first_x, width)),
+                       line = static_cast<int32_t>(wrap(y + first_y, height));
+            pixels.push_back({std::round(covered * 64), threshold_at(column, line), pixels.size()});
+        }
     }
-    std::ranges::sort(means, std::greater());
-    const double pixels = static_cast<double>(means.size()) - 2,
-                 tone = std::accumulate(means.begin(), means.end(), -1.0);
-    double least_off = most_off * pixels;
-    bool is_found = false;
-    for (size_t painted = 1; painted + 2 < means.size(); ++painted) {
-        const double off = std::abs(static_cast<double>(painted) - tone);
-        if (means[painted] - means[painted + 1] < 1.0 / 64 || off > least_off)
+    std::ranges::sort(pixels, [](const pixel& l, const pixel& r) {
+        return l.covered != r.covered ? l.covered > r.covered : l.rank < r.rank;
+    });
+    // Shapes keep their symmetry if pixels that are covered alike are painted alike.
+    constexpr double cost_of_parting = 0.1;
+    const auto all = static_cast<double>(pixels.size());
+    size_t painted = 0;
+    double least = 1;
+    for (size_t n = 1; n < pixels.size(); ++n) {
+        if (pixels[n - 1].covered == 0 || pixels[n].covered == 64)
             continue;
-        least_off = off;
-        found = {.level = (means[painted] + means[painted + 1]) / 2, .play = 0};
-        is_found = true;
+        const double off = std::abs(static_cast<double>(n) - tone) / all;
+        const bool parts = n > 1 && n + 1 < pixels.size() && pixels[n - 1].covered == pixels[n].covered;
+        const double cost = off + (parts ? cost_of_parting : 0);
+        if (off <= most_off && cost < least) {
+            least = cost;
+            painted = n;
+        }
     }
-    return is_found;
+    if (!painted)
+        return false;
+    found = {.as = dot_style::kind::repeated, .repeated = std::vector<uint8_t>(pixels.size()), .repeated_width = width};
+    for (size_t i = 0; i < painted; ++i)
+        found.repeated[pixels[i].index] = 1;
+    return true;
 }
 
 double fine_dots::find_tone() const {
     return std::accumulate(mask.begin(), mask.end(), 0.0) / static_cast<double>(mask.size());
+}
+
+// Fails where a light hatch would become mostly black: there its tone counts for more than its lines.
+bool fine_dots::find_light_lines(dot_style& found) {
+    const double tone = find_tone();
+    if (tone > 0.5 || !find_lines(found))
+        return false;
+    style = found;
+    return find_share_of_lines() < std::min(0.5, tone + most_darkening);
 }
 
 dot_style fine_dots::find_style_of_marks() {
@@ -342,23 +393,17 @@ dot_style fine_dots::find_style_of_marks() {
         return {.as = dot_style::kind::tone, .level = find_tone()};
     if (slant)
         return {.level = find_middle()};
-    dot_style found = find_style();
-    if (found.as != dot_style::kind::lines)
-        find_repeated_shapes(found);
-    return found;
+    dot_style found;
+    return find_light_lines(found) || find_repeated_pixels(found) ? found : find_style_of_shapes();
 }
 
 dot_style fine_dots::find_style() {
-    constexpr double visible = 2; // pixels
     dot_style found;
-    const double tone = find_tone();
-    if (tone <= 0.5 && find_lines(found)) {
-        // Where a light hatch would become mostly black, its tone counts for more than its lines.
-        style = found;
-        if (find_share_of_lines() < std::min(0.5, tone + most_darkening))
-            return found;
-        found = {};
-    }
+    return find_light_lines(found) ? found : find_style_of_shapes();
+}
+
+dot_style fine_dots::find_style_of_shapes() {
+    constexpr double visible = 2; // pixels
     const auto is_visible = [&](bool upward, bool painted_ones) {
         const int32_t thinnest = find_thinnest_run(upward, painted_ones); // Stripes end in one direction only.
         return thinnest == 0 || thinnest >= visible * std::abs((upward ? up : across).per_pixel);
@@ -367,9 +412,8 @@ dot_style fine_dots::find_style() {
         across.count / std::abs(across.per_pixel) * up.count / std::abs(up.per_pixel) < smallest_picture;
     if (is_small &&
         !(is_visible(false, true) && is_visible(false, false) && is_visible(true, true) && is_visible(true, false)))
-        return {.as = dot_style::kind::tone, .level = tone};
-    found.level = find_middle();
-    return found;
+        return {.as = dot_style::kind::tone, .level = find_tone()};
+    return {.level = find_middle()};
 }
 
 void fine_dots::draw_lines(int32_t x0, int32_t x1, int32_t y) {
@@ -416,14 +460,15 @@ std::pair<int64_t, int64_t> dot_slant::centre_of(int32_t x, int32_t y) const {
             static_cast<int64_t>(std::floor(b * (x + 0.5) + d * (y + 0.5) + ty))};
 }
 
-template<class F> int32_t dot_slant::each_sample_around(int32_t column, int32_t row, F&& take) const {
+std::vector<std::pair<int64_t, int64_t>> dot_slant::find_samples_around() const {
     constexpr int32_t side = 8;
+    std::vector<std::pair<int64_t, int64_t>> around;
     for (int32_t i = 0; i < side * side; ++i) {
         const double px = (i % side + 0.5) / side - 0.5, py = (i / side + 0.5) / side - 0.5;
-        take(static_cast<int64_t>(std::floor(column + 0.5 + a * px + c * py)),
-             static_cast<int64_t>(std::floor(row + 0.5 + b * px + d * py)));
+        around.emplace_back(static_cast<int64_t>(std::floor(0.5 + a * px + c * py)),
+                            static_cast<int64_t>(std::floor(0.5 + b * px + d * py)));
     }
-    return side * side;
+    return around;
 }
 
 template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take) const {
@@ -442,14 +487,23 @@ template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take)
 }
 
 std::vector<float> fine_dots::find_slanted_shares() const {
-    std::vector<float> shares;
-    for (int32_t line = 0; line < up.count; ++line)
-        for (int32_t column = 0; column < across.count; ++column) {
-            int32_t painted = 0;
-            const int32_t all =
-                slant->each_sample_around(column, line, [&](int64_t x, int64_t y) { painted += mask[index_of(x, y)]; });
-            shares.push_back(static_cast<float>(painted) / static_cast<float>(all));
+    const auto around = slant->find_samples_around();
+    std::vector<uint8_t> painted(mask.size()); // Of each pixel 64 samples are taken.
+    for (const auto& [x, y] : around) {
+        const auto first = wrap(x, across.count);
+        for (int32_t line = 0; line < up.count; ++line) {
+            const uint8_t* const from = &mask[index_of(0, line + y)];
+            uint8_t* const to = &painted[index_of(0, line)];
+            const int64_t whole = across.count - first;
+            for (int64_t i = 0; i < whole; ++i)
+                to[i] += from[first + i];
+            for (int64_t i = 0; i < first; ++i)
+                to[whole + i] += from[i];
         }
+    }
+    std::vector<float> shares(mask.size());
+    std::ranges::transform(painted, shares.begin(),
+                           [&](uint8_t n) { return static_cast<float>(n) / static_cast<float>(around.size()); });
     return shares;
 }
 
@@ -507,6 +561,18 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
     }
     if (style.as == dot_style::kind::lines) {
         draw_lines(x0, x1, y);
+        return mask_pixels.data();
+    }
+    if (style.as == dot_style::kind::repeated) {
+        const int32_t width = style.repeated_width;
+        const auto height = static_cast<int32_t>(style.repeated.size()) / width;
+        const uint8_t* const line = &style.repeated[static_cast<size_t>(wrap(y, height) * width)];
+        int64_t column = wrap(x0, width);
+        for (int32_t x = 0; x < x1 - x0; ++x) {
+            if (line[column])
+                bitrow_set(mask_pixels.data(), x);
+            column = column + 1 < width ? column + 1 : 0;
+        }
         return mask_pixels.data();
     }
     const bool shapes = style.as == dot_style::kind::shapes;

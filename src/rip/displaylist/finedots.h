@@ -29,8 +29,8 @@ public:
 
     // Calls take(column, row) for samples that the pixel covers. They lie evenly spread; the number of all is returned.
     template<class F> int32_t each_sample(int32_t x, int32_t y, F&& take) const;
-    // Does so for a pixel whose centre lies in a sample.
-    template<class F> int32_t each_sample_around(int32_t column, int32_t row, F&& take) const;
+    // Returns how far they lie, in columns and rows, from the sample at the pixel's centre.
+    std::vector<std::pair<int64_t, int64_t>> find_samples_around() const;
     std::pair<int64_t, int64_t> centre_of(int32_t x, int32_t y) const; // Returns the column and row of a sample.
     double pixels_in_cell() const { return columns * rows / std::abs(a * d - b * c); }
     bool is_uniform() const { return points == 0; } // All pixels are alike.
@@ -49,11 +49,15 @@ struct dot_style {
         tone,   // The pixels show the tone of the whole cell.
         lines,  // Each line is as many whole pixels wide as comes closest to its own width, but at least one.
         shapes, // Pixels are painted if the dots cover more of them than a threshold near `level`.
+        repeated, // All cells paint the same pixels.
     };
     kind as = kind::shapes;
     double level = 0.5;                  // For a tone, the covered part of the cell.
     double play = 0.25;                  // The thresholds of shapes differ by this much from pixel to pixel.
     double grow_across = 0, grow_up = 0; // This many samples are added to the width of lines.
+    // The cell at device pixel (0, 0) as repeated: each pixel is a byte with 0 or 1.
+    std::vector<uint8_t> repeated;
+    int32_t repeated_width = 0;
 };
 
 // A cell has a picture, a mask, or both. The samples stand in the order of the cell's rows, which lie along device x
@@ -104,7 +108,9 @@ private:
     double find_tone() const;
     double find_share_of_lines();
     double find_middle();
-    bool find_repeated_shapes(dot_style& found);
+    bool find_light_lines(dot_style& found);
+    bool find_repeated_pixels(dot_style& found);
+    dot_style find_style_of_shapes();
     void draw_lines(int32_t x0, int32_t x1, int32_t y);
 
     double find_slanted_pixel(int32_t x, int32_t y);
