@@ -356,6 +356,39 @@ TEST_F(PDFOutputPaint, otherReadersCanShowWhatIsCopied) {
     EXPECT_EQ(write(open(sourceWith("[/ASCIIHexDecode /JPXDecode]", cutOff))).picture(), "RRRRRRRR/RRRRRRRR");
 }
 
+TEST_F(PDFOutputPaint, whatACopiedImageLacksIsTold) {
+    // Photographs of gray blocks, the first of which is "2B" and three are "28A2BF".
+    const auto photograph = [](const std::string& height, const std::string& blocks) {
+        return "FFD8FFDB004300" + std::string(128, '1') + "FFC0000B08" + height + "000801011100FFDA0008010100003F00" +
+               blocks;
+    };
+    const std::string jpeg = "/ColorSpace /DeviceGray /BitsPerComponent 8 /Filter [/ASCIIHexDecode /DCTDecode]",
+                      fax = "/ImageMask true /Filter [/ASCIIHexDecode /CCITTFaxDecode] "
+                            "/DecodeParms [null << /K -1 /Columns 8 >>]";
+    const struct {
+        std::string entries, data;
+        bool isTold;
+    } cases[] = {
+        {jpeg + "/Height 24", photograph("0018", "28A2BFFFD9"), false},
+        {jpeg + "/Height 24", photograph("0018", "28A2BF"), false}, // It lacks no more than the mark at its end.
+        {jpeg + "/Height 24", photograph("0018", "2B"), true},
+        {fax + "/Height 2", "C0040040", false},
+        {fax + "/Height 2", "C0", false},
+        {fax + "/Height 40", "C0", true},
+    };
+    for (const auto& c : cases) {
+        const CSource source{"8 0 0 2 0 0 cm /I Do",
+                             "/XObject << /I 5 0 R >>",
+                             {stream("/Subtype /Image /Width 8 " + c.entries, c.data)}};
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_PRED_FORMAT2(IsSubstring, c.entries.starts_with("/I") ? "/CCITTFaxDecode" : "/DCTDecode",
+                            write(open(source)).text());
+        const std::vector<std::string> told{"1 image is damaged and was copied as it is"};
+        EXPECT_EQ(losses.describe(), c.isTold ? told : std::vector<std::string>()) << c.entries << ' ' << c.data;
+    }
+}
+
 // Other outputs can only take a JPEG file as it is when it is the image's own data.
 TEST_F(PDFOutputPaint, aJPEGFileStaysWithoutTheCompressionAroundIt) {
     const CSource source{"8 0 0 2 0 0 cm /I Do",

@@ -6,11 +6,15 @@
 #include "dom/domregister.h"
 #include "dom/documents/domtarget.h"
 
+#include <atomic>
 #include <vector>
 
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMOutlineEntry::Data, Data);
+
+static std::atomic<uint64_t> outlineRevision;
+uint64_t getOutlineRevision() { return outlineRevision; }
 
 class CDOMOutlineEntry : public CDOMRecordObject<IDOMOutlineEntry> {
 public:
@@ -18,11 +22,15 @@ public:
     CEDLWString getLanguage() const override { return m_data.language; }
     void setLanguage(const CEDLWString& language) override { m_data.language = language; }
     CEDLWString getTitle() const override { return m_data.title; }
-    void setTitle(const CEDLWString& title) override { m_data.title = title; }
+    void setTitle(const CEDLWString& title) override {
+        m_data.title = title;
+        ++outlineRevision;
+    }
     shared_ptr<IDOMTarget> getTarget() const override { return m_data.target; }
     void setTarget(const shared_ptr<IDOMTarget>& target) override {
         m_data.target = target;
         m_data.sourceAction = nullptr;
+        ++outlineRevision;
     }
     shared_ptr<DrunVexa::IPDFObjectStore> getSourceAction() const override { return m_data.sourceAction; }
     void setSourceAction(const shared_ptr<DrunVexa::IPDFObjectStore>& action) override { m_data.sourceAction = action; }
@@ -56,6 +64,10 @@ public:
         }
         return true;
     }
+    void setValue(const shared_ptr<IDOMOutlineEntry>& entry) override {
+        CEDLTreeNodeSingle::setValue(entry);
+        ++outlineRevision;
+    }
     // A node that is placed below itself would make a tree without an end.
     bool insertChild(uint32_t index, const shared_ptr<Node>& child) override {
         if (child.get() == this)
@@ -64,9 +76,11 @@ public:
             for (shared_ptr<Node> node = getParent(); node; node = node->getParent())
                 if (node == child)
                     return false;
+        ++outlineRevision;
         return CEDLTreeNodeSingle::insertChild(index, child);
     }
     bool removeChild(uint32_t index) override {
+        ++outlineRevision;
         return index < getChildCount() && getChild(index)->getValue() && canEdit() &&
                CEDLTreeNodeSingle::removeChild(index);
     }

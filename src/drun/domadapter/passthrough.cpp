@@ -1,6 +1,8 @@
 #include "drun/domadapter/passthrough.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
+#include "controller/losses.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
@@ -88,6 +90,36 @@ std::string readAll(const shared_ptr<IInputStream>& stream) {
     if (!stream || !IInputStream::readAllToBuffer(stream, bytes))
         throw CEngineFailure{rip_status::ioerror};
     return bytes.size() ? std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()) : std::string();
+}
+
+constexpr CLossKind lossImageCopied{"image is damaged and was copied as it is",
+                                    "images are damaged and were copied as they are"};
+
+// Thumbnails in the headers have marks of their own, in front of the image's scans.
+bool hasEndOfJPEG(std::string_view data) {
+    const size_t end = data.rfind("\xff\xd9");
+    return end != data.npos && data.find("\xff\xda", end) == data.npos;
+}
+
+// Two codes for the end of a line stand there, and perhaps a few filling bytes behind them.
+bool hasEndOfFax(std::string_view data) {
+    constexpr uint64_t mark = 0x001001, bits = 24;
+    uint64_t end = 0;
+    for (const char byte : data.substr(data.size() - std::min(data.size(), sizeof end)))
+        end = end << 8 | uint8_t(byte);
+    for (uint64_t behind = 0; behind + bits <= 64; ++behind)
+        if ((end >> behind & ((1 << bits) - 1)) == mark)
+            return true;
+    return false;
+}
+
+// Most damaged images were cut off, and lack the mark at their end.
+bool mayBeCutOff(const dist_array& filters, std::string_view data) {
+    if (filters.size() != 1)
+        return false;
+    if (filters[0].is_name("DCTDecode"))
+        return !hasEndOfJPEG(data);
+    return filters[0].is_name("CCITTFaxDecode") && !hasEndOfFax(data);
 }
 
 } // namespace
@@ -178,7 +210,29 @@ dist_encoded_source CEncodedImage::readSource() {
         m_globalsData = readAll(dynamicCast<IInputStream>(copy));
     else if (m_globals)
         throw CEngineFailure{rip_status::ioerror};
+    reportDamage();
     return {m_filters, m_parameters, m_data, m_globalsData};
+}
+
+// Copying takes no look at the pixels. It is worth the time only where something seems to be missing, and then decoding
+// tells whether it is.
+void CEncodedImage::reportDamage() const {
+    if (!mayBeCutOff(m_filters, m_data))
+        return;
+    CLossReport losses;
+    try {
+        const CLossScope scope(&losses);
+        const shared_ptr<IImageFrame> frame = m_image->getImageFrame(m_factory);
+        std::vector<uint8_t> row(frame->getRowBytes());
+        for (uint32_t y = 0; y < frame->getHeight(); ++y)
+            frame->readScanLine(row.data(), row.size());
+    } catch (const IEDLError& error) {
+        if (isFatal(error))
+            throw;
+        losses.add(lossImageCopied);
+    }
+    if (!losses.isEmpty())
+        reportLossOf(lossImageCopied, m_image.get());
 }
 
 void CEncodedImage::describePicture(dist_encoded_image& record) {

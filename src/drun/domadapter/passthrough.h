@@ -32,6 +32,7 @@ private:
     explicit CEncodedImage(IEDLClassFactory* factory) : m_factory(factory) {}
     bool takeFilters(const shared_ptr<IDOMPDFImage>& image, uint32_t jobFlags);
     rip::dist_encoded_source readSource();
+    void reportDamage() const;
 
     IEDLClassFactory* m_factory;
     shared_ptr<IDOMImage> m_image; // This image has the data.

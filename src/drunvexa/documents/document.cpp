@@ -154,6 +154,7 @@ void CDoc::insertPage(const shared_ptr<IPage>& page, uint32_t index, const share
         throwError(errIndex);
     m_pages.insert(m_pages.begin() + index, page);
     forgetPagesFromLocked(index);
+    m_pageMoves += index + 1 < m_pages.size();
     m_pagesEdited = true;
     tick();
     if (source && source.get() != this) {
@@ -177,6 +178,7 @@ void CDoc::removePage(const shared_ptr<IPage>& page) {
     if (!std::erase(m_pages, page))
         throwError(errPageNotFound);
     forgetPagesFromLocked(0);
+    ++m_pageMoves;
     m_pagesEdited = true;
     detachWidgetsLocked(page);
 }
@@ -189,6 +191,7 @@ void CDoc::removePageAt(uint32_t index) {
     const shared_ptr<IPage> page = m_pages[index];
     m_pages.erase(m_pages.begin() + index);
     forgetPagesFromLocked(index);
+    ++m_pageMoves;
     m_pagesEdited = true;
     detachWidgetsLocked(page);
 }

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <unordered_map>
 
 using namespace DIZ;
 
@@ -26,7 +27,6 @@ namespace DrunVexa {
 namespace {
 
 using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
-using EntryPath = std::vector<shared_ptr<IDOMOutlineEntry>>;
 
 constexpr uint32_t noPage = UINT32_MAX; // behind all others
 
@@ -74,101 +74,151 @@ bool areEqual(const IDOMTarget& a, const IDOMTarget& b) {
            rect->getBottom() == other->getBottom();
 }
 
+} // namespace
+
 // Puts bookmarks of another document into this one's tree, each below copies of its ancestors and in the order of the
-// pages.
-class COutlineMerger {
+// pages. Documents are merged page by page, and may have thousands of bookmarks. So the merger is kept from page to
+// page, with what it has found out about both outlines, until somebody else changes one.
+class CDoc::COutlineMerger {
 public:
-    COutlineMerger(CDoc& document, IEDLClassFactory* factory, const shared_ptr<Node>& root, uint32_t pageIndex)
-        : m_document(document), m_factory(factory), m_root(root), m_pageIndex(pageIndex),
-          m_pageId(document.getPage(pageIndex)->getDOMid()) {
-        if (auto* page = dynamic_cast<CPage*>(document.getPage(pageIndex).get()))
-            m_ids = page->getDOMids();
-        else
-            throwError(errUndefined);
+    COutlineMerger(CDoc& document, const shared_ptr<Node>& theirs, const shared_ptr<Node>& root)
+        : m_document(document), m_factory(document.m_root.get()), m_theirs(theirs), m_root(root) {
+        readBookmarks();
     }
 
-    // Parents first; the path leads to a node's parent. A node without an entry stands for a level that the outline
-    // skips, and adds nothing to the path.
-    void merge(const shared_ptr<Node>& top) {
-        struct Level {
-            shared_ptr<Node> node;
-            uint32_t next;
+    bool isUpToDate(const shared_ptr<Node>& theirs, const shared_ptr<Node>& root) const {
+        return m_theirs == theirs && m_root == root && m_revision == getOutlineRevision();
+    }
+
+    void merge(uint32_t pageIndex) {
+        const auto page = dynamicCast<CPage>(m_document.getPage(pageIndex));
+        if (!page)
+            throwError(errUndefined);
+        m_pageIndex = pageIndex;
+        if (std::exchange(m_pageMoves, m_document.m_pageMoves) != m_document.m_pageMoves)
+            for (auto& [parent, children] : m_children)
+                children.placed = 0;
+        std::set<size_t> here; // in the order of the outline
+        const auto add = [&here](const std::unordered_map<DOMid, std::vector<size_t>>& bookmarks, DOMid id) {
+            if (const auto found = bookmarks.find(id); found != bookmarks.end())
+                here.insert(found->second.begin(), found->second.end());
         };
-        std::vector<Level> levels{{top, 0}};
-        EntryPath path;
-        while (!levels.empty()) {
-            Level& level = levels.back();
-            const shared_ptr<Node> child = level.node->getChild(level.next++);
-            if (!child) {
-                if (levels.size() > 1 && level.node->getValue())
-                    path.pop_back();
-                levels.pop_back();
-                continue;
-            }
-            const shared_ptr<IDOMOutlineEntry> entry = child->getValue();
-            const bool leadsHere = entry && leadsToPage(getPlace(entry->getTarget()).get());
-            if (!leadsHere && !child->getChildCount())
-                continue;
-            if (entry)
-                path.push_back(entry);
-            if (leadsHere)
-                insert(path);
-            levels.push_back({child, 0});
-        }
+        for (const DOMid id : page->getDOMids())
+            add(m_toElements, id);
+        add(m_toPages, page->getDOMid());
+        for (const size_t bookmark : here)
+            insert(bookmark);
+        m_revision = getOutlineRevision();
     }
 
 private:
-    bool leadsToPage(const IDOMTarget* target) const {
-        if (const auto* internal = asInternal(target))
-            return std::find(m_ids.begin(), m_ids.end(), internal->getTargetID()) != m_ids.end();
-        return m_pageId && getPageID(target) == m_pageId;
+    static constexpr size_t none = SIZE_MAX;
+
+    struct CBookmark {
+        shared_ptr<IDOMOutlineEntry> entry;
+        size_t parent; // the bookmark above it, or none
+    };
+    struct CChildren {
+        std::unordered_map<CEDLWString, std::vector<shared_ptr<Node>>> byTitle; // in their order
+        // So many at the front lead to no page behind the one that is merged.
+        uint32_t placed = 0;
+    };
+
+    // Lists the bookmarks of the source, parents first. A node without an entry stands for a level that the outline
+    // skips.
+    void readBookmarks() {
+        struct CLevel {
+            shared_ptr<Node> node;
+            size_t bookmark;
+            uint32_t next = 0;
+        };
+        std::vector<CLevel> levels{{m_theirs, none}};
+        while (!levels.empty()) {
+            CLevel& level = levels.back();
+            const shared_ptr<Node> child = level.node->getChild(level.next++);
+            if (!child) {
+                levels.pop_back();
+                continue;
+            }
+            size_t bookmark = level.bookmark;
+            if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue()) {
+                m_bookmarks.push_back({entry, bookmark});
+                bookmark = m_bookmarks.size() - 1;
+                const shared_ptr<IDOMTarget> place = getPlace(entry->getTarget());
+                if (const auto* internal = asInternal(place.get()))
+                    m_toElements[internal->getTargetID()].push_back(bookmark);
+                else if (const DOMid page = getPageID(place.get()))
+                    m_toPages[page].push_back(bookmark);
+            }
+            levels.push_back({child, bookmark});
+        }
     }
 
-    void insert(const EntryPath& path) {
+    void insert(size_t bookmark) {
+        std::vector<size_t> path;
+        for (size_t i = bookmark; i != none; i = m_bookmarks[i].parent)
+            path.push_back(i);
         shared_ptr<Node> parent = m_root;
-        for (const shared_ptr<IDOMOutlineEntry>& entry : path) {
-            const bool isLast = entry == path.back();
+        for (; !path.empty(); path.pop_back()) {
+            const shared_ptr<IDOMOutlineEntry>& entry = m_bookmarks[path.back()].entry;
+            const bool isLast = path.size() == 1;
             const shared_ptr<IDOMTarget> place = isLast ? getPlace(entry->getTarget()) : nullptr;
-            const CEDLWString title = entry->getTitle();
-            // Several documents may have a chapter of this title, and each keeps its own sections.
-            shared_ptr<Node> node = findNodeOf(*parent, entry);
-            uint32_t index = parent->getChildCount();
-            for (uint32_t i = 0; i < parent->getChildCount() && !node; ++i) {
-                const shared_ptr<Node> child = parent->getChild(i);
-                const shared_ptr<IDOMOutlineEntry> own = child->getValue();
-                if (own && matches(*own, title, place.get()))
-                    node = child;
-                else if (index == parent->getChildCount() && getPageIndex(*child) > m_pageIndex)
-                    index = i;
-            }
-            if (!node) {
-                node = createInstance<Node>(m_factory, classid::CDOMOutlineTreeNode);
+            shared_ptr<Node> node = findNode(*parent, entry, place.get());
+            if (!node)
+                node = addNode(*parent, entry);
+            else if (isLast)
                 node->setValue(entry);
-                if (!parent->insertChild(index, node))
-                    throwError(errUndefined);
-            } else if (isLast) {
-                node->setValue(entry);
-            }
             parent = node;
         }
     }
-    // Returns the child that an earlier page has brought along for this very bookmark, or null. Mostly that was the
-    // last page, and the child is the last one.
-    static shared_ptr<Node> findNodeOf(const Node& parent, const shared_ptr<IDOMOutlineEntry>& entry) {
-        for (uint32_t i = parent.getChildCount(); i-- > 0;)
-            if (const shared_ptr<Node> child = parent.getChild(i); child->getValue() == entry)
-                return child;
-        return nullptr;
+
+    CChildren& getChildren(const Node& parent) {
+        const auto [known, isNew] = m_children.try_emplace(&parent);
+        for (uint32_t i = 0; isNew && i < parent.getChildCount(); ++i) {
+            const shared_ptr<Node> child = parent.getChild(i);
+            if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue())
+                known->second.byTitle[entry->getTitle()].push_back(child);
+        }
+        return known->second;
+    }
+
+    // Returns the child that an earlier page has brought along for this very bookmark, or else the first that is the
+    // same; or null. Several documents may have a chapter of this title, and each keeps its own sections.
+    shared_ptr<Node> findNode(const Node& parent, const shared_ptr<IDOMOutlineEntry>& entry, const IDOMTarget* place) {
+        const std::vector<shared_ptr<Node>>& namesakes = getChildren(parent).byTitle[entry->getTitle()];
+        const auto own = std::find_if(namesakes.rbegin(), namesakes.rend(),
+                                      [&entry](const auto& node) { return node->getValue() == entry; });
+        if (own != namesakes.rend())
+            return *own;
+        const auto same =
+            std::ranges::find_if(namesakes, [place](const auto& node) { return leadsTo(*node->getValue(), place); });
+        return same != namesakes.end() ? *same : nullptr;
     }
     // Otherwise ancestors are told by their titles alone, and have no place here.
-    static bool matches(const IDOMOutlineEntry& own, const CEDLWString& title, const IDOMTarget* place) {
+    static bool leadsTo(const IDOMOutlineEntry& own, const IDOMTarget* place) {
         const shared_ptr<IDOMTarget> target = place ? own.getTarget() : nullptr;
-        if (target) {
-            const shared_ptr<IDOMTarget> ownPlace = getPlace(target);
-            if (!ownPlace || !areEqual(*ownPlace, *place))
-                return false;
-        }
-        return own.getTitle() == title;
+        if (!target)
+            return true;
+        const shared_ptr<IDOMTarget> ownPlace = getPlace(target);
+        return ownPlace && areEqual(*ownPlace, *place);
+    }
+
+    shared_ptr<Node> addNode(Node& parent, const shared_ptr<IDOMOutlineEntry>& entry) {
+        CChildren& children = getChildren(parent);
+        const uint32_t count = parent.getChildCount();
+        uint32_t& index = children.placed;
+        while (index < count && getPageIndex(*parent.getChild(index)) <= m_pageIndex)
+            ++index;
+        const auto node = createInstance<Node>(m_factory, classid::CDOMOutlineTreeNode);
+        node->setValue(entry);
+        if (!parent.insertChild(index, node))
+            throwError(errUndefined);
+        std::vector<shared_ptr<Node>>& namesakes = children.byTitle[entry->getTitle()];
+        if (index == count || namesakes.empty())
+            namesakes.push_back(node);
+        else // It may belong between them.
+            m_children.erase(&parent);
+        return node;
     }
 
     // Where a bookmark leads, or else the first below it that leads somewhere.
@@ -195,13 +245,15 @@ private:
 
     CDoc& m_document;
     IEDLClassFactory* const m_factory;
-    const shared_ptr<Node> m_root;
-    const uint32_t m_pageIndex;
-    const uint64_t m_pageId;
-    std::vector<uint64_t> m_ids; // that links on the page lead to
+    const shared_ptr<Node> m_theirs, m_root;
+    uint64_t m_revision = 0;  // of all outlines, after the last page
+    uint32_t m_pageMoves = 0; // of the document, up to the last page
+    uint32_t m_pageIndex = 0;
+    std::vector<CBookmark> m_bookmarks;
+    // The bookmarks that lead to an element of a page, or to a page.
+    std::unordered_map<DOMid, std::vector<size_t>> m_toElements, m_toPages;
+    std::unordered_map<const Node*, CChildren> m_children; // of nodes in our own tree
 };
-
-} // namespace
 
 void CDoc::mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source) {
     const shared_ptr<IDOMOutline> theirs = source->getOutline();
@@ -214,7 +266,10 @@ void CDoc::mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& s
             throwError(errCreateDOMObject);
         outline->setLanguage(u"und");
     }
-    COutlineMerger(*this, m_root.get(), outline->getTree()->getRoot(), pageIndex).merge(theirs->getTree()->getRoot());
+    const shared_ptr<Node> from = theirs->getTree()->getRoot(), to = outline->getTree()->getRoot();
+    if (!m_outlineMerger || !m_outlineMerger->isUpToDate(from, to))
+        m_outlineMerger = std::make_shared<COutlineMerger>(*this, from, to);
+    m_outlineMerger->merge(pageIndex);
 }
 
 void CDoc::mergeOptionalContentLocked(const shared_ptr<IDocument>& source) {

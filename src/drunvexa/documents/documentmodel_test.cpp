@@ -106,6 +106,28 @@ protected:
         assembly->init(root, source, nullptr);
         return assembly;
     }
+
+    using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
+    // The bookmark leads nowhere if the page is 0.
+    shared_ptr<Node> addBookmark(const shared_ptr<Node>& parent, const char16_t* title, uint64_t page) {
+        const auto entry = createInstance<IDOMOutlineEntry>(root.get(), classid::CDOMOutlineEntry);
+        entry->setTitle(title);
+        if (page) {
+            const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
+            target->setPageID(page);
+            entry->setTarget(target);
+        }
+        const auto node = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
+        node->setValue(entry);
+        parent->appendChild(node);
+        return node;
+    }
+    static CEDLWString getTitles(const Node& parent) {
+        CEDLWString titles;
+        for (uint32_t i = 0; i < parent.getChildCount(); ++i)
+            titles += parent.getChild(i)->getValue()->getTitle();
+        return titles;
+    }
 };
 
 } // namespace
@@ -415,25 +437,11 @@ TEST_F(DocumentModel, copiesKeepTheirEditsWhileCachesAreCleared) {
 TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
     const shared_ptr<IDocument> theirs = open(1, 4, false)->getDocument(0);
     const auto outline = createInstance<IDOMOutline>(root.get(), classid::CDOMOutline);
-    using Node = IEDLTreeNode<shared_ptr<IDOMOutlineEntry>>;
-    const auto add = [&](const shared_ptr<Node>& parent, const char16_t* title, uint64_t page) {
-        const auto entry = createInstance<IDOMOutlineEntry>(root.get(), classid::CDOMOutlineEntry);
-        entry->setTitle(title);
-        if (page) {
-            const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
-            target->setPageID(page);
-            entry->setTarget(target);
-        }
-        const auto node = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
-        node->setValue(entry);
-        parent->appendChild(node);
-        return node;
-    };
-    const shared_ptr<Node> chapter = add(outline->getTree()->getRoot(), u"Chapter", 0);
+    const shared_ptr<Node> chapter = addBookmark(outline->getTree()->getRoot(), u"Chapter", 0);
     const auto skippedLevel = createInstance<Node>(root.get(), classid::CDOMOutlineTreeNode);
     chapter->appendChild(skippedLevel);
     for (uint64_t page = 0; page < 4; ++page)
-        add(skippedLevel, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
+        addBookmark(skippedLevel, CEDLWString(1, char16_t('0' + page)).c_str(), 100 + page);
     theirs->setOutline(outline);
     const auto configuration = IOptionalContentConfiguration::create(root.get(), nullptr, {});
     theirs->setOptionalContent(IOptionalContent::create(root.get(), nullptr, {}, configuration, {configuration}));
@@ -454,9 +462,29 @@ TEST_F(DocumentModel, bookmarksAndLayersComeAlongWithTheirPages) {
     own->appendPage(theirs->getPage(2), theirs); // Its bookmark is there already.
     const auto top = own->getOutline()->getTree()->getRoot();
     ASSERT_EQ(top->getChildCount(), 1u);
-    CEDLWString titles;
-    for (uint32_t i = 0; i < top->getChild(0)->getChildCount(); ++i)
-        titles += top->getChild(0)->getChild(i)->getValue()->getTitle();
-    EXPECT_EQ(titles, u"12x3");
+    EXPECT_EQ(getTitles(*top->getChild(0)), u"12x3");
     EXPECT_FALSE(own->getOptionalContent()->isVisible(layer->getReference(), eOptionalContentView));
+}
+
+TEST_F(DocumentModel, bookmarksMayChangeFromOneMergedPageToTheNext) {
+    const shared_ptr<IDocument> theirs = open(1, 4, false)->getDocument(0), own = IDocument::create(root);
+    theirs->setOutline(createInstance<IDOMOutline>(root.get(), classid::CDOMOutline));
+    const shared_ptr<Node> from = theirs->getOutline()->getTree()->getRoot(), part = addBookmark(from, u"A", 0);
+    for (uint64_t page = 0; page < 3; ++page)
+        addBookmark(part, u"x", 100 + page);
+    own->appendPage(theirs->getPage(0), theirs);
+    const shared_ptr<Node> to = own->getOutline()->getTree()->getRoot();
+    const shared_ptr<Node> removed = to->extractChild(0);
+    addBookmark(to, u"B", 0);
+    own->appendPage(theirs->getPage(1), theirs);
+    EXPECT_EQ(getTitles(*to), u"AB");
+    EXPECT_EQ(removed->getChildCount(), 1u);
+
+    addBookmark(from, u"C", 103);
+    own->appendPage(theirs->getPage(3), theirs);
+    EXPECT_EQ(getTitles(*to), u"ACB");
+    part->getChild(2)->getValue()->setTarget(nullptr);
+    own->removePageAt(2);
+    own->appendPage(theirs->getPage(2), theirs);
+    EXPECT_EQ(to->getChild(0)->getChildCount(), 1u);
 }

@@ -44,6 +44,8 @@ rip_status dev_colour_converters(rip_context* ctx, const image_record* operation
 }
 
 bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
+    while (node->next && node->dev.is("@mask")) // It hands the samples on as they are.
+        node = node->next;
     if (node->flags & dev_takes_any_samples)
         return true;
     if (!(node->dev.flags & dev_filter))
