@@ -263,15 +263,19 @@ TEST_F(DistillerSDK, securitySettingsThatProtectNothingAreTold) {
 }
 
 // An empty string ends an image on purpose.
-TEST_F(DistillerSDK, aFileThatEndsWithinAnImageIsTold) {
+TEST_F(DistillerSDK, imagesWhoseDataWereCutOffAreTold) {
     const std::string image = "/row 1 string def 1 4 8 [1 0 0 4 0 0] ",
                       hexDigits = image + "{ currentfile row readhexstring pop } image\n",
-                      filtered = image + "currentfile /ASCIIHexDecode filter image\n";
+                      filtered = image + "currentfile /ASCIIHexDecode filter image\n",
+                      photograph = "currentfile /ASCIIHexDecode filter /DCTDecode filter image\nFFD8FFDB004300" +
+                                   std::string(128, '1') + "FFC0000B080018000801011100FFDA0008010100003F00";
     for (const auto& [job, expected] : {std::pair{hexDigits + "0080", 1},
                                         {hexDigits + "0080FF00 showpage", 0},
                                         {filtered + "0080", 1},
                                         {filtered + "0080FF00> showpage", 0},
-                                        {image + "{ row /row () def } image showpage", 0}}) {
+                                        {image + "{ row /row () def } image showpage", 0},
+                                        {"8 24 8 [8 0 0 24 0 0] " + photograph + "2B> showpage", 1},
+                                        {"8 8 8 [8 0 0 8 0 0] " + photograph + "2B> showpage", 0}}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(convert(job).messages, "");

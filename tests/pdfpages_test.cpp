@@ -1847,6 +1847,8 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     const std::string mesh = "/Filter /ASCIIHexDecode /BitsPerFlag 8 /BitsPerCoordinate 8 /BitsPerComponent 8 "
                              "/ColorSpace /DeviceGray /Decode [0 255 0 255 0 1] /ShadingType ";
     const std::string corners = "00000000 00FF0000 0000FF00 ";
+    const std::string startOfPhotograph =
+        "FFD8FFDB004300" + std::string(128, '1') + "FFC0000B080040000801011100FFDA0008010100003F0028A2BF>";
     // Twelve functions, each of which names the next one twelve times.
     Objects unfolding;
     for (int next = 7; next < 19; ++next) {
@@ -1923,6 +1925,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "1 0 0 rg 0 0 999 999 re f " + rowsAcross + "/A Do",
          {image(1, 4, gray, "0080")},
          "KKkkRRRR",
+         "1 image is damaged and was drawn in part"},
+        {"a photograph that was cut off",
+         rowsAcross + "/A Do",
+         {stream("/Subtype /Image /Width 8 /Height 64 /Decode [1 0] /Filter [/ASCIIHexDecode /DCTDecode] " + gray,
+                 startOfPhotograph)},
+         "kkk.....",
+         "1 image is damaged and was drawn in part"},
+        {"an inline one",
+         rowsAcross + "BI /W 8 /H 64 /BPC 8 /CS /G /F [/AHx /DCT] ID " + startOfPhotograph + " EI",
+         {},
+         "kkk.....",
          "1 image is damaged and was drawn in part"},
         {"one without any rows",
          "q" + overPage + "/A Do Q" + then,

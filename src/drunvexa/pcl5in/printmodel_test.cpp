@@ -190,6 +190,21 @@ TEST_F(Pcl5Painting, finePatternsLookRightAtLowResolutions) {
             black += mixture.at(x, y)[0] == 0;
     EXPECT_EQ(black, 32 * 32 / 4);
 
+    // Lines stay whole beside large squares: most of this cell is white, whatever its corner looks like.
+    const std::string square = std::string(8, '\xFF') + std::string(4, 0);
+    std::string chart;
+    for (int row = 0; row < 96; ++row)
+        chart += row >= 36 ? square : std::string(12, row == 20 || row == 21 ? '\xFF' : 0);
+    const CPicture charts = drawn(pattern(1, words({0, 0x100, 96, 96}), chart) + fill, 75);
+    int blackRows = 0;
+    for (uint32_t y = 0; y < 48; ++y) {
+        uint32_t x = 0;
+        while (x < 32 && charts.at(x, y)[0] == 0)
+            ++x;
+        blackRows += x == 32;
+    }
+    EXPECT_EQ(blackRows, 2);
+
     for (const double resolution : {75, 100, 150, 210}) {
         const CPicture hatch = drawn("\033*c200a200b1g3P", resolution);
         int lines = 0;

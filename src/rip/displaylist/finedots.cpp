@@ -12,6 +12,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <numbers>
 #include <numeric>
 #include <utility>
@@ -37,7 +38,6 @@ double threshold_at(int32_t x, int32_t y) {
     return thresholds[static_cast<size_t>(y & (dither_side - 1))][static_cast<size_t>(x & (dither_side - 1))];
 }
 
-constexpr double threshold_play = 0.25;
 // Means are rounded with this. They often lie halfway between two samples, but for errors that differ from band to
 // band.
 constexpr double half = 0.5 + 1.0 / 64;
@@ -259,48 +259,103 @@ bool fine_dots::find_lines(dot_style& found) const {
 
 // Returns how much of the page the lines cover in the current style.
 double fine_dots::find_share_of_lines() {
-    constexpr int32_t side = 32; // pixels, a whole number of bytes
+    // A part of a cell may be much darker than the rest.
+    const auto length_of_whole_cells = [](const dot_axis& axis) {
+        constexpr double least = 32; // pixels, enough for the ways in which small cells lie on them
+        constexpr double most = 256; // where dots are drawn larger than pixels in this direction
+        const double cell = axis.count / std::abs(axis.per_pixel);
+        return static_cast<int32_t>(std::lround(std::min(std::ceil(least / cell) * cell, most)));
+    };
+    const int32_t width = length_of_whole_cells(across), height = length_of_whole_cells(up);
     int32_t painted = 0;
-    for (int32_t y = 0; y < side; ++y) {
-        clear_mask_row(side);
-        draw_lines(0, side, y);
+    for (int32_t y = 0; y < height; ++y) {
+        clear_mask_row(width);
+        draw_lines(0, width, y);
         for (const uint8_t byte : mask_pixels)
             painted += std::popcount(byte);
     }
-    return static_cast<double>(painted) / (side * side);
+    return painted / (static_cast<double>(width) * height);
 }
 
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
 // that as much is painted as the dots cover.
 double fine_dots::find_middle() {
-    constexpr int32_t side = 32; // pixels, enough for the ways in which small cells lie on them
+    // This many pixels show the ways in which small cells lie on them.
+    const bool is_exact = most_off > 0;
+    const int32_t side = is_exact ? 48 : 32;
+    constexpr double play = dot_style{}.play;
     std::vector<double> means;
     double tone = 0;
     for (int32_t y = 0; y < side; ++y) {
-        add_up_mask(y);
+        if (!slant)
+            add_up_mask(y);
         for (int32_t x = 0; x < side; ++x)
-            tone += means.emplace_back(mean_of(x, 0, 1));
+            tone += means.emplace_back(slant ? find_slanted_pixel(x, y) : mean_of(x, 0, 1));
     }
-    double low = -threshold_play, high = 1 + threshold_play;
+    double low = -play, high = 1 + play;
     for (int step = 0; step < 36; ++step) {
         const double middle = (low + high) / 2;
         double painted = 0;
-        for (const double mean : means)
-            painted += std::clamp((mean - middle) / threshold_play + 0.5, 0.0, 1.0);
+        for (int32_t i = 0; i < side * side; ++i)
+            painted += is_exact
+                           ? means[static_cast<size_t>(i)] > middle + (threshold_at(i % side, i / side) - 0.5) * play
+                           : std::clamp((means[static_cast<size_t>(i)] - middle) / play + 0.5, 0.0, 1.0);
         (painted > tone ? low : high) = middle;
     }
     return (low + high) / 2;
 }
 
+// Where all cells lie alike on the pixels, each can show the same ones, if these are about as many as the dots cover.
+bool fine_dots::find_repeated_shapes(dot_style& found) {
+    const double wide = across.count / std::abs(across.per_pixel), high = up.count / std::abs(up.per_pixel);
+    const auto is_whole = [](double pixels) { return std::abs(pixels - std::round(pixels)) < 1e-3; };
+    if (!is_whole(wide) || !is_whole(high))
+        return false;
+    std::vector<double> means{0, 1};
+    for (int32_t y = 0; y < static_cast<int32_t>(std::round(high)); ++y) {
+        add_up_mask(y);
+        for (int32_t x = 0; x < static_cast<int32_t>(std::round(wide)); ++x)
+            means.push_back(mean_of(x, 0, 1));
+    }
+    std::ranges::sort(means, std::greater());
+    const double pixels = static_cast<double>(means.size()) - 2,
+                 tone = std::accumulate(means.begin(), means.end(), -1.0);
+    double least_off = most_off * pixels;
+    bool is_found = false;
+    for (size_t painted = 1; painted + 2 < means.size(); ++painted) {
+        const double off = std::abs(static_cast<double>(painted) - tone);
+        if (means[painted] - means[painted + 1] < 1.0 / 64 || off > least_off)
+            continue;
+        least_off = off;
+        found = {.level = (means[painted] + means[painted + 1]) / 2, .play = 0};
+        is_found = true;
+    }
+    return is_found;
+}
+
+double fine_dots::find_tone() const {
+    return std::accumulate(mask.begin(), mask.end(), 0.0) / static_cast<double>(mask.size());
+}
+
+dot_style fine_dots::find_style_of_marks() {
+    if (slant && slant->pixels_in_cell() < smallest_picture / 2)
+        return {.as = dot_style::kind::tone, .level = find_tone()};
+    if (slant)
+        return {.level = find_middle()};
+    dot_style found = find_style();
+    if (found.as != dot_style::kind::lines)
+        find_repeated_shapes(found);
+    return found;
+}
+
 dot_style fine_dots::find_style() {
-    constexpr double smallest_picture = 64; // pixels; a smaller cell is a shade, unless its dots can be told apart
-    constexpr double visible = 2;           // pixels
+    constexpr double visible = 2; // pixels
     dot_style found;
-    const double tone = std::accumulate(mask.begin(), mask.end(), 0.0) / static_cast<double>(mask.size());
+    const double tone = find_tone();
     if (tone <= 0.5 && find_lines(found)) {
         // Where a light hatch would become mostly black, its tone counts for more than its lines.
         style = found;
-        if (find_share_of_lines() < 0.5)
+        if (find_share_of_lines() < std::min(0.5, tone + most_darkening))
             return found;
         found = {};
     }
@@ -356,6 +411,21 @@ dot_slant::dot_slant(double x, double y, const double (&across)[2], const double
         points = 0;
 }
 
+std::pair<int64_t, int64_t> dot_slant::centre_of(int32_t x, int32_t y) const {
+    return {static_cast<int64_t>(std::floor(a * (x + 0.5) + c * (y + 0.5) + tx)),
+            static_cast<int64_t>(std::floor(b * (x + 0.5) + d * (y + 0.5) + ty))};
+}
+
+template<class F> int32_t dot_slant::each_sample_around(int32_t column, int32_t row, F&& take) const {
+    constexpr int32_t side = 8;
+    for (int32_t i = 0; i < side * side; ++i) {
+        const double px = (i % side + 0.5) / side - 0.5, py = (i / side + 0.5) / side - 0.5;
+        take(static_cast<int64_t>(std::floor(column + 0.5 + a * px + c * py)),
+             static_cast<int64_t>(std::floor(row + 0.5 + b * px + d * py)));
+    }
+    return side * side;
+}
+
 template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take) const {
     if (points == 0) {
         for (int32_t row = 0; row < rows; ++row)
@@ -371,8 +441,24 @@ template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take)
     return points * points;
 }
 
+std::vector<float> fine_dots::find_slanted_shares() const {
+    std::vector<float> shares;
+    for (int32_t line = 0; line < up.count; ++line)
+        for (int32_t column = 0; column < across.count; ++column) {
+            int32_t painted = 0;
+            const int32_t all =
+                slant->each_sample_around(column, line, [&](int64_t x, int64_t y) { painted += mask[index_of(x, y)]; });
+            shares.push_back(static_cast<float>(painted) / static_cast<float>(all));
+        }
+    return shares;
+}
+
 // Finds the pixel's colour, and returns how much of it is painted.
 double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
+    if (known_shares) {
+        const auto [column, line] = slant->centre_of(x, y);
+        return (*known_shares)[index_of(column, line)];
+    }
     if (slant->is_uniform() && slanted_share)
         return *slanted_share;
     const auto n = static_cast<size_t>(comps);
@@ -413,9 +499,9 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
     if (std::exchange(slanted_mask_row, std::nullopt) == std::array{x0, x1, y})
         return mask_pixels.data();
     clear_mask_row(x1 - x0);
-    if (slant) {
+    if (slant && style.as == dot_style::kind::shapes) {
         for (int32_t x = x0; x < x1; ++x)
-            if (find_slanted_pixel(x, y) > threshold_at(x, y))
+            if (find_slanted_pixel(x, y) > style.level + (threshold_at(x, y) - 0.5) * style.play)
                 bitrow_set(mask_pixels.data(), x - x0);
         return mask_pixels.data();
     }
@@ -428,7 +514,7 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
         add_up_mask(y);
     for (int32_t x = x0; x < x1; ++x) {
         const double threshold = threshold_at(x, y);
-        if (shapes ? mean_of(x, 0, 1) > style.level + (threshold - 0.5) * threshold_play : style.level > threshold)
+        if (shapes ? mean_of(x, 0, 1) > style.level + (threshold - 0.5) * style.play : style.level > threshold)
             bitrow_set(mask_pixels.data(), x - x0);
     }
     return mask_pixels.data();

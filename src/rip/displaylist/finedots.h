@@ -2,9 +2,11 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace rip {
@@ -27,6 +29,10 @@ public:
 
     // Calls take(column, row) for samples that the pixel covers. They lie evenly spread; the number of all is returned.
     template<class F> int32_t each_sample(int32_t x, int32_t y, F&& take) const;
+    // Does so for a pixel whose centre lies in a sample.
+    template<class F> int32_t each_sample_around(int32_t column, int32_t row, F&& take) const;
+    std::pair<int64_t, int64_t> centre_of(int32_t x, int32_t y) const; // Returns the column and row of a sample.
+    double pixels_in_cell() const { return columns * rows / std::abs(a * d - b * c); }
     bool is_uniform() const { return points == 0; } // All pixels are alike.
 
 private:
@@ -46,6 +52,7 @@ struct dot_style {
     };
     kind as = kind::shapes;
     double level = 0.5;                  // For a tone, the covered part of the cell.
+    double play = 0.25;                  // The thresholds of shapes differ by this much from pixel to pixel.
     double grow_across = 0, grow_up = 0; // This many samples are added to the width of lines.
 };
 
@@ -58,11 +65,25 @@ public:
     int32_t comps = 1, bits = 8;
     bool turned = false;
     dot_axis across, up;
-    dot_style style;                // This says how the mask becomes pixels.
-    std::optional<dot_slant> slant; // It takes the place of the axes and the style.
+    dot_style style; // This says how the mask becomes pixels.
+    // A cell of fewer pixels is a shade, unless its dots can be told apart.
+    double smallest_picture = 64;
+    // Lines become whole pixels if these paint at most this much more of the area.
+    double most_darkening = 1;
+    // Dots that were made of marks show the same pixels in all cells if that is no further from their tone. It is 0 for
+    // images.
+    double most_off = 0;
+    std::optional<dot_slant> slant; // It takes the place of the axes.
+
+    // For each sample of a slanted mask, this tells how much is painted of a pixel that has its centre there. It saves
+    // the time to find that for each pixel.
+    const std::vector<float>* known_shares = nullptr;
+    std::vector<float> find_slanted_shares() const;
 
     // This takes longer than the pixels of a small mark.
     dot_style find_style();
+    // Does so for dots that were made of marks. Their shapes are kept where that costs little of the tone.
+    dot_style find_style_of_marks();
     // Return the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
     const uint8_t* row(int32_t x0, int32_t x1, int32_t y);
     const uint8_t* mask_row(int32_t x0, int32_t x1, int32_t y);
@@ -80,8 +101,10 @@ private:
     int32_t find_thinnest_run(bool upward, bool painted_ones) const;
     double find_line_distance(int32_t dx, int32_t dy, double thickness) const;
     bool find_lines(dot_style& found) const;
+    double find_tone() const;
     double find_share_of_lines();
     double find_middle();
+    bool find_repeated_shapes(dot_style& found);
     void draw_lines(int32_t x0, int32_t x1, int32_t y);
 
     double find_slanted_pixel(int32_t x, int32_t y);

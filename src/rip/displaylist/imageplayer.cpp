@@ -290,6 +290,7 @@ void image_player::show_slanted(const dl_tiles& cells) {
     dots->across.count = wide;
     dots->up.count = high;
     dots->slant.emplace(m.tx, m.ty, across, up, wide, high);
+    dots->style.play = 1;
     dots->comps = image.ncomps;
     dots->bits = image.bits;
     ps_unref(player.ctx, std::exchange(outline, nullptr));

@@ -116,6 +116,12 @@ void note_small_cell(display_list& cell, const region& pixels) {
 
 enum class enlargement : uint8_t { none, one_way, both_ways };
 
+// A cell that dl_fine_cells paints has its first corner at the origin.
+rip_matrix fine_matrix(const pattern_record& pattern) {
+    const float across = fine_layer::side / pattern.tiling->x_step, up = fine_layer::side / pattern.tiling->y_step;
+    return {across, 0, 0, up, -pattern.bbox[0] * across, -pattern.bbox[1] * up};
+}
+
 struct cell_frame {
     enum class step : uint8_t { start, recorded, restored };
     pattern_record* pattern;
@@ -127,7 +133,9 @@ struct cell_frame {
     bool may_wait; // The cell may be recorded when the pattern is first set as a colour.
     enlargement enlarged;
     bool keeps_area;  // See keep_area.
+    bool is_fine;     // The cell is recorded for dl_fine_cells.
     rip_matrix exact; // The cell's matrix as it was before the cell was enlarged.
+    rip_matrix usual; // The matrix for a cell that dl_fine_cells can't paint.
     double work_before;
 
     // Gives the cell its place, and makes the devices record its marks.
@@ -138,14 +146,16 @@ struct cell_frame {
         t.cell_state.ctm = m;
         mtx_concat_inverse(t.to_page, gs_default_matrix(gs), m);
         const auto [x0, y0, x1, y1] = pattern->bbox;
+        const rip_matrix placed = is_fine ? fine_matrix(*pattern) : m;
         ps_unref(ctx, std::exchange(pattern->box_path, nullptr));
-        RETURN_IF_FAILED(path_make_rect(ctx, m, x0, y0, x1, y1, pattern->box_path));
-        RETURN_IF_FAILED(widen_turned_box(ctx, m, *pattern->box_path));
-        if (keeps_area)
+        RETURN_IF_FAILED(path_make_rect(ctx, placed, x0, y0, x1, y1, pattern->box_path));
+        RETURN_IF_FAILED(widen_turned_box(ctx, placed, *pattern->box_path));
+        if (keeps_area || is_fine)
             RETURN_IF_FAILED(keep_area(ctx, *pattern->box_path));
         mark_context_guard guard(gs);
         ps_ref(pattern->box_path);
-        RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, m));
+        RETURN_IF_FAILED(
+            dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, placed));
         restore_due = true;
         work_before = ctx->lists->cell_work;
         RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
@@ -189,7 +199,8 @@ struct cell_frame {
             return rip_status::limitcheck;
         pattern->tiling->cell = cell;
         cell->takes_overprint = pattern->tiling->paint_type == 2 && gs->state_flags & state_document_content;
-        if (keeps_area)
+        cell->is_fine = is_fine;
+        if (keeps_area || is_fine)
             note_small_cell(*cell, *pattern->box_path->region);
         // Whatever surrounds the pattern counts the cells that it shows, and not this one.
         cell->store->work = std::exchange(ctx->lists->cell_work, work_before) - work_before;
@@ -198,6 +209,15 @@ struct cell_frame {
         const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
         if (failed(status))
             return status;
+        constexpr uint32_t unfit =
+            dl_has_image | dl_has_controls | dl_has_transparency | dl_has_overprint | dl_has_cells;
+        if (is_fine && cell->flags & unfit) {
+            ps_unref(ctx, std::exchange(pattern->tiling->cell, nullptr));
+            at = step::start;
+            is_fine = false;
+            RETURN_IF_FAILED(start_recording(ctx, usual));
+            return rip_status::again;
+        }
         // The samples of images are averaged where they are finer than the pixels.
         if (std::exchange(enlarged, enlargement::none) != enlargement::none && cell->flags & dl_has_image) {
             ps_unref(ctx, std::exchange(pattern->tiling->cell, nullptr));
@@ -294,6 +314,13 @@ bool is_small_cell(const rip_matrix& m, const float (&box)[4], float x_step, flo
            box[3] - box[1] <= 2 * y_step;
 }
 
+// Returns true for a cell whose marks are drawn by their tone. On a smoothed page, the pixels are those of the result.
+bool has_few_pixels(const rip_matrix& m, const float (&box)[4], float x_step, float y_step, int32_t samples_per_pixel) {
+    const float few = 4.5F * static_cast<float>(samples_per_pixel);
+    return std::hypot(m.a, m.b) * x_step < few && std::hypot(m.c, m.d) * y_step < few &&
+           box[2] - box[0] <= 2 * x_step && box[3] - box[1] <= 2 * y_step;
+}
+
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
@@ -363,7 +390,9 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     frame->keeps_area = how == enlargement::both_ways || (may_enlarge && tiling != 2 && how == enlargement::none &&
                                                           is_small_cell(m, box, x_step, y_step));
     frame->exact = m;
-    const rip_status status = frame->start_recording(ctx, how == enlargement::none ? m : enlarged);
+    frame->usual = how == enlargement::none ? m : enlarged;
+    frame->is_fine = may_enlarge && has_few_pixels(m, box, x_step, y_step, samples);
+    const rip_status status = frame->start_recording(ctx, frame->is_fine ? m : frame->usual);
     if (failed(status)) {
         ps_pop_frame(ctx);
         return status;

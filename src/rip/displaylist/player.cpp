@@ -6,6 +6,7 @@
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -196,6 +197,8 @@ rip_status dl_player::apply_items() {
 
 rip_status dl_player::apply(dl_item item, dl_position at) {
     gstate* gs = ctx->gs;
+    if (item == item_clip && fine_cells)
+        return rip_status::ok;
     if (item == item_clip && tiles)
         return apply_tile_clip(at);
     if (item == item_clip)
@@ -206,6 +209,8 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
     const auto* head = reinterpret_cast<const dl_head*>(store.records.at(ctx, at, &error));
     if (!head)
         return error;
+    if (found_layers && item != item_line)
+        return rip_status::ok;
     void* const object = static_cast<const dl_object*>(head)->object;
     switch (item) {
     case item_line:
@@ -257,6 +262,10 @@ rip_status dl_player::apply_line(const dl_line* record) {
     const uint32_t before = gs->paint_flags;
     dl_set_line_state(gs, record->state, dx, dy);
     gs->paint_flags |= before & page_flags;
+    if (found_layers && gs->half_line_width == 0) { // The thinnest line is about a pixel wide.
+        gs->half_line_width = fine_layer::side / 8 * std::sqrt(std::fabs(gs->ctm_inv_det));
+        gs_stroke_margin(gs);
+    }
     if (list->takes_overprint)
         gs->paint_flags = (gs->paint_flags & ~overprint_flags) | (before & overprint_flags);
     const bool overprint_changed = (gs->paint_flags ^ before) & overprint_flags;
@@ -273,7 +282,7 @@ rip_status dl_player::apply_line(const dl_line* record) {
     }
     if (dash_record* old = std::exchange(gs->dash, dash))
         gs_dash_release(ctx, old);
-    return overprint_changed ? dev_fwd_slot1(ctx, reason_setup, node) : rip_status::ok;
+    return overprint_changed && !found_layers ? dev_fwd_slot1(ctx, reason_setup, node) : rip_status::ok;
 }
 
 // Finds the pixels of a path that has been moved with the list.
@@ -447,6 +456,10 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
 
 rip_status dl_player::play_mark(const dl_mark* mark) {
     const bool is_sent_once = mark->kind == dl_record::control || mark->kind == dl_record::marker;
+    if (found_layers && is_sent_once)
+        return rip_status::ok;
+    if (fine_cells && !is_sent_once)
+        return begins_layer() ? fine_cells->paint(ctx, static_cast<size_t>(layer), node) : rip_status::ok;
     if (tiles && mark->kind != dl_record::image && !is_sent_once)
         return play_in_tiles(mark);
     switch (mark->kind) {
@@ -533,13 +546,31 @@ rip_status dl_player::play_in_tiles(const dl_mark* mark) {
     return tiles->joined && status == rip_status::ok ? tiles->joined->fill(ctx, node) : status;
 }
 
+// Consecutive marks of one colour are a layer.
+bool dl_player::begins_layer() {
+    if (layer >= 0 && wanted[item_colour] == layer_colour)
+        return false;
+    layer_colour = wanted[item_colour];
+    ++layer;
+    return true;
+}
+
+rip_status dl_player::fill_tiles(region* pixels) {
+    if (!found_layers)
+        return tiles->fill(ctx, pixels, node);
+    if (begins_layer())
+        found_layers->emplace_back();
+    found_layers->back().add(*pixels);
+    return rip_status::ok;
+}
+
 // The mark as a region within the cell, then that region in all cells.
 rip_status dl_player::fill_in_tiles(const dl_mark* mark) {
     const dl_position at{block, offset - mark->size};
     if (region* const known = store.known_pixels(at)) {
         ps_ref(known);
         const ps_holder held(ctx, known);
-        return tiles->fill(ctx, known, node);
+        return fill_tiles(known);
     }
     region* const limit = tile_clip ? tile_clip : tiles->cell;
     region* shape = nullptr;
@@ -576,7 +607,7 @@ rip_status dl_player::fill_in_tiles(const dl_mark* mark) {
         return rip_status::VMerror;
     if (tiles->is_upright())
         store.keep_pixels(at, inside);
-    return tiles->fill(ctx, inside, node);
+    return fill_tiles(inside);
 }
 
 rip_status dl_player::play_path(rip_path* path, const dl_mark* mark) {

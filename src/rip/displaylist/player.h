@@ -39,6 +39,11 @@ public:
     // are, and other marks in no more than can be told apart.
     const dl_tiles *tiles = nullptr, *image_tiles = nullptr;
 
+    // The marks of a cell of a few pixels are added to these layers instead of being drawn, or the layers are drawn in
+    // their place.
+    std::vector<fine_layer>* found_layers = nullptr;
+    dl_fine_cells* fine_cells = nullptr;
+
     device_point exact_move() const {
         return {static_cast<float>(dx) + fraction.x, static_cast<float>(dy) + fraction.y};
     }
@@ -66,6 +71,8 @@ private:
     rip_status play_mark(const dl_mark* mark);
     rip_status play_in_tiles(const dl_mark* mark);
     rip_status fill_in_tiles(const dl_mark* mark);
+    rip_status fill_tiles(region* pixels);
+    bool begins_layer();
     rip_status play_shape(const dl_mark* mark);
     rip_status play_path(rip_path* path, const dl_mark* mark);
     rip_status play_list(const dl_mark* mark);
@@ -112,6 +119,9 @@ private:
     // Nothing on a page that isn't composited uses a soft mask, so what it holds isn't drawn.
     bool skips_masks;
     int32_t groups_in_mask = 0; // This many groups are open there, with the mask itself.
+
+    int32_t layer = -1;       // The last mark belongs to this layer,
+    dl_position layer_colour; // which has this colour.
 
     rip_matrix pattern_base;
     std::vector<uint64_t> scratch; // It holds the operands of the last mark, which a device may look at later.

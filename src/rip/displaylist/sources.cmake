@@ -1,6 +1,7 @@
 rip_folder(displaylist
   SOURCES
     bandloop.cpp
+    finecells.cpp
     finedots.cpp
     finesamples.cpp
     formlist.cpp

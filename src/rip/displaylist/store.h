@@ -1,7 +1,7 @@
 // The store is a list's content. The functions below write marks into it.
 #pragma once
 
-#include "rip/displaylist/finedots.h"
+#include "rip/displaylist/finecells.h"
 #include "rip/displaylist/list.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
@@ -116,6 +116,7 @@ struct dl_store {
         dot_style style;
     };
     std::vector<known_style> dot_styles;
+    std::vector<fine_layer> layers; // A cell of a few pixels is painted with these.
     // The pixels of a cell's marks are found once for all that is painted with the pattern. They are counted, and
     // belong to the mark in this place of `records`.
     std::unordered_map<uint64_t, region*> mark_pixels;

@@ -12,6 +12,7 @@
 #include "rip/displaylist/tiles.h"
 
 #include "rip/displaylist/devices.h"
+#include "rip/displaylist/finecells.h"
 #include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/player.h"
 #include "rip/graphics/pagedevice.h"
@@ -74,6 +75,7 @@ struct tile_frame {
     bool shares_pixels;       // False if each pixel is to show one cell only.
     bool may_miss_pixels;     // False if missing_pixels needn't look.
     dl_joined_pixels* joined; // owned; null unless each mark is filled once for all cells
+    dl_fine_cells* fine;      // owned; null unless the cell has a few pixels
     repeated_column repeated;
 
     ps_value run(cont_frame& frame) {
@@ -334,6 +336,7 @@ struct tile_frame {
         if (joined)
             joined->clear(frame.ctx);
         delete std::exchange(joined, nullptr);
+        delete std::exchange(fine, nullptr);
         ps_unref(frame.ctx, tiles.cell);
         ps_unref(frame.ctx, repeated.mark_clip);
         return true;
@@ -582,6 +585,36 @@ rip_status play_once(rip_context* ctx, tile_frame& frame) {
     return rip_status::ok;
 }
 
+// Patterns within patterns could record any number of pixels.
+bool may_record_fine_cells(rip_context* ctx, const tile_grid& grid, const device_box& area) {
+    if (!(ctx->gs->device_flags & dev_recorder))
+        return true;
+    constexpr double largest = 1 << 26, work_at_once = 1.0 / 16; // pixels
+    const double cells = area_of(area) / std::max(std::abs(grid.determinant()), 1.0);
+    ctx->lists->cell_work += cells * work_at_once;
+    return area_of(area) <= largest && rip_may_repeat(ctx, cells * work_at_once);
+}
+
+rip_status paint_fine_cells(rip_context* ctx, pattern_record* pattern, const device_box& area, bool is_stroke,
+                            dev_node* node) {
+    auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->pattern = pattern;
+    frame->node = node;
+    frame->is_stroke = is_stroke;
+    frame->fine = new dl_fine_cells(*pattern, area);
+    if (const rip_status status = frame->fine->find_layers(ctx, node); status != rip_status::ok) {
+        ps_pop_frame(ctx);
+        return status;
+    }
+    note_cells_in_list(ctx, node);
+    frame->player = new dl_player(ctx, pattern->tiling->cell, node);
+    frame->player->fine_cells = frame->fine;
+    dl_set_line_state(ctx->gs, pattern->tiling->cell->recorded, 0, 0);
+    return rip_status::again;
+}
+
 // Joins the copies of a shape that lie at these places, which go from left to right.
 region* join_copies(rip_context* ctx, const region& shape, const std::vector<int32_t>& places) {
     region* const joined = region_alloc(ctx, shape.row_count, static_cast<int32_t>(places.size()) * shape.x_count);
@@ -748,15 +781,21 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
         return rip_status::handled;
     const device_box area{static_cast<float>(box[0]), static_cast<float>(box[2]), static_cast<float>(box[1]),
                           static_cast<float>(box[3])};
+    if (t.cell->takes_overprint)
+        t.cell->recorded.paint_flags =
+            (t.cell->recorded.paint_flags & ~overprint_flags) | (gs->paint_flags & overprint_flags);
+    if (t.cell->is_fine) {
+        if (may_record_fine_cells(ctx, grid, area))
+            return paint_fine_cells(ctx, pattern, area, is_stroke, node);
+        rip_report_loss(ctx, loss_nesting);
+        return rip_status::handled;
+    }
     const dl_tiles image_tiles = tiles_within(grid, area);
     limit_cells(grid, marks);
     const dl_tiles tiles = tiles_within(grid, area);
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
-    if (t.cell->takes_overprint)
-        t.cell->recorded.paint_flags =
-            (t.cell->recorded.paint_flags & ~overprint_flags) | (gs->paint_flags & overprint_flags);
     auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;

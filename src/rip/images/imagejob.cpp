@@ -130,12 +130,15 @@ ps_value image_job::read(bool& ended) {
     return rip_status::ok;
 }
 
-// A job may end an image early on purpose. But if nothing follows in its file, that was cut off.
+// A job may end an image early on purpose. But if nothing follows in its file, or a filter's data were cut off, it has
+// lost rows.
 void image_job::report_lost_rows() const {
-    constexpr rip_loss loss{"The file ends within an image, which was drawn in part", nullptr};
     const ps_value job = ps_current_file(ctx);
     if (ps_is_file(job) && ps_as_file(job)->body->at_end && ps_as_file(job)->body->avail == 0)
-        rip_report_loss(ctx, loss);
+        rip_report_loss(ctx, {"The file ends within an image, which was drawn in part", nullptr});
+    else if (is_of_program &&
+             std::ranges::any_of(sources, [](const image_source& s) { return ps_as_file(s.file)->body->cut_short; }))
+        rip_report_loss(ctx, {"image is damaged and was drawn in part", "images are damaged and were drawn in part"});
 }
 
 // The file, string or procedure from which the first of the filters reads.

@@ -61,6 +61,7 @@ public:
     int32_t mask_first_column = 0, mask_first_row = 0;
     bool from_document = false; // The data of a PDF image may be left unread.
     bool mends_rows = false;    // A last row without its end is completed.
+    bool is_of_program = false; // PostScript draws it. Devices for documents tell themselves which rows are missing.
 
 private:
     enum class stage : uint8_t { install_colour, begin, mask_ahead, next_rows, read, deliver, end, drain, done };

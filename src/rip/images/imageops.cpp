@@ -664,6 +664,7 @@ void image_reader::fill_record(const ps_dict* dict) {
     r.skip_data = use == image_data_use::whole_unseen;
     job->from_document = pdf && use == image_data_use::as_needed;
     job->mends_rows = pdf && ctx->params.repair_broken_pdf;
+    job->is_of_program = !pdf;
 }
 
 rip_status image_reader::run(colour_record* given) {

@@ -287,25 +287,6 @@ TEST_F(DCTFilters, parameters) {
     EXPECT_FALSE(refused({{"Columns"_n, 1}, {"Rows"_n, 1}, {"Colors"_n, 4}}));
 }
 
-TEST_F(DCTFilters, missingRowsAreToldToThoseWhoNeedThem) {
-    ps_dict* params = dict({{"Columns"_n, 48}, {"Rows"_n, 64}, {"Colors"_n, 1}});
-    const bytes packed = encoded(picture(48, 64, 1), params);
-    decoded(packed, rip_status::ok);
-    EXPECT_EQ(losses, 0);
-    const bytes half(packed.begin(), packed.begin() + std::ssize(packed) * 3 / 4);
-    const auto rows = std::ssize(decoded(half, rip_status::ok)) / 48;
-    EXPECT_TRUE(rows > 0 && rows < 64) << rows;
-    EXPECT_EQ(losses, 1);
-
-    const ps_value source = ps_file_of_bytes(ctx, half);
-    const ps_value filter = filter_create_by_name(ctx, source, "DCTDecode"_n, rip_status::ok);
-    bytes first(48);
-    EXPECT_EQ(ps_file_read_some(ctx, ps_as_file(filter), first.data(), std::ssize(first)), std::ssize(first));
-    EXPECT_EQ(losses, 1);
-    ps_unref(ctx, filter);
-    ps_unref(ctx, params);
-}
-
 TEST_F(DCTFilters, damagedImagesEnd) {
     std::mt19937 random(4);
     ps_dict* params = dict({{"Columns"_n, 50}, {"Rows"_n, 40}, {"Colors"_n, 3}, {"Resync"_n, 3}});

@@ -38,10 +38,7 @@ public:
             rip_report_loss(ctx, {"A JPEG image is damaged; parts of it are wrong", nullptr});
             told = true;
         }
-        // Who needs no more rows doesn't come so far.
-        if (step == file_step::end && started && next_line < promised_rows && !std::exchange(told, true))
-            rip_report_loss(ctx,
-                            {"image is damaged and was drawn in part", "images are damaged and were drawn in part"});
+        cut_short = step == file_step::end && started && next_line < promised_rows && !told;
         return step;
     }
 

@@ -1,0 +1,143 @@
+#include "rip/displaylist/finecells.h"
+
+#include "rip/displaylist/pattern.h"
+#include "rip/displaylist/player.h"
+#include "rip/graphics/pagedevice.h"
+#include "rip/images/bitrows.h"
+#include "rip/kernel/vm.h"
+#include "rip/raster/regionbuilder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+namespace rip {
+
+void fine_layer::add(const region& pixels) {
+    for (int32_t i = 0; i < pixels.band_count(); ++i) {
+        const std::span<const int32_t> xs = pixels.band(i);
+        for (int32_t y = pixels.rows[i].y; y < pixels.rows[i + 1].y; ++y)
+            for (size_t k = 0; k < xs.size(); k += 2)
+                for (int32_t x = xs[k]; x < xs[k + 1]; ++x) // Marks beyond the cell lie in its neighbours.
+                    dots[static_cast<size_t>((y & (side - 1)) * side + (x & (side - 1)))] = 1;
+    }
+}
+
+bool fine_layer::is_full() const {
+    return std::ranges::all_of(dots, [](uint8_t dot) { return dot != 0; });
+}
+
+dl_fine_cells::dl_fine_cells(const pattern_record& painted, const device_box& painted_area)
+    : pattern(painted), area(painted_area) {}
+
+rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
+    display_list* const cell = pattern.tiling->cell;
+    std::vector<fine_layer>& layers = cell->store->layers;
+    if (!layers.empty())
+        return rip_status::ok;
+    constexpr float side = fine_layer::side;
+    dl_tiles one{.a = side, .b = 0, .c = 0, .d = side, .i0 = 0, .i1 = 0, .j0 = 0, .j1 = 0, .area = {}, .cell = nullptr};
+    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, nullptr, nullptr, one.cell));
+    const ps_holder held(ctx, one.cell);
+    dl_player player(ctx, cell, node);
+    player.tiles = player.image_tiles = &one;
+    player.found_layers = &layers;
+    dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
+    if (const rip_status status = player.run(); status != rip_status::ok) {
+        layers.clear();
+        return status;
+    }
+    for (size_t i = layers.size(); i-- > 0;) {
+        if (i + 1 < layers.size())
+            std::ranges::transform(layers[i].dots, layers[i + 1].dots, layers[i].dots.begin(), std::bit_or());
+        fine_dots dots = dots_of(layers[i]);
+        // A smoothed page shows the tone of several pixels, whether their shapes are alike or not.
+        const bool is_smoothed = ctx->gs->page_device && ctx->gs->page_device->samples_per_pixel > 1;
+        dots.most_off = is_smoothed ? 0.01 : 0.08;
+        dots.most_darkening = is_smoothed ? 0.01 : 0.2;
+        if (dots.slant) {
+            layers[i].shares = dots.find_slanted_shares();
+            dots.known_shares = &layers[i].shares;
+        }
+        layers[i].style = dots.find_style_of_marks();
+    }
+    return rip_status::ok;
+}
+
+fine_dots dl_fine_cells::dots_of(const fine_layer& layer) const {
+    constexpr int32_t side = fine_layer::side;
+    const tiling_data& t = *pattern.tiling;
+    const rip_matrix& m = t.cell_state.ctm;
+    const double across[2] = {double{m.a} * t.x_step, double{m.b} * t.x_step};
+    const double up[2] = {double{m.c} * t.y_step, double{m.d} * t.y_step};
+    const double x = double{m.a} * pattern.bbox[0] + double{m.c} * pattern.bbox[1] + m.tx,
+                 y = double{m.b} * pattern.bbox[0] + double{m.d} * pattern.bbox[1] + m.ty;
+    const auto axis = [](double step, double origin) {
+        return dot_axis{side / step, std::fmod(-origin * side / step, side), side};
+    };
+    fine_dots dots;
+    dots.mask = layer.dots;
+    dots.style = layer.style;
+    dots.comps = 0;
+    dots.smallest_picture = 9;
+    if (across[1] == 0 && up[0] == 0) {
+        dots.across = axis(across[0], x);
+        dots.up = axis(up[1], y);
+    } else if (across[0] == 0 && up[1] == 0) {
+        dots.turned = true;
+        dots.across = axis(up[0], x);
+        dots.up = axis(across[1], y);
+    } else {
+        dots.across.count = dots.up.count = side;
+        dots.slant.emplace(x, y, across, up, side, side);
+        if (!layer.shares.empty())
+            dots.known_shares = &layer.shares;
+    }
+    return dots;
+}
+
+rip_status dl_fine_cells::paint(rip_context* ctx, size_t number, dev_node* node) {
+    const std::vector<fine_layer>& layers = pattern.tiling->cell->store->layers;
+    if (number >= layers.size())
+        return rip_status::ok;
+    const fine_layer& layer = layers[number];
+    const auto x0 = static_cast<int32_t>(area.x0), x1 = static_cast<int32_t>(area.x1);
+    const auto y0 = static_cast<int32_t>(area.y0), y1 = static_cast<int32_t>(area.y1);
+    if (layer.is_full()) {
+        region* const all = region_new_rect(ctx, x0, y0, x1, y1);
+        const ps_holder held(ctx, all);
+        return all ? dev_fwd_content(ctx, all, node) : rip_status::VMerror;
+    }
+    fine_dots dots = dots_of(layer);
+    constexpr int32_t most_pixels = 1 << 19; // More are painted in several parts.
+    const int32_t part_rows = std::max(most_pixels / std::max(x1 - x0, 1), 1);
+    for (int32_t first = y0; first < y1; first += part_rows) {
+        const int32_t end = std::min(first + part_rows, y1);
+        region_scratch* const scratch = region_scratch_begin(ctx, static_cast<uint32_t>(end - first) + 2,
+                                                             static_cast<uint32_t>((x1 - x0 + 2) * (end - first)));
+        if (!scratch)
+            return rip_status::VMerror;
+        region_builder builder(ctx, *scratch);
+        for (int32_t y = first; y < end; ++y) {
+            const uint8_t* const row = dots.mask_row(x0, x1, y);
+            int32_t* const start = builder.next_xs();
+            int32_t* next = start;
+            for (int32_t x = 0; x < x1 - x0; ++x)
+                if (bitrow_get(row, x) != ((next - start) % 2 != 0))
+                    *next++ = x0 + x;
+            if ((next - start) % 2)
+                *next++ = x1;
+            builder.add_row(y, next);
+        }
+        region* const part = builder.finish(end, fill_rule::any);
+        const ps_holder held(ctx, part);
+        if (!part)
+            return rip_status::VMerror;
+        if (!part->empty())
+            if (const rip_status status = dev_fwd_content(ctx, part, node); status != rip_status::ok)
+                return status;
+    }
+    return rip_status::ok;
+}
+
+} // namespace rip
