@@ -58,6 +58,9 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
         if (dots.slant) {
             layers[i].shares = dots.find_slanted_shares();
             dots.known_shares = &layers[i].shares;
+        } else {
+            layers[i].counts = dots.count_dots();
+            dots.known_counts = &layers[i].counts;
         }
         layers[i].style = dots.find_style_of_marks();
     }
@@ -93,6 +96,8 @@ fine_dots dl_fine_cells::dots_of(const fine_layer& layer) const {
         if (!layer.shares.empty())
             dots.known_shares = &layer.shares;
     }
+    if (!layer.counts.empty())
+        dots.known_counts = &layer.counts;
     return dots;
 }
 

@@ -22,7 +22,8 @@ struct fine_layer {
 
     std::vector<uint8_t> dots = std::vector<uint8_t>(size_t{side} * side); // Each is a byte with 0 or 1.
     dot_style style;
-    std::vector<float> shares; // See fine_dots::known_shares.
+    std::vector<float> shares;   // See fine_dots::known_shares.
+    std::vector<int32_t> counts; // See fine_dots::known_counts.
 
     void add(const region& pixels);
     bool is_full() const;

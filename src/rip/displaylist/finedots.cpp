@@ -127,7 +127,39 @@ template<class F> void fine_dots::add_up_lines(int32_t y, size_t values, F&& val
 }
 
 void fine_dots::add_up_mask(int32_t y) {
-    add_up_lines(y, 1, [&](size_t dot, size_t) { return mask[dot]; });
+    if (!known_counts)
+        return add_up_lines(y, 1, [&](size_t dot, size_t) { return mask[dot]; });
+    const size_t corners = static_cast<size_t>(across.count) + 1;
+    const dot_span lines = covered(up, y);
+    const double first = std::floor(lines.from / up.count) * up.count;
+    sums.assign(corners, 0);
+    // Adds so much of the lines between the first one and `end`.
+    const auto add = [&](double end, double share) {
+        const double cells = std::floor((end - first) / up.count), rest = end - first - cells * up.count;
+        const size_t line = std::min(static_cast<size_t>(rest), static_cast<size_t>(up.count) - 1);
+        const int32_t* const before = known_counts->data() + line * corners;
+        const int32_t* const after = before + corners;
+        const int32_t* const whole = known_counts->data() + static_cast<size_t>(up.count) * corners;
+        const double part = rest - static_cast<double>(line);
+        for (size_t x = 0; x < corners; ++x)
+            sums[x] += share * (cells * whole[x] + before[x] + part * (after[x] - before[x]));
+    };
+    add(lines.to, 1 / (lines.to - lines.from));
+    add(lines.from, -1 / (lines.to - lines.from));
+}
+
+std::vector<int32_t> fine_dots::count_dots() const {
+    const size_t corners = static_cast<size_t>(across.count) + 1;
+    std::vector<int32_t> counts(corners * (static_cast<size_t>(up.count) + 1));
+    for (int32_t line = 0; line < up.count; ++line) {
+        int32_t in_line = 0;
+        int32_t* const before = counts.data() + static_cast<size_t>(line) * corners;
+        for (int32_t column = 0; column < across.count; ++column) {
+            in_line += is_painted(column, line);
+            before[corners + static_cast<size_t>(column) + 1] = before[column + 1] + in_line;
+        }
+    }
+    return counts;
 }
 
 double fine_dots::mean_of(int32_t x, size_t value, size_t values) const {

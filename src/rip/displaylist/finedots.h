@@ -79,6 +79,10 @@ public:
     // the time to find that for each pixel.
     const std::vector<float>* known_shares = nullptr;
     std::vector<float> find_slanted_shares() const;
+    // For each corner between the dots of an upright mask, this tells how many are painted in the lines and columns
+    // before it. It saves the time to add them up for each row of pixels.
+    const std::vector<int32_t>* known_counts = nullptr;
+    std::vector<int32_t> count_dots() const;
 
     // This takes longer than the pixels of a small mark.
     dot_style find_style();
