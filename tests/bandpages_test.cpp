@@ -722,6 +722,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
          0.31},
         {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectfill", "matrix", 0.06},
         {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectclip 0 0 4 4 rectfill", "matrix", 0.06},
+        // Far more pixels than a list could hold lie within this cell, so its marks get each that they touch.
+        {squares("8300"), tiling(squares("4.4"), "0 0 2.2 4.4 rectfill") + "0 0 8300 8300 rectfill", "matrix", 0.69},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };
@@ -730,6 +732,36 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         const Pixels pixels = page("fileband", ";bandsize=1600", program);
         EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / (144 * 180), c.tone, 0.06) << program;
         EXPECT_TRUE(page("filepage", "", program) == pixels) << program;
+    }
+}
+
+// These dots lie between the pixels, which cover them alike. Readers would see irregular grids as stains.
+TEST_F(BandPages, CellsOfAFewPixelsLookAlikeWhereverTheyLie) {
+    const std::string area = "0 0 150 211 rectfill";
+    const struct {
+        std::string size, cell;
+    } cases[] = {
+        {"4", "1.4 1.4 1.2 1.2 rectfill"},
+        {"3", "0 0 1.5 1.5 rectfill"},
+        {"3", "0.4 setlinewidth 0 1.5 moveto 3 1.5 lineto 1.5 0 moveto 1.5 3 lineto stroke"},
+        {"4", "0.4 setlinewidth 0 0 moveto 4 4 lineto 4 0 moveto 0 4 lineto stroke"},
+    };
+    for (const auto& c : cases) {
+        const Pixels pixels = page("filepage", "", tiling(squares(c.size, "1"), c.cell) + area),
+                     moved = page("filepage", "", tiling(squares(c.size, "1"), c.cell, "[1 0 0 1 1 0]") + area);
+        const int size = std::stoi(c.size);
+        int unlike = 0, unlike_moved = 0;
+        for (int y = 0; y + size < height; ++y)
+            for (int x = 0; x + size < width; ++x) {
+                const auto at = [&](const Pixels& in, int column, int row) {
+                    return in[static_cast<size_t>(row * width + column)];
+                };
+                unlike += at(pixels, x, y) != at(pixels, x + size, y) || at(pixels, x, y) != at(pixels, x, y + size);
+                unlike_moved += at(pixels, x, y) != at(moved, x + 1, y);
+            }
+        EXPECT_EQ(unlike, 0) << c.cell;
+        EXPECT_EQ(unlike_moved, 0) << c.cell;
+        EXPECT_NE(std::ranges::count(pixels, 0), 0) << c.cell;
     }
 }
 

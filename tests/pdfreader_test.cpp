@@ -725,6 +725,19 @@ TEST_F(PdfReader, operatorsOfAFormTakeNoOperandFromItsCaller) {
                   "%%[ Warning: PDF operator " + name + " ignored: typecheck ]%%\n" + squarePicture);
 }
 
+// Read as content, the samples of a photograph are millions of unknown names. Those of this one would fill the page.
+TEST_F(PdfReader, imagesAreNoContent) {
+    const std::string image =
+        stream("/Filter [/CCITTFaxDecode] /DecodeParms [<< /K -1 /Columns 96 /Rows 1 /BlackIs1 true >>]",
+               std::string("\x2f\x9e\x47\xf3\xc8\xfc\x71\x1f\xc8\xe8\xda\x3d"
+                           "\x17\x45\xf2\xe8\x8e\x8b\xa3\xd8\x25\x00\x10\x01",
+                           24));
+    auto page = onePage("/F Do " + square, "/XObject << /F 5 0 R >>", "", {image});
+    EXPECT_EQ(draw(PdfText(page).withTable()), squarePicture);
+    page[2].replace(page[2].find("4 0 R"), 5, "[5 0 R 4 0 R]");
+    EXPECT_EQ(draw(PdfText(page).withTable()), squarePicture);
+}
+
 // Fonts: /T draws a square of one unit for `a` and moves by two; /D is a font of the machine whose `n` is a square.
 TEST_F(PdfReader, showsText) {
     std::string strays;

@@ -183,7 +183,7 @@ private:
     // Pages are moved by removing and inserting them, and their fields must not lose their names and values by that.
     struct CRemovedWidgets;
     std::shared_ptr<CRemovedWidgets> m_removedWidgets;
-    // It stays for the next page of the same source.
+    // It stays for the next page.
     class COutlineMerger;
     std::shared_ptr<COutlineMerger> m_outlineMerger;
     uint32_t m_pageMoves = 0; // It grows when pages that were in the list get another index, or are removed.

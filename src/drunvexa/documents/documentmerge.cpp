@@ -77,20 +77,16 @@ bool areEqual(const IDOMTarget& a, const IDOMTarget& b) {
 } // namespace
 
 // Puts bookmarks of another document into this one's tree, each below copies of its ancestors and in the order of the
-// pages. Documents are merged page by page, and may have thousands of bookmarks. So the merger is kept from page to
-// page, with what it has found out about both outlines, until somebody else changes one.
+// pages. Documents are merged page by page, perhaps several in turn, and may have thousands of bookmarks. So the merger
+// is kept from page to page, with what it has found out about all their outlines, until somebody else changes one.
 class CDoc::COutlineMerger {
 public:
-    COutlineMerger(CDoc& document, const shared_ptr<Node>& theirs, const shared_ptr<Node>& root)
-        : m_document(document), m_factory(document.m_root.get()), m_theirs(theirs), m_root(root) {
-        readBookmarks();
-    }
+    COutlineMerger(CDoc& document, const shared_ptr<Node>& root)
+        : m_document(document), m_factory(document.m_root.get()), m_root(root) {}
 
-    bool isUpToDate(const shared_ptr<Node>& theirs, const shared_ptr<Node>& root) const {
-        return m_theirs == theirs && m_root == root && m_revision == getOutlineRevision();
-    }
+    bool isUpToDate(const shared_ptr<Node>& root) const { return m_root == root && m_revision == getOutlineRevision(); }
 
-    void merge(uint32_t pageIndex) {
+    void merge(uint32_t pageIndex, const shared_ptr<Node>& theirs) {
         const auto page = dynamicCast<CPage>(m_document.getPage(pageIndex));
         if (!page)
             throwError(errUndefined);
@@ -98,16 +94,17 @@ public:
         if (std::exchange(m_pageMoves, m_document.m_pageMoves) != m_document.m_pageMoves)
             for (auto& [parent, children] : m_children)
                 children.placed = 0;
+        const CSource& source = m_sources.try_emplace(theirs.get(), theirs).first->second;
         std::set<size_t> here; // in the order of the outline
         const auto add = [&here](const std::unordered_map<DOMid, std::vector<size_t>>& bookmarks, DOMid id) {
             if (const auto found = bookmarks.find(id); found != bookmarks.end())
                 here.insert(found->second.begin(), found->second.end());
         };
         for (const DOMid id : page->getDOMids())
-            add(m_toElements, id);
-        add(m_toPages, page->getDOMid());
+            add(source.toElements, id);
+        add(source.toPages, page->getDOMid());
         for (const size_t bookmark : here)
-            insert(bookmark);
+            insert(source.bookmarks, bookmark);
         m_revision = getOutlineRevision();
     }
 
@@ -118,49 +115,27 @@ private:
         shared_ptr<IDOMOutlineEntry> entry;
         size_t parent; // the bookmark above it, or none
     };
+    struct CSource {
+        explicit CSource(const shared_ptr<Node>& root);
+
+        const shared_ptr<Node> root;      // While it lives, no other outline can have its address.
+        std::vector<CBookmark> bookmarks; // parents first
+        // The bookmarks that lead to an element of a page, or to a page.
+        std::unordered_map<DOMid, std::vector<size_t>> toElements, toPages;
+    };
     struct CChildren {
         std::unordered_map<CEDLWString, std::vector<shared_ptr<Node>>> byTitle; // in their order
         // So many at the front lead to no page behind the one that is merged.
         uint32_t placed = 0;
     };
 
-    // Lists the bookmarks of the source, parents first. A node without an entry stands for a level that the outline
-    // skips.
-    void readBookmarks() {
-        struct CLevel {
-            shared_ptr<Node> node;
-            size_t bookmark;
-            uint32_t next = 0;
-        };
-        std::vector<CLevel> levels{{m_theirs, none}};
-        while (!levels.empty()) {
-            CLevel& level = levels.back();
-            const shared_ptr<Node> child = level.node->getChild(level.next++);
-            if (!child) {
-                levels.pop_back();
-                continue;
-            }
-            size_t bookmark = level.bookmark;
-            if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue()) {
-                m_bookmarks.push_back({entry, bookmark});
-                bookmark = m_bookmarks.size() - 1;
-                const shared_ptr<IDOMTarget> place = getPlace(entry->getTarget());
-                if (const auto* internal = asInternal(place.get()))
-                    m_toElements[internal->getTargetID()].push_back(bookmark);
-                else if (const DOMid page = getPageID(place.get()))
-                    m_toPages[page].push_back(bookmark);
-            }
-            levels.push_back({child, bookmark});
-        }
-    }
-
-    void insert(size_t bookmark) {
+    void insert(const std::vector<CBookmark>& bookmarks, size_t bookmark) {
         std::vector<size_t> path;
-        for (size_t i = bookmark; i != none; i = m_bookmarks[i].parent)
+        for (size_t i = bookmark; i != none; i = bookmarks[i].parent)
             path.push_back(i);
         shared_ptr<Node> parent = m_root;
         for (; !path.empty(); path.pop_back()) {
-            const shared_ptr<IDOMOutlineEntry>& entry = m_bookmarks[path.back()].entry;
+            const shared_ptr<IDOMOutlineEntry>& entry = bookmarks[path.back()].entry;
             const bool isLast = path.size() == 1;
             const shared_ptr<IDOMTarget> place = isLast ? getPlace(entry->getTarget()) : nullptr;
             shared_ptr<Node> node = findNode(*parent, entry, place.get());
@@ -245,15 +220,42 @@ private:
 
     CDoc& m_document;
     IEDLClassFactory* const m_factory;
-    const shared_ptr<Node> m_theirs, m_root;
+    const shared_ptr<Node> m_root;
     uint64_t m_revision = 0;  // of all outlines, after the last page
     uint32_t m_pageMoves = 0; // of the document, up to the last page
     uint32_t m_pageIndex = 0;
-    std::vector<CBookmark> m_bookmarks;
-    // The bookmarks that lead to an element of a page, or to a page.
-    std::unordered_map<DOMid, std::vector<size_t>> m_toElements, m_toPages;
+    std::unordered_map<const Node*, CSource> m_sources;    // by the roots of their outlines
     std::unordered_map<const Node*, CChildren> m_children; // of nodes in our own tree
 };
+
+// A node without an entry stands for a level that the outline skips.
+CDoc::COutlineMerger::CSource::CSource(const shared_ptr<Node>& root) : root(root) {
+    struct CLevel {
+        shared_ptr<Node> node;
+        size_t bookmark;
+        uint32_t next = 0;
+    };
+    std::vector<CLevel> levels{{root, none}};
+    while (!levels.empty()) {
+        CLevel& level = levels.back();
+        const shared_ptr<Node> child = level.node->getChild(level.next++);
+        if (!child) {
+            levels.pop_back();
+            continue;
+        }
+        size_t bookmark = level.bookmark;
+        if (const shared_ptr<IDOMOutlineEntry> entry = child->getValue()) {
+            bookmarks.push_back({entry, bookmark});
+            bookmark = bookmarks.size() - 1;
+            const shared_ptr<IDOMTarget> place = getPlace(entry->getTarget());
+            if (const auto* internal = asInternal(place.get()))
+                toElements[internal->getTargetID()].push_back(bookmark);
+            else if (const DOMid page = getPageID(place.get()))
+                toPages[page].push_back(bookmark);
+        }
+        levels.push_back({child, bookmark});
+    }
+}
 
 void CDoc::mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& source) {
     const shared_ptr<IDOMOutline> theirs = source->getOutline();
@@ -267,9 +269,9 @@ void CDoc::mergeOutlineLocked(uint32_t pageIndex, const shared_ptr<IDocument>& s
         outline->setLanguage(u"und");
     }
     const shared_ptr<Node> from = theirs->getTree()->getRoot(), to = outline->getTree()->getRoot();
-    if (!m_outlineMerger || !m_outlineMerger->isUpToDate(from, to))
-        m_outlineMerger = std::make_shared<COutlineMerger>(*this, from, to);
-    m_outlineMerger->merge(pageIndex);
+    if (!m_outlineMerger || !m_outlineMerger->isUpToDate(to))
+        m_outlineMerger = std::make_shared<COutlineMerger>(*this, to);
+    m_outlineMerger->merge(pageIndex, from);
 }
 
 void CDoc::mergeOptionalContentLocked(const shared_ptr<IDocument>& source) {

@@ -55,7 +55,7 @@ public:
         page->markTreeComplete();
         return page;
     }
-    uint64_t getPageId(uint32_t, uint32_t page) override { return 100 + page; }
+    uint64_t getPageId(uint32_t, uint32_t page) override { return firstId + page; }
     CPageBoxes getPageBoxes(uint32_t, uint32_t page) override {
         if (page == missing)
             throwError(errPageNotFound);
@@ -82,6 +82,7 @@ public:
     shared_ptr<IFileReadState> getReadState() override { return readState; }
 
     int fetched = 0;
+    uint64_t firstId = 100;
     uint32_t missing = UINT32_MAX; // The file counts this page, but has lost it.
     shared_ptr<IFileReadState> readState;
 
@@ -487,4 +488,25 @@ TEST_F(DocumentModel, bookmarksMayChangeFromOneMergedPageToTheNext) {
     own->removePageAt(2);
     own->appendPage(theirs->getPage(2), theirs);
     EXPECT_EQ(to->getChild(0)->getChildCount(), 1u);
+}
+
+TEST_F(DocumentModel, documentsThatAreMergedInTurnKeepTheirBookmarksApart) {
+    const shared_ptr<IDocument> own = IDocument::create(root);
+    const auto openWithPart = [this](const char16_t* title, uint64_t firstId) {
+        const shared_ptr<IDocument> document = open(1, 2, false)->getDocument(0);
+        source->firstId = firstId;
+        document->setOutline(createInstance<IDOMOutline>(root.get(), classid::CDOMOutline));
+        const shared_ptr<Node> part = addBookmark(document->getOutline()->getTree()->getRoot(), title, 0);
+        addBookmark(part, u"x", firstId);
+        addBookmark(part, u"y", firstId + 1);
+        return document;
+    };
+    const shared_ptr<IDocument> sources[] = {openWithPart(u"A", 100), openWithPart(u"B", 200)};
+    for (uint32_t page = 0; page < 2; ++page)
+        for (const shared_ptr<IDocument>& document : sources)
+            own->appendPage(document->getPage(page), document);
+    const shared_ptr<Node> top = own->getOutline()->getTree()->getRoot();
+    ASSERT_EQ(getTitles(*top), u"AB");
+    EXPECT_EQ(getTitles(*top->getChild(0)), u"xy");
+    EXPECT_EQ(getTitles(*top->getChild(1)), u"xy");
 }

@@ -46,9 +46,9 @@ private:
 // How a stencil's dots become pixels, which can only be painted or not.
 struct dot_style {
     enum class kind : uint8_t {
-        tone,   // The pixels show the tone of the whole cell.
-        lines,  // Each line is as many whole pixels wide as comes closest to its own width, but at least one.
-        shapes, // Pixels are painted if the dots cover more of them than a threshold near `level`.
+        tone,     // The pixels show the tone of the whole cell.
+        lines,    // Each line is as many whole pixels wide as comes closest to its own width, but at least one.
+        shapes,   // Pixels are painted if the dots cover more of them than a threshold near `level`.
         repeated, // All cells paint the same pixels.
     };
     kind as = kind::shapes;

@@ -653,6 +653,8 @@ private:
     }
 
     rip_status filter_form() {
+        if (pdf_filter_makes_image(state.filter))
+            return without_stream(rip_status::typecheck);
         const ps_value decoded = pdf_filters_apply(ctx, &doc, state.content_file, state.filter, state.decode_parms);
         if (decoded.is_error())
             return without_stream(decoded.status());
@@ -682,7 +684,7 @@ private:
         } else if (pdf_is_stream(content)) {
             auto* stream = content.as<pdf_stream>();
             state.stream_object = stream->number;
-            file = pdf_stream_open_decoded(ctx, &doc, stream);
+            file = pdf_content_stream_open(ctx, &doc, stream);
         }
         if (!ps_is_file(file))
             return without_stream(file.is_error() ? file.status() : rip_status::ioerror);

@@ -51,7 +51,7 @@ private:
         const ps_holder stream(ctx, pdf_resolve(ctx, doc, item));
         if (!pdf_is_stream(stream.get()))
             return rip_status::typecheck;
-        const ps_value file = pdf_stream_open_decoded(ctx, doc, stream.get().as<pdf_stream>());
+        const ps_value file = pdf_content_stream_open(ctx, doc, stream.get().as<pdf_stream>());
         return ps_is_file(file) || file.is_error() ? file : ps_value(rip_status::ioerror);
     }
 

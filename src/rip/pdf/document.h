@@ -242,6 +242,10 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page);
 bool pdf_stream_ends_after(rip_context* ctx, ps_file* file, int64_t start, int64_t length);
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
+// Says whether the last filter makes the samples of an image. Read as operators, they are millions of unknown names.
+bool pdf_filter_makes_image(ps_value filter);
+// Opens what holds operators, and refuses images.
+ps_value pdf_content_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 // Opens the streams of a page's /Contents array as one file, with a line end between each two.
 ps_value pdf_contents_open(rip_context* ctx, pdf_document* doc, ps_array* streams);
 // Stops before the first filter of this name, so that its data is still encoded.

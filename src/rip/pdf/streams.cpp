@@ -208,6 +208,19 @@ ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream
     });
 }
 
+bool pdf_filter_makes_image(ps_value filter) {
+    if (ps_is_array(filter) && filter.as<ps_array>()->length)
+        filter = filter.as<ps_array>()->items[filter.as<ps_array>()->length - 1];
+    return filter == "DCTDecode"_n || filter == "JPXDecode"_n || filter == "JBIG2Decode"_n ||
+           filter == "CCITTFaxDecode"_n;
+}
+
+ps_value pdf_content_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* stream) {
+    const ps_holder filter(ctx, pdf_dict_get_resolved(ctx, doc, stream->dictionary, "Filter"_n));
+    return pdf_filter_makes_image(filter.get()) ? ps_value(rip_status::typecheck)
+                                                : pdf_stream_open_decoded(ctx, doc, stream);
+}
+
 ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value stop) {
     const ps_dict* dict = stream->dictionary;
     const ps_holder names(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Filter"_n));
