@@ -722,6 +722,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
          0.31},
         {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectfill", "matrix", 0.06},
         {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectclip 0 0 4 4 rectfill", "matrix", 0.06},
+        // Far more pixels than a list could hold lie within this cell, so its marks get each that they touch.
+        {squares("8300"), tiling(squares("4.4"), "0 0 2.2 4.4 rectfill") + "0 0 8300 8300 rectfill", "matrix", 0.69},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

@@ -321,6 +321,17 @@ bool has_few_pixels(const rip_matrix& m, const float (&box)[4], float x_step, fl
            box[2] - box[0] <= 2 * x_step && box[3] - box[1] <= 2 * y_step;
 }
 
+// Within the cell of another pattern, all pixels of these patterns are recorded. For a cell as large as a page that
+// takes long, and more than a list may hold.
+bool may_record_pixels(rip_context* ctx) {
+    constexpr double most = 1 << 22;
+    if (!(ctx->gs->device_flags & dev_recorder))
+        return true;
+    path_stroke_outline(ctx, ctx->gs->clip);
+    const device_box& clip = ctx->gs->clip->box;
+    return (double{clip.x1} - clip.x0) * (double{clip.y1} - clip.y0) <= most;
+}
+
 rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
@@ -391,7 +402,7 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
                                                           is_small_cell(m, box, x_step, y_step));
     frame->exact = m;
     frame->usual = how == enlargement::none ? m : enlarged;
-    frame->is_fine = may_enlarge && has_few_pixels(m, box, x_step, y_step, samples);
+    frame->is_fine = may_enlarge && has_few_pixels(m, box, x_step, y_step, samples) && may_record_pixels(ctx);
     const rip_status status = frame->start_recording(ctx, frame->is_fine ? m : frame->usual);
     if (failed(status)) {
         ps_pop_frame(ctx);
