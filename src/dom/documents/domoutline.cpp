@@ -15,6 +15,7 @@ DOM_RECORD_BODY(IDOMOutlineEntry::Data, Data);
 
 static std::atomic<uint64_t> outlineRevision;
 uint64_t getOutlineRevision() { return outlineRevision; }
+void countOutlineChange() { ++outlineRevision; }
 
 class CDOMOutlineEntry : public CDOMRecordObject<IDOMOutlineEntry> {
 public:
@@ -24,13 +25,13 @@ public:
     CEDLWString getTitle() const override { return m_data.title; }
     void setTitle(const CEDLWString& title) override {
         m_data.title = title;
-        ++outlineRevision;
+        countOutlineChange();
     }
     shared_ptr<IDOMTarget> getTarget() const override { return m_data.target; }
     void setTarget(const shared_ptr<IDOMTarget>& target) override {
         m_data.target = target;
         m_data.sourceAction = nullptr;
-        ++outlineRevision;
+        countOutlineChange();
     }
     shared_ptr<DrunVexa::IPDFObjectStore> getSourceAction() const override { return m_data.sourceAction; }
     void setSourceAction(const shared_ptr<DrunVexa::IPDFObjectStore>& action) override { m_data.sourceAction = action; }
@@ -66,7 +67,7 @@ public:
     }
     void setValue(const shared_ptr<IDOMOutlineEntry>& entry) override {
         CEDLTreeNodeSingle::setValue(entry);
-        ++outlineRevision;
+        countOutlineChange();
     }
     // A node that is placed below itself would make a tree without an end.
     bool insertChild(uint32_t index, const shared_ptr<Node>& child) override {
@@ -76,11 +77,11 @@ public:
             for (shared_ptr<Node> node = getParent(); node; node = node->getParent())
                 if (node == child)
                     return false;
-        ++outlineRevision;
+        countOutlineChange();
         return CEDLTreeNodeSingle::insertChild(index, child);
     }
     bool removeChild(uint32_t index) override {
-        ++outlineRevision;
+        countOutlineChange();
         return index < getChildCount() && getChild(index)->getValue() && canEdit() &&
                CEDLTreeNodeSingle::removeChild(index);
     }

@@ -69,8 +69,9 @@ public:
     eDOMNodeType getOutlineType() const { return eNodeOutline; }
 };
 
-// This number grows whenever a bookmark of any outline gets another title, target or place. What was found out about an
-// outline holds as long as the number stays the same.
+// This number grows whenever a bookmark of any outline gets another title, target or place, or its target leads to
+// another page. What was found out about an outline holds as long as the number stays the same.
 uint64_t getOutlineRevision();
+void countOutlineChange();
 
 } // namespace DIZ

@@ -2,8 +2,19 @@
 
 #include "dom/domclassid.h"
 #include "dom/domregister.h"
+#include "dom/documents/domoutline.h"
 
 namespace DIZ {
+
+namespace {
+// A target that leads somewhere may be a bookmark's. New ones aren't yet, and the links of each page make many.
+void redirect(DOMid& place, DOMid id) {
+    const bool isMoved = place && place != id;
+    place = id;
+    if (isMoved)
+        countOutlineChange();
+}
+} // namespace
 
 class CDOMExternalTarget : public IDOMExternalTarget {
 public:
@@ -30,7 +41,7 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMInternalTarget; }
     eTargetType getTargetType() const override { return eTargetInternal; }
     DOMid getTargetID() const override { return m_targetID; }
-    void setTargetID(DOMid id) override { m_targetID = id; }
+    void setTargetID(DOMid id) override { redirect(m_targetID, id); }
 
 private:
     DOMid m_targetID = 0;
@@ -43,7 +54,7 @@ public:
     uint32_t getPageIndex() const override { return m_pageNumber; }
     void setPageIndex(uint32_t number) override { m_pageNumber = number; }
     DOMid getPageID() const override { return m_pageID; }
-    void setPageID(DOMid id) override { m_pageID = id; }
+    void setPageID(DOMid id) override { redirect(m_pageID, id); }
 
 private:
     uint32_t m_pageNumber = 0;
@@ -71,7 +82,7 @@ public:
     }
 
     DOMid getPageID() const override { return m_pageID; }
-    void setPageID(DOMid id) override { m_pageID = id; }
+    void setPageID(DOMid id) override { redirect(m_pageID, id); }
     eFitType getFitType() const override { return m_fitType; }
     void setFitType(eFitType type) override { m_fitType = type; }
     double getZoom() const override { return m_zoom; }

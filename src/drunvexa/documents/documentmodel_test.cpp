@@ -488,6 +488,12 @@ TEST_F(DocumentModel, bookmarksMayChangeFromOneMergedPageToTheNext) {
     own->removePageAt(2);
     own->appendPage(theirs->getPage(2), theirs);
     EXPECT_EQ(to->getChild(0)->getChildCount(), 1u);
+
+    const shared_ptr<IDOMTarget> target = addBookmark(from, u"D", 102)->getValue()->getTarget();
+    own->appendPage(theirs->getPage(1), theirs);
+    dynamicCast<IDOMPageRectTarget>(target)->setPageID(100);
+    own->appendPage(theirs->getPage(0), theirs);
+    EXPECT_EQ(getTitles(*to), u"ADCB");
 }
 
 TEST_F(DocumentModel, documentsThatAreMergedInTurnKeepTheirBookmarksApart) {
