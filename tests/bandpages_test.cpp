@@ -765,6 +765,24 @@ TEST_F(BandPages, CellsOfAFewPixelsLookAlikeWhereverTheyLie) {
     }
 }
 
+// Their tone would need a part of a pixel more, or less.
+TEST_F(BandPages, FineStripesStayWholeInEachColour) {
+    const std::string area = "0 0 150 211 rectfill";
+    const Pixels half = page("filepage", "", tiling(squares("3", "1"), "0 0 1.5 3 rectfill") + area),
+                 two =
+                     page("filepage", "",
+                          tiling(squares("4", "1"), "0.5 setgray 0.7 0 0.6 4 rectfill 0 setgray 2.7 0 0.6 4 rectfill") +
+                              area);
+    for (const Pixels& pixels : {half, two})
+        for (int y = 1; y < height; ++y)
+            ASSERT_TRUE(std::equal(pixels.begin(), pixels.begin() + width, pixels.begin() + y * width)) << y;
+    EXPECT_NEAR(std::count(half.begin(), half.begin() + width, 0), width / 3, 1);
+    for (const int gray : {0, 128})
+        EXPECT_NEAR(std::ranges::count_if(two, [&](int pixel) { return std::abs(pixel - gray) < 2; }),
+                    width * height / 4, height)
+            << gray;
+}
+
 // A smoothed page is painted larger, and its dots can still be finer than the pixels that it gets.
 TEST_F(BandPages, FineDotsKeepTheirToneOnAntiAliasedPages) {
     for (const std::string matrix : {"matrix", "[.7 .7 -.7 .7 3.3 1.7]"})

@@ -48,20 +48,33 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
         return status;
     }
     for (size_t i = layers.size(); i-- > 0;) {
-        if (i + 1 < layers.size())
-            std::ranges::transform(layers[i].dots, layers[i + 1].dots, layers[i].dots.begin(), std::bit_or());
-        fine_dots dots = dots_of(layers[i], false);
+        fine_layer& layer = layers[i];
+        const fine_layer* const above = i + 1 < layers.size() ? &layers[i + 1] : nullptr;
+        const std::vector<uint8_t> own = layer.dots;
+        if (above)
+            std::ranges::transform(own, above->dots, layer.dots.begin(), std::bit_or());
+        if (layer.is_full())
+            continue;
+        fine_dots dots = dots_of(layer, false);
         // A smoothed page shows the tone of several pixels, whether their shapes are alike or not.
         const bool is_smoothed = ctx->gs->page_device && ctx->gs->page_device->samples_per_pixel > 1;
         dots.most_off = is_smoothed ? 0.01 : 0.08;
         dots.most_darkening = is_smoothed ? 0.01 : 0.2;
         if (dots.slant) {
-            layers[i].shares = dots.find_slanted_shares();
-            dots.known_shares = &layers[i].shares;
+            layer.shares = dots.find_slanted_shares();
+            dots.known_shares = &layer.shares;
         }
-        layers[i].style = dots.find_style_of_marks();
-        if (!dots.slant && layers[i].style.as == dot_style::kind::shapes)
-            layers[i].shares = dots_of(layers[i], true).find_slanted_shares();
+        if (above && above->style.as == dot_style::kind::repeated) {
+            dots.painted_above = above->style.repeated;
+            std::ranges::transform(own, above->dots, dots.mask.begin(), std::greater()); // what can be seen
+            layer.style = dots.find_style_of_marks();
+            dots.painted_above.clear();
+            dots.mask = layer.dots;
+        }
+        if (layer.style.as != dot_style::kind::repeated)
+            layer.style = dots.find_style_of_marks();
+        if (!dots.slant && layer.style.as == dot_style::kind::shapes)
+            layer.shares = dots_of(layer, true).find_slanted_shares();
     }
     return rip_status::ok;
 }

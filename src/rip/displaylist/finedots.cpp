@@ -318,23 +318,45 @@ double fine_dots::find_middle() {
     return (low + high) / 2;
 }
 
-// Where all cells lie alike on the pixels, each can show the same ones. Those that the dots cover most are painted, and
-// about as many as the dots cover. Fails if no number comes close to that.
-bool fine_dots::find_repeated_pixels(dot_style& found) {
+// Where all cells lie alike on the pixels, each can show the same ones: those of lines that have been found, or chosen
+// ones.
+bool fine_dots::find_repeated(dot_style& found) {
     const auto pixels_of = [](const dot_axis& axis) { return axis.count / std::abs(axis.per_pixel); };
     const auto is_whole = [](double pixels) { return std::abs(pixels - std::round(pixels)) < 1e-3; };
     if (!is_whole(pixels_of(across)) || !is_whole(pixels_of(up)))
         return false;
     const auto width = static_cast<int32_t>(std::lround(pixels_of(across))),
                height = static_cast<int32_t>(std::lround(pixels_of(up)));
+    std::vector<uint8_t> painted = painted_above;
+    painted.resize(static_cast<size_t>(width * height));
+    if (found.as == dot_style::kind::lines) {
+        for (int32_t y = 0; y < height; ++y) {
+            clear_mask_row(width);
+            draw_lines(0, width, y);
+            for (int32_t x = 0; x < width; ++x)
+                painted[static_cast<size_t>(y * width + x)] |= bitrow_get(mask_pixels.data(), x);
+        }
+    } else if (!choose_pixels(painted, width, height)) {
+        return false;
+    }
+    found = {.as = dot_style::kind::repeated, .repeated = std::move(painted), .repeated_width = width};
+    return true;
+}
+
+// Paints those pixels of a cell that the dots cover most, and about as many as they cover. Fails if no number comes
+// close to that.
+bool fine_dots::choose_pixels(std::vector<uint8_t>& painted, int32_t width, int32_t height) {
     // Cells look alike wherever they begin.
     const auto first_of = [](const dot_axis& axis) {
         return static_cast<int32_t>(std::lround(axis.origin / axis.per_pixel));
     };
     const int32_t first_x = first_of(across), first_y = first_of(up);
+    const bool is_level = has_stripes(false), is_upright = has_stripes(true);
+    const bool are_stripes = is_level != is_upright && width * height >= smallest_picture;
     struct pixel {
         double covered, rank;
         size_t index;
+        bool is_like(const pixel& other) const { return covered == other.covered && rank == other.rank; }
     };
     std::vector<pixel> pixels;
     double tone = 0;
@@ -345,33 +367,50 @@ bool fine_dots::find_repeated_pixels(dot_style& found) {
             tone += covered;
             const auto column = static_cast<int32_t>(wrap(x + first_x, width)),
                        line = static_cast<int32_t>(wrap(y + first_y, height));
-            pixels.push_back({std::round(covered * 64), threshold_at(column, line), pixels.size()});
+            const double rank = !are_stripes ? threshold_at(column, line) : threshold_at(is_level ? line : column, 0);
+            const auto index = static_cast<size_t>(y * width + x);
+            if (!painted[index])
+                pixels.push_back({std::round(covered * 64), rank, index});
         }
     }
+    if (tone == 0)
+        return true;
+    if (pixels.empty())
+        return false;
     std::ranges::sort(pixels, [](const pixel& l, const pixel& r) {
         return l.covered != r.covered ? l.covered > r.covered : l.rank < r.rank;
     });
-    // Shapes keep their symmetry if pixels that are covered alike are painted alike.
-    constexpr double cost_of_parting = 0.1;
-    const auto all = static_cast<double>(pixels.size());
-    size_t painted = 0;
+    // Shapes keep their symmetry if pixels that are covered alike are painted alike. Ragged stripes look worst.
+    const double cost_of_parting = are_stripes ? most_darkening : 0.1;
+    const double most_off_whole = are_stripes ? most_darkening : most_off;
+    size_t chosen = 0;
     double least = 1;
-    for (size_t n = 1; n < pixels.size(); ++n) {
-        if (pixels[n - 1].covered == 0 || pixels[n].covered == 64)
+    const pixel none{};
+    const size_t most = painted_above.empty() ? pixels.size() - 1 : pixels.size(); // Holes stay, too.
+    for (size_t n = 1; n <= most; ++n) {
+        const pixel &last = pixels[n - 1], &next = n < pixels.size() ? pixels[n] : none;
+        if (last.covered == 0 || next.covered == 64)
             continue;
-        const double off = std::abs(static_cast<double>(n) - tone) / all;
-        const bool parts = n > 1 && n + 1 < pixels.size() && pixels[n - 1].covered == pixels[n].covered;
+        const double off = std::abs(static_cast<double>(n) - tone) / (width * height);
+        const bool parts =
+            are_stripes ? last.is_like(next) : n > 1 && n + 1 < pixels.size() && last.covered == next.covered;
         const double cost = off + (parts ? cost_of_parting : 0);
-        if (off <= most_off && cost < least) {
+        if (off <= (parts ? most_off : most_off_whole) && cost < least) {
             least = cost;
-            painted = n;
+            chosen = n;
         }
     }
-    if (!painted)
-        return false;
-    found = {.as = dot_style::kind::repeated, .repeated = std::vector<uint8_t>(pixels.size()), .repeated_width = width};
-    for (size_t i = 0; i < painted; ++i)
-        found.repeated[pixels[i].index] = 1;
+    for (size_t i = 0; i < chosen; ++i)
+        painted[pixels[i].index] = 1;
+    return chosen > 0;
+}
+
+// Returns true if all columns of dots are alike, or all lines for upright stripes.
+bool fine_dots::has_stripes(bool upright) const {
+    for (int32_t line = 0; line < up.count; ++line)
+        for (int32_t column = 0; column < across.count; ++column)
+            if (is_painted(column, line) != (upright ? is_painted(column, 0) : is_painted(0, line)))
+                return false;
     return true;
 }
 
@@ -385,7 +424,10 @@ bool fine_dots::find_light_lines(dot_style& found) {
     if (tone > 0.5 || !find_lines(found))
         return false;
     style = found;
-    return find_share_of_lines() < std::min(0.5, tone + most_darkening);
+    if (find_share_of_lines() < std::min(0.5, tone + most_darkening))
+        return true;
+    found = {};
+    return false;
 }
 
 dot_style fine_dots::find_style_of_marks() {
@@ -394,7 +436,8 @@ dot_style fine_dots::find_style_of_marks() {
     if (slant)
         return {.level = find_middle()};
     dot_style found;
-    return find_light_lines(found) || find_repeated_pixels(found) ? found : find_style_of_shapes();
+    const bool has_lines = find_light_lines(found);
+    return find_repeated(found) || has_lines ? found : find_style_of_shapes();
 }
 
 dot_style fine_dots::find_style() {

@@ -77,6 +77,8 @@ public:
     // Dots that were made of marks show the same pixels in all cells if that is no further from their tone. It is 0 for
     // images.
     double most_off = 0;
+    // Repeated pixels are added to these, which marks above paint. So each colour can be seen.
+    std::vector<uint8_t> painted_above;
     std::optional<dot_slant> slant; // It takes the place of the axes.
 
     // For each sample of a slanted mask, this tells how much is painted of a pixel that has its centre there. It saves
@@ -109,7 +111,9 @@ private:
     double find_share_of_lines();
     double find_middle();
     bool find_light_lines(dot_style& found);
-    bool find_repeated_pixels(dot_style& found);
+    bool find_repeated(dot_style& found);
+    bool choose_pixels(std::vector<uint8_t>& painted, int32_t width, int32_t height);
+    bool has_stripes(bool upright) const;
     dot_style find_style_of_shapes();
     void draw_lines(int32_t x0, int32_t x1, int32_t y);
 
