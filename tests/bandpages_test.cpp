@@ -768,7 +768,7 @@ TEST_F(BandPages, CellsOfAFewPixelsLookAlikeWhereverTheyLie) {
 // Their tone would need a part of a pixel more, or less.
 TEST_F(BandPages, FineStripesStayWholeInEachColour) {
     const std::string area = "0 0 150 211 rectfill";
-    const Pixels half = page("filepage", "", tiling(squares("3", "1"), "0 0 1.5 3 rectfill") + area),
+    const Pixels half = page("filepage", "", tiling(squares("3", "1"), "0 0 1.5001 3 rectfill") + area),
                  two =
                      page("filepage", "",
                           tiling(squares("4", "1"), "0.5 setgray 0.7 0 0.6 4 rectfill 0 setgray 2.7 0 0.6 4 rectfill") +

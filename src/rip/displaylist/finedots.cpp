@@ -383,6 +383,8 @@ bool fine_dots::choose_pixels(std::vector<uint8_t>& painted, int32_t width, int3
     // Shapes keep their symmetry if pixels that are covered alike are painted alike. Ragged stripes look worst.
     const double cost_of_parting = are_stripes ? most_darkening : 0.1;
     const double most_off_whole = are_stripes ? most_darkening : most_off;
+    // Of two widths that are as good, a stripe has the smaller one, though its edge may touch a dot more.
+    const double clearly = are_stripes ? 2.0 / 64 : 0;
     size_t chosen = 0;
     double least = 1;
     const pixel none{};
@@ -395,7 +397,7 @@ bool fine_dots::choose_pixels(std::vector<uint8_t>& painted, int32_t width, int3
         const bool parts =
             are_stripes ? last.is_like(next) : n > 1 && n + 1 < pixels.size() && last.covered == next.covered;
         const double cost = off + (parts ? cost_of_parting : 0);
-        if (off <= (parts ? most_off : most_off_whole) && cost < least) {
+        if (off <= (parts ? most_off : most_off_whole) && cost < least - clearly) {
             least = cost;
             chosen = n;
         }
