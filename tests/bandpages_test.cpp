@@ -690,6 +690,7 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         double tone;
     } cases[] = {
         {squares("0.1"), "0 0 0.1 0.025 rectfill", "matrix", 0.25},
+        {squares("0.0004"), "0 0 0.0002 0.0004 rectfill", "matrix", 0.5},
         {squares("1", "1"), "0 0 0.5 0.5 rectfill", "matrix", 0.25},
         {squares("0.2"), "0 0 0.1 0.2 rectfill", "[.7 .7 -.7 .7 3.3 1.7]", 0.5},
         {"/TilingType 2 /BBox [0 0 0.2 9] /XStep 0.2 /YStep 9", "0 0 0.05 9 rectfill", "[1 0 0 1 3.3 1.7]", 0.25},

@@ -322,7 +322,7 @@ double fine_dots::find_middle() {
 // ones.
 bool fine_dots::find_repeated(dot_style& found) {
     const auto pixels_of = [](const dot_axis& axis) { return axis.count / std::abs(axis.per_pixel); };
-    const auto is_whole = [](double pixels) { return std::abs(pixels - std::round(pixels)) < 1e-3; };
+    const auto is_whole = [](double pixels) { return pixels > 0.5 && std::abs(pixels - std::round(pixels)) < 1e-3; };
     if (!is_whole(pixels_of(across)) || !is_whole(pixels_of(up)))
         return false;
     const auto width = static_cast<int32_t>(std::lround(pixels_of(across))),
