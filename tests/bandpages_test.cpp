@@ -721,6 +721,7 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("4", "1"),
          "0 setlinewidth 0 0 moveto 0 4 lineto stroke 1 1 translate 1 1 true matrix { <80> } imagemask", "matrix",
          0.31},
+        {squares("4", "1"), "0.5 setgray 0 0 2 4 rectfill 0 setgray 0 0 2 4 rectfill", "matrix", 0.5}, // one is hidden
         {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectfill", "matrix", 0.06},
         {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectclip 0 0 4 4 rectfill", "matrix", 0.06},
         // Far more pixels than a list could hold lie within this cell, so its marks get each that they touch.

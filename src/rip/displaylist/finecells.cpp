@@ -10,16 +10,19 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
+#include <set>
 
 namespace rip {
 
-void fine_layer::add(const region& pixels) {
+void fine_view::paint(const region& pixels, int32_t layer) {
+    constexpr int32_t side = fine_layer::side;
     for (int32_t i = 0; i < pixels.band_count(); ++i) {
         const std::span<const int32_t> xs = pixels.band(i);
         for (int32_t y = pixels.rows[i].y; y < pixels.rows[i + 1].y; ++y)
             for (size_t k = 0; k < xs.size(); k += 2)
                 for (int32_t x = xs[k]; x < xs[k + 1]; ++x) // Marks beyond the cell lie in its neighbours.
-                    dots[static_cast<size_t>((y & (side - 1)) * side + (x & (side - 1)))] = 1;
+                    layers[static_cast<size_t>((y & (side - 1)) * side + (x & (side - 1)))] = layer;
     }
 }
 
@@ -32,8 +35,7 @@ dl_fine_cells::dl_fine_cells(const pattern_record& painted, const device_box& pa
 
 rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
     display_list* const cell = pattern.tiling->cell;
-    std::vector<fine_layer>& layers = cell->store->layers;
-    if (!layers.empty())
+    if (cell->store->layers)
         return rip_status::ok;
     constexpr float side = fine_layer::side;
     dl_tiles one{.a = side, .b = 0, .c = 0, .d = side, .i0 = 0, .i1 = 0, .j0 = 0, .j1 = 0, .area = {}, .cell = nullptr};
@@ -41,18 +43,20 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
     const ps_holder held(ctx, one.cell);
     dl_player player(ctx, cell, node);
     player.tiles = player.image_tiles = &one;
-    player.found_layers = &layers;
+    fine_view view;
+    player.found_layers = &view;
     dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
-    if (const rip_status status = player.run(); status != rip_status::ok) {
-        layers.clear();
-        return status;
-    }
+    RETURN_IF_FAILED(player.run());
+    const std::set<int32_t> seen(view.layers.begin(), view.layers.end());
+    std::vector<fine_layer>& layers = cell->store->layers.emplace();
+    for (const int32_t number : seen)
+        if (number >= 0)
+            layers.push_back({.number = number, .dots = {}, .style = {}, .shares = {}});
     for (size_t i = layers.size(); i-- > 0;) {
         fine_layer& layer = layers[i];
         const fine_layer* const above = i + 1 < layers.size() ? &layers[i + 1] : nullptr;
-        const std::vector<uint8_t> own = layer.dots;
-        if (above)
-            std::ranges::transform(own, above->dots, layer.dots.begin(), std::bit_or());
+        std::ranges::transform(view.layers, std::back_inserter(layer.dots),
+                               [&](int32_t number) { return number >= layer.number; });
         if (layer.is_full())
             continue;
         fine_dots dots = dots_of(layer, false);
@@ -66,7 +70,7 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
         }
         if (above && above->style.as == dot_style::kind::repeated) {
             dots.painted_above = above->style.repeated;
-            std::ranges::transform(own, above->dots, dots.mask.begin(), std::greater()); // what can be seen
+            std::ranges::transform(layer.dots, above->dots, dots.mask.begin(), std::greater()); // what can be seen
             layer.style = dots.find_style_of_marks();
             dots.painted_above.clear();
             dots.mask = layer.dots;
@@ -112,11 +116,12 @@ fine_dots dl_fine_cells::dots_of(const fine_layer& layer, bool has_shares) const
     return dots;
 }
 
-rip_status dl_fine_cells::paint(rip_context* ctx, size_t number, dev_node* node) {
-    const std::vector<fine_layer>& layers = pattern.tiling->cell->store->layers;
-    if (number >= layers.size())
+rip_status dl_fine_cells::paint(rip_context* ctx, int32_t number, dev_node* node) {
+    const std::vector<fine_layer>& layers = *pattern.tiling->cell->store->layers;
+    const auto found = std::ranges::lower_bound(layers, number, {}, &fine_layer::number);
+    if (found == layers.end() || found->number != number)
         return rip_status::ok;
-    const fine_layer& layer = layers[number];
+    const fine_layer& layer = *found;
     const auto x0 = static_cast<int32_t>(area.x0), x1 = static_cast<int32_t>(area.x1);
     const auto y0 = static_cast<int32_t>(area.y0), y1 = static_cast<int32_t>(area.y1);
     if (layer.is_full()) {

@@ -20,12 +20,19 @@ struct pattern_record;
 struct fine_layer {
     static constexpr int32_t side = 64; // dots in each row and column of a cell
 
-    std::vector<uint8_t> dots = std::vector<uint8_t>(size_t{side} * side); // Each is a byte with 0 or 1.
+    int32_t number;            // The marks of the cell have this many colours before it.
+    std::vector<uint8_t> dots; // Each is a byte with 0 or 1.
     dot_style style;
     std::vector<float> shares; // See fine_dots::known_shares.
 
-    void add(const region& pixels);
     bool is_full() const;
+};
+
+// The number of the layer that can be seen at each dot, or -1. A cell may have any number of layers, but few are seen.
+struct fine_view {
+    std::vector<int32_t> layers = std::vector<int32_t>(size_t{fine_layer::side} * fine_layer::side, -1);
+
+    void paint(const region& pixels, int32_t layer);
 };
 
 class dl_fine_cells {
@@ -34,7 +41,8 @@ public:
 
     // Finds the layers of the cell, unless that has been done.
     rip_status find_layers(rip_context* ctx, dev_node* node);
-    rip_status paint(rip_context* ctx, size_t layer, dev_node* node);
+    // Paints nothing for a layer that others hide.
+    rip_status paint(rip_context* ctx, int32_t number, dev_node* node);
 
 private:
     // With shares, upright cells are drawn as slanted ones are.

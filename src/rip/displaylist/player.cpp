@@ -459,7 +459,7 @@ rip_status dl_player::play_mark(const dl_mark* mark) {
     if (found_layers && is_sent_once)
         return rip_status::ok;
     if (fine_cells && !is_sent_once)
-        return begins_layer() ? fine_cells->paint(ctx, static_cast<size_t>(layer), node) : rip_status::ok;
+        return begins_layer() ? fine_cells->paint(ctx, layer, node) : rip_status::ok;
     if (tiles && mark->kind != dl_record::image && !is_sent_once)
         return play_in_tiles(mark);
     switch (mark->kind) {
@@ -558,9 +558,8 @@ bool dl_player::begins_layer() {
 rip_status dl_player::fill_tiles(region* pixels) {
     if (!found_layers)
         return tiles->fill(ctx, pixels, node);
-    if (begins_layer())
-        found_layers->emplace_back();
-    found_layers->back().add(*pixels);
+    begins_layer();
+    found_layers->paint(*pixels, layer);
     return rip_status::ok;
 }
 
@@ -605,7 +604,7 @@ rip_status dl_player::fill_in_tiles(const dl_mark* mark) {
     ps_holder held_inside(ctx, inside);
     if (!inside)
         return rip_status::VMerror;
-    if (tiles->is_upright())
+    if (tiles->is_upright() && !found_layers)
         store.keep_pixels(at, inside);
     return fill_tiles(inside);
 }

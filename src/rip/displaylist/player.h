@@ -39,9 +39,9 @@ public:
     // are, and other marks in no more than can be told apart.
     const dl_tiles *tiles = nullptr, *image_tiles = nullptr;
 
-    // The marks of a cell of a few pixels are added to these layers instead of being drawn, or the layers are drawn in
-    // their place.
-    std::vector<fine_layer>* found_layers = nullptr;
+    // The marks of a cell of a few pixels are painted into this view instead of being drawn, or the layers that it has
+    // shown are drawn in their place.
+    fine_view* found_layers = nullptr;
     dl_fine_cells* fine_cells = nullptr;
 
     device_point exact_move() const {

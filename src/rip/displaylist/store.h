@@ -9,6 +9,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <tuple>
 #include <unordered_map>
@@ -116,7 +117,7 @@ struct dl_store {
         dot_style style;
     };
     std::vector<known_style> dot_styles;
-    std::vector<fine_layer> layers; // A cell of a few pixels is painted with these.
+    std::optional<std::vector<fine_layer>> layers; // A cell of a few pixels is painted with these, once they are found.
     // The pixels of a cell's marks are found once for all that is painted with the pattern. They are counted, and
     // belong to the mark in this place of `records`.
     std::unordered_map<uint64_t, region*> mark_pixels;
