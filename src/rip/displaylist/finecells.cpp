@@ -69,11 +69,10 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
             dots.known_shares = &layer.shares;
         }
         if (above && above->style.as == dot_style::kind::repeated) {
-            dots.painted_above = above->style.repeated;
-            std::ranges::transform(layer.dots, above->dots, dots.mask.begin(), std::greater()); // what can be seen
-            layer.style = dots.find_style_of_marks();
-            dots.painted_above.clear();
-            dots.mask = layer.dots;
+            fine_dots seen = dots;
+            seen.painted_above = above->style.repeated;
+            std::ranges::transform(layer.dots, above->dots, seen.mask.begin(), std::greater());
+            layer.style = seen.find_style_of_marks();
         }
         if (layer.style.as != dot_style::kind::repeated)
             layer.style = dots.find_style_of_marks();
