@@ -56,7 +56,7 @@ struct dot_style {
     double play = 0.25;                  // The thresholds of shapes differ by this much from pixel to pixel.
     double grow_across = 0, grow_up = 0; // This many samples are added to the width of lines.
     // The cell at device pixel (0, 0) as repeated: each pixel is a byte with 0 or 1.
-    std::vector<uint8_t> repeated;
+    std::vector<uint8_t> repeated = {};
     int32_t repeated_width = 0;
 };
 
