@@ -785,6 +785,20 @@ TEST_F(BandPages, FineStripesStayWholeInEachColour) {
             << gray;
 }
 
+// The gray stripe is thinner than a pixel, and lies partly under the black one.
+TEST_F(BandPages, ColoursInCellsOfAFewPixelsKeepTheirShare) {
+    const Pixels pixels = page("filepage", "",
+                               tiling(squares("2", "1"), "0.5 setgray 1.5 0 0.39 2 rectfill 0 setgray 0.86 0 0.73 2 "
+                                                         "rectfill") +
+                                   "0 0 150 211 rectfill");
+    const auto share_of = [&](int gray) {
+        const auto is_like = [gray](int pixel) { return std::abs(pixel - gray) < 2; };
+        return double(std::ranges::count_if(pixels, is_like)) / (width * height);
+    };
+    EXPECT_NEAR(share_of(0), 0.365, 0.06);
+    EXPECT_NEAR(share_of(128), 0.15, 0.06);
+}
+
 // A smoothed page is painted larger, and its dots can still be finer than the pixels that it gets.
 TEST_F(BandPages, FineDotsKeepTheirToneOnAntiAliasedPages) {
     for (const std::string matrix : {"matrix", "[.7 .7 -.7 .7 3.3 1.7]"})

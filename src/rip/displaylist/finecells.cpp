@@ -50,37 +50,48 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
     const std::set<int32_t> seen(view.layers.begin(), view.layers.end());
     std::vector<fine_layer>& layers = cell->store->layers.emplace();
     for (const int32_t number : seen)
-        if (number >= 0)
-            layers.push_back({.number = number, .dots = {}, .style = {}, .shares = {}});
+        if (number >= 0) {
+            fine_layer& layer =
+                layers.emplace_back(fine_layer{.number = number, .dots = {}, .style = {}, .shares = {}});
+            std::ranges::transform(view.layers, std::back_inserter(layer.dots), [&](int32_t n) { return n >= number; });
+        }
+    const bool is_smoothed = ctx->gs->page_device && ctx->gs->page_device->samples_per_pixel > 1;
+    if (!find_styles(layers, is_smoothed, true))
+        find_styles(layers, is_smoothed, false);
+    return rip_status::ok;
+}
+
+bool dl_fine_cells::find_styles(std::vector<fine_layer>& layers, bool is_smoothed, bool may_repeat) const {
     for (size_t i = layers.size(); i-- > 0;) {
         fine_layer& layer = layers[i];
         const fine_layer* const above = i + 1 < layers.size() ? &layers[i + 1] : nullptr;
-        std::ranges::transform(view.layers, std::back_inserter(layer.dots),
-                               [&](int32_t number) { return number >= layer.number; });
         if (layer.is_full())
             continue;
+        layer.style = {};
+        layer.shares.clear();
         fine_dots dots = dots_of(layer, false);
         // A smoothed page shows the tone of several pixels, whether their shapes are alike or not.
-        const bool is_smoothed = ctx->gs->page_device && ctx->gs->page_device->samples_per_pixel > 1;
         dots.most_off = is_smoothed ? 0.01 : 0.08;
         dots.most_darkening = is_smoothed ? 0.01 : 0.2;
         if (dots.slant) {
             layer.shares = dots.find_slanted_shares();
             dots.known_shares = &layer.shares;
         }
-        if (above && above->style.as == dot_style::kind::repeated) {
-            dots.painted_above = above->style.repeated;
-            std::ranges::transform(layer.dots, above->dots, dots.mask.begin(), std::greater()); // what can be seen
-            layer.style = dots.find_style_of_marks();
-            dots.painted_above.clear();
-            dots.mask = layer.dots;
+        const bool is_above_repeated = above && above->style.as == dot_style::kind::repeated;
+        if (is_above_repeated) {
+            fine_dots seen = dots;
+            seen.painted_above = above->style.repeated;
+            std::ranges::transform(layer.dots, above->dots, seen.mask.begin(), std::greater());
+            layer.style = seen.find_style_of_marks(may_repeat);
         }
         if (layer.style.as != dot_style::kind::repeated)
-            layer.style = dots.find_style_of_marks();
+            layer.style = dots.find_style_of_marks(may_repeat);
+        if (above && is_above_repeated != (layer.style.as == dot_style::kind::repeated))
+            return false;
         if (!dots.slant && layer.style.as == dot_style::kind::shapes)
             layer.shares = dots_of(layer, true).find_slanted_shares();
     }
-    return rip_status::ok;
+    return true;
 }
 
 fine_dots dl_fine_cells::dots_of(const fine_layer& layer, bool has_shares) const {

@@ -45,6 +45,9 @@ public:
     rip_status paint(rip_context* ctx, int32_t number, dev_node* node);
 
 private:
+    // A dither doesn't know which pixels the cells repeat, so colours that mix the two would hide too much or too
+    // little of each other. Returns false if they do.
+    bool find_styles(std::vector<fine_layer>& layers, bool is_smoothed, bool may_repeat) const;
     // With shares, upright cells are drawn as slanted ones are.
     fine_dots dots_of(const fine_layer& layer, bool has_shares) const;
 

@@ -432,14 +432,14 @@ bool fine_dots::find_light_lines(dot_style& found) {
     return false;
 }
 
-dot_style fine_dots::find_style_of_marks() {
+dot_style fine_dots::find_style_of_marks(bool may_repeat) {
     if (slant && slant->pixels_in_cell() < smallest_picture / 2)
         return {.as = dot_style::kind::tone, .level = find_tone()};
     if (slant)
         return {.level = find_middle()};
     dot_style found;
     const bool has_lines = find_light_lines(found);
-    return find_repeated(found) || has_lines ? found : find_style_of_shapes();
+    return (may_repeat && find_repeated(found)) || has_lines ? found : find_style_of_shapes();
 }
 
 dot_style fine_dots::find_style() {

@@ -89,7 +89,8 @@ public:
     // This takes longer than the pixels of a small mark.
     dot_style find_style();
     // Does so for dots that were made of marks. Their shapes are kept where that costs little of the tone.
-    dot_style find_style_of_marks();
+    // With `may_repeat`, all cells may paint the same pixels.
+    dot_style find_style_of_marks(bool may_repeat);
     // Return the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
     const uint8_t* row(int32_t x0, int32_t x1, int32_t y);
     const uint8_t* mask_row(int32_t x0, int32_t x1, int32_t y);
