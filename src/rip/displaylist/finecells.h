@@ -23,7 +23,7 @@ struct fine_layer {
     int32_t number;            // The marks of the cell have this many colours before it.
     std::vector<uint8_t> dots; // Each is a byte with 0 or 1.
     dot_style style;
-    std::vector<float> shares; // See fine_dots::known_shares.
+    std::vector<uint8_t> shares; // See fine_dots::known_shares.
 
     bool is_full() const;
 };

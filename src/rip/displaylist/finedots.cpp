@@ -506,7 +506,7 @@ std::pair<int64_t, int64_t> dot_slant::centre_of(int32_t x, int32_t y) const {
 }
 
 std::vector<std::pair<int64_t, int64_t>> dot_slant::find_samples_around() const {
-    constexpr int32_t side = 8;
+    constexpr int32_t side = side_around;
     std::vector<std::pair<int64_t, int64_t>> around;
     for (int32_t i = 0; i < side * side; ++i) {
         const double px = (i % side + 0.5) / side - 0.5, py = (i / side + 0.5) / side - 0.5;
@@ -531,10 +531,9 @@ template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take)
     return points * points;
 }
 
-std::vector<float> fine_dots::find_slanted_shares() const {
-    const auto around = slant->find_samples_around();
-    std::vector<uint8_t> painted(mask.size()); // Of each pixel 64 samples are taken.
-    for (const auto& [x, y] : around) {
+std::vector<uint8_t> fine_dots::find_slanted_shares() const {
+    std::vector<uint8_t> painted(mask.size());
+    for (const auto& [x, y] : slant->find_samples_around()) {
         const auto first = wrap(x, across.count);
         for (int32_t line = 0; line < up.count; ++line) {
             const uint8_t* const from = &mask[index_of(0, line + y)];
@@ -546,17 +545,14 @@ std::vector<float> fine_dots::find_slanted_shares() const {
                 to[whole + i] += from[i];
         }
     }
-    std::vector<float> shares(mask.size());
-    std::ranges::transform(painted, shares.begin(),
-                           [&](uint8_t n) { return static_cast<float>(n) / static_cast<float>(around.size()); });
-    return shares;
+    return painted;
 }
 
 // Finds the pixel's colour, and returns how much of it is painted.
 double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
     if (known_shares) {
         const auto [column, line] = slant->centre_of(x, y);
-        return (*known_shares)[index_of(column, line)];
+        return (*known_shares)[index_of(column, line)] / double{dot_slant::side_around * dot_slant::side_around};
     }
     if (slant->is_uniform() && slanted_share)
         return *slanted_share;

@@ -29,7 +29,9 @@ public:
 
     // Calls take(column, row) for samples that the pixel covers. They lie evenly spread; the number of all is returned.
     template<class F> int32_t each_sample(int32_t x, int32_t y, F&& take) const;
-    // Returns how far they lie, in columns and rows, from the sample at the pixel's centre.
+    static constexpr int32_t side_around = 8;
+    // Returns how far side_around * side_around of them lie, in columns and rows, from the sample at the pixel's
+    // centre.
     std::vector<std::pair<int64_t, int64_t>> find_samples_around() const;
     std::pair<int64_t, int64_t> centre_of(int32_t x, int32_t y) const; // Returns the column and row of a sample.
     double pixels_in_cell() const { return columns * rows / std::abs(a * d - b * c); }
@@ -81,10 +83,10 @@ public:
     std::vector<uint8_t> painted_above;
     std::optional<dot_slant> slant; // It takes the place of the axes.
 
-    // For each sample of a slanted mask, this tells how much is painted of a pixel that has its centre there. It saves
-    // the time to find that for each pixel.
-    const std::vector<float>* known_shares = nullptr;
-    std::vector<float> find_slanted_shares() const;
+    // For each sample of a slanted mask, this tells how much is painted of a pixel that has its centre there: so many
+    // of the samples around it. It saves the time to find that for each pixel.
+    const std::vector<uint8_t>* known_shares = nullptr;
+    std::vector<uint8_t> find_slanted_shares() const;
 
     // This takes longer than the pixels of a small mark.
     dot_style find_style();
