@@ -23,6 +23,9 @@ protected:
     bool source_ended = false;
     std::string message; // The decoder sets it before it returns `failed`.
 
+    // Called with the bytes that come into `data`, of which some may stay unused in the end.
+    virtual void see_input(std::span<const uint8_t> /*bytes*/) {}
+
 private:
     file_step fetch(rip_context* ctx);
 
