@@ -141,7 +141,7 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
 }
 
 void dist_image_samples::look_for_jpeg() {
-    constexpr size_t most_held_bytes = size_t{1} << 30;
+    constexpr size_t most_held_bytes = size_t{1} << 28;
     dist_jpeg_store* store = state.find_part<dist_jpeg_store>();
     if (!store)
         return;

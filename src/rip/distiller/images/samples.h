@@ -48,8 +48,8 @@ private:
     std::vector<uint8_t> scratch;
     std::vector<uint8_t> last_row; // the last one stored; masks don't keep theirs
 
-    // These are set while the samples may be those of a JPEG image, whose data then replace them. If that is likely, the
-    // rows are held back, and compressed only when it has turned out wrong.
+    // These are set while the samples may be those of a JPEG image, whose data then replace them. If that is likely,
+    // the rows are held back, and compressed only when it has turned out wrong.
     std::optional<sample_digest> digest;
     std::unique_ptr<dist_spool> held;
 

@@ -23,7 +23,8 @@ protected:
     bool source_ended = false;
     std::string message; // The decoder sets it before it returns `failed`.
 
-    // Called with the bytes that come into `data`, of which some may stay unused in the end.
+    // Decoders that keep their data override this. It gets all bytes that come into `data`; those that are left there
+    // in the end don't belong to the image.
     virtual void see_input(std::span<const uint8_t> /*bytes*/) {}
 
 private:
