@@ -64,6 +64,10 @@ rip_status close_page_node(rip_context* ctx, dev_node* node) {
 // Answers the requests about the page as a whole, and nothing to any other.
 std::optional<rip_status> page_control(dist_state& state, control code, void* data) {
     switch (code) {
+    case control::marks_end:
+        dist_flush_marks(*state.page);
+        state.page->holds_pages |= state.page->marked;
+        return std::nullopt;
     case control::page_output:
         return dist_showpage(state, state.ctx->gs->page_device->page_count - 1, dist_page_reason::shown);
     case control::page_start:
