@@ -288,7 +288,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
         converter.is_stroke = stroke;
         return convert(converter);
     }
-    if (pixel_box r; !stroke && find_centres_in_rect(path, r)) {
+    if (pixel_box r; !stroke && !cell && find_centres_in_rect(path, r)) {
         r.y0 = std::max(r.y0, first);
         r.y1 = std::min(r.y1, end);
         return answer(r.y0 < r.y1 ? region_new_rect(ctx, r.x0, r.y0, r.x1, r.y1) : region_empty(ctx), rule, result);
@@ -300,6 +300,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     dropout_converter converter(ctx, inside, stroke || ideographic || keeps_area, first, end);
     converter.keeps_specks = keeps_area;
     converter.cell = keeps_area ? cell : nullptr;
+    converter.joins_edges = !stroke;
     converter.keeps_flat_bars = badly_hinted || path->flags & path_instructed;
     converter.badly_hinted = badly_hinted;
     converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;
