@@ -756,7 +756,7 @@ TEST_F(BandPages, ShapesInSmallCellsKeepTheirPixels) {
          "....#. ....#. ###### .#.... .#.... ######"},
         {"8", "0.5 setlinewidth 4 4 3 0 360 arc stroke",
          "........ ..####.. .#....#. .#....#. .#....#. .#....#. ..####.. ........"},
-        {"5", "1.2 1.2 2.6 2.6 rectfill", "..... .###. .###. .###. ....."},
+        {"5", "0.8 0.8 2.4 2.4 rectfill", "..... ..... .##.. .##.. ....."},
         // An area that reaches beyond the cell, and has a hole, leaves a line on its edge.
         {"5",
          "-1 -1 moveto 6 -1 lineto 6 6 lineto -1 6 lineto closepath 0.4 0.4 moveto 4.6 0.4 lineto 4.6 4.6 lineto 0.4 "
