@@ -190,6 +190,23 @@ TEST(DistillerPages, severalShareASheetAndKeepToTheirCells) {
     EXPECT_EQ(file.picture(), "B.RR/B.RR");
 }
 
+TEST(DistillerPages, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull) {
+    const struct {
+        const char *endPage, *job, *sheets;
+    } cases[] = {
+        {"2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { red all showpage } repeat save", "/Count 2"},
+        {"2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "4 { red all showpage } repeat", "/Count 2"},
+        {"2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { showpage } repeat", "/Count 2"},
+        {"2 ne exch 2 mod 1 eq and", "3 { red all showpage } repeat", "/Count 1"},
+        {"pop pop true", "red all showpage", "/Count 1"}, // and no empty sheet behind it
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = distil(smallPage + "<< /EndPage { " + c.endPage + " } >> setpagedevice " + c.job);
+        EXPECT_EQ(file.messages, "") << c.endPage;
+        EXPECT_PRED_FORMAT2(IsSubstring, c.sheets, file.text()) << c.endPage << c.job;
+    }
+}
+
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {
     const PDFFile file =
         distil("errordict /handleerror { showpage } put showpage showpage 0 0 9 9 rectfill 1 /oops load");

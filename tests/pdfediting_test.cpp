@@ -27,7 +27,7 @@ namespace {
 
 // What a script in Python prints of the file. "file" is what qpdf tells of it, and get() follows a reference.
 std::string ask(const PDFFile& file, const std::string& script) {
-    return file.run(R"(qpdf --no-warn --json $F | python3 -c '
+    return file.run(R"(qpdf --no-warn --json $F | /usr/bin/python3 -c '
 import json, sys
 file = json.load(sys.stdin)
 objects = file["qpdf"][1]
@@ -483,7 +483,7 @@ TEST_P(PDFEditing, formsKeepTheirValuesWhenTheyAreMerged) {
     assembly->getDocument(0)->insertPage(other->getDocument(0)->getPage(0), 0, other->getDocument(0));
     const PDFFile file = write(assembly);
     EXPECT_EQ(file.complaints(), "");
-    EXPECT_EQ(file.run(R"(qpdf --json --json-key=acroform $F | python3 -c '
+    EXPECT_EQ(file.run(R"(qpdf --json --json-key=acroform $F | /usr/bin/python3 -c '
 import json, sys
 for field in json.load(sys.stdin)["acroform"]["fields"]:
     name = field["fullname"]

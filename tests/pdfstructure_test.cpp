@@ -25,7 +25,7 @@ constexpr const char* listElements =
     R"(pdfinfo -struct-text $F 2>&1 | tr -d '\n' | sed -E 's/ \((block|inline)\)//g; s/Object [0-9]+ 0/Object/g; s/ +/ /g')";
 
 // For each reference to content in the tree, whether the content's key leads back to the element.
-constexpr const char* checkParentTree = R"(qpdf --json $F | python3 -c '
+constexpr const char* checkParentTree = R"(qpdf --json $F | /usr/bin/python3 -c '
 import json, sys
 objects = json.load(sys.stdin)["qpdf"][1]
 def get(value):
@@ -184,7 +184,7 @@ TEST_F(PDFStructure, elementsOwnNothingOnASecondCopyOfTheirPage) {
         const PDFFile file = write(assembly, "incrementaloutput", incremental);
         EXPECT_EQ(file.complaints(), "");
         EXPECT_EQ(file.run(checkParentTree), "111111") << incremental;
-        EXPECT_EQ(file.run(R"(qpdf --json $F | python3 -c '
+        EXPECT_EQ(file.run(R"(qpdf --json $F | /usr/bin/python3 -c '
 import json, sys
 file = json.load(sys.stdin)
 for page in file["pages"]:

@@ -211,8 +211,9 @@ void CDrunInstance::setTrueTypeNotDef(bool show) {
 shared_ptr<DrunVexa::IAbort> CDrunInstance::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }
 
 void CDrunInstance::pollInterrupt() {
-    const shared_ptr<DrunVexa::IAbort> abort = getAbort();
-    if (m_interrupted || !abort || !abort->isAborted())
+    // An instance without a monitor, such as those that decode images, works for whoever has called it.
+    const shared_ptr<DrunVexa::IAbort> own = getAbort();
+    if (m_interrupted || !(own ? own->isAborted() : DrunVexa::CAbortScope::isAborted()))
         return;
     m_interrupted = true;
     rip::rip_interrupt(m_context, rip::rip_status::interrupt);

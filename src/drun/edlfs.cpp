@@ -5,6 +5,7 @@
 #include "controller/hostservices.h"
 #include "controller/messages/abortscope.h"
 #include "drun/druninstance.h"
+#include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/shortage.h"
 
@@ -280,6 +281,8 @@ shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context*
             copied += uint64_t(count);
         }
         const rip::file_step step = rip::ps_file_fill(ctx, rip::ps_as_file(file));
+        if (step == rip::file_step::failed && ctx->pending_interrupt.load() != rip::rip_status::ok)
+            throwError(errAborted);
         if (step == rip::file_step::ready)
             continue;
         if (step == rip::file_step::failed && isFirst)

@@ -70,7 +70,7 @@ public:
 
     void addPath(const CDOMPointsList& elements, const Matrix& toPixels) {
         Point start;
-        bool drawn = false; // A figure that only moves and closes has no stroke.
+        bool drawn = false; // A figure that only moves and closes has no stroke, except in PDF.
         for (uint32_t i = 0; i < elements.size(); ++i) {
             bool gap = !elements.flag(i);
             Point point = toPixels.map(elements.point(i));
@@ -91,7 +91,7 @@ public:
                 i += 2;
                 break;
             case eClosePath:
-                if (drawn) {
+                if (drawn || (m_style.miterStyle == eMiterBeveled && i && elements.kind(i - 1) == eMoveTo)) {
                     addLine(start, gap);
                     if (isTooSharp(m_arriving, m_leavingStart))
                         m_line.front().bevel = m_line.back().bevel = true;

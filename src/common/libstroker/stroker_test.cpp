@@ -205,6 +205,14 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
         {"a point with flat caps", "M 5,5 L 5,5", style([](auto&) {}), {}, {{5, 5}}},
         {"a closed point", "M 5,5 L 5,5 Z", style([](auto&) {}), {{5.6, 5.6}}, {{5.8, 5.8}}},
         {"only a start", "M 5,5 Z", style([](auto& s) { s.startLineCap = eCapRound; }), {}, {{5, 5}}},
+        {"only a start in PDF",
+         "M 5,5 Z",
+         style([](auto& s) {
+             s.startLineCap = eCapRound;
+             s.miterStyle = eMiterBeveled;
+         }),
+         {{5.6, 5.6}},
+         {{5.8, 5.8}}},
         // Lengths count in widths.
         {"dashes",
          "M 0,0 L 20,0",

@@ -359,12 +359,14 @@ void CPage::addAnnotation(const shared_ptr<IAnnotation>& annotation) {
 
 shared_ptr<IAnnotation> CPage::findAnnotation(const shared_ptr<IAnnotationReference>& reference) {
     CEDLLock lock(m_lock);
-    for (const shared_ptr<IAnnotation>& annotation : getPageLevelMetadata()->annotations) {
+    const auto isWanted = [&](const shared_ptr<IAnnotation>& annotation) {
         const shared_ptr<IAnnotationReference> own = annotation->getReference();
-        if (own && own->equals(reference))
-            return annotation;
-    }
-    throwError(errAnnotationNotFound);
+        return own && own->equals(reference);
+    };
+    // Callers may change what they get, so it must not be the source's. Pages without it need no copy of their own.
+    if (std::ranges::none_of(getPageLevelMetadata()->annotations, isWanted))
+        throwError(errAnnotationNotFound);
+    return *std::ranges::find_if(getEditablePageLevelMetadata()->annotations, isWanted);
 }
 
 void CPage::removeAnnotation(const shared_ptr<IAnnotation>& annotation) {

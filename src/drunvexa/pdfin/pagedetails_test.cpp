@@ -267,6 +267,20 @@ TEST_F(PageDetails, aPageThatTheFileLacksLeavesTheOthersTheirAnnotations) {
     }
 }
 
+TEST_F(PageDetails, anAnnotationThatWasFoundIsThePagesOwn) {
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
+                            {5, "<< /Subtype /Square /F 4 /Rect [0 0 9 9] /Contents (old) >>"}}));
+    const shared_ptr<IDocument> before = document->clone();
+    const auto reference = before->getPage(0)->getAnnotations().at(0)->getReference();
+    document->findAnnotation(reference)->setContents("new");
+    const shared_ptr<IPage> page = document->getPage(0);
+    page->releaseContent();
+    EXPECT_EQ(page->getPrintingAnnotations().at(0)->getContents(), "new");
+    EXPECT_EQ(page->getAnnotations().at(0)->getContents(), "new");
+    EXPECT_EQ(before->findAnnotation(reference)->getContents(), "old");
+}
+
 TEST_F(PageDetails, pagesHaveTheirAnnotationsWhateverTheTreeCounts) {
     for (const CEDLString count : {"", "/Count 0", "/Count -1", "/Count 7"}) {
         const CEDLString node = "<< /Type /Pages /Parent 2 0 R " + count + " /Kids ";

@@ -5,7 +5,10 @@
 #include "controller/values/edlbuffer.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "controller/messages/abortscope.h"
+#include "controller/messages/progressmonitor.h"
 #include "controller/streams/tempstore.h"
+#include "controller/testerrors.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagewriter.h"
@@ -129,6 +132,27 @@ TEST_F(PDFImages, jbig2SymbolsMayLieInTheGlobals) {
         new CRCObjectSingle<IDOMPDFImage::JBIG2Params>(stream(globals)));
     EXPECT_EQ(rowsOf(IDOMPDFImage::create(root.get(), stream(page), {eImageJBIG2}, {parameters}, gray, 16, 2, 1)),
               "\xf5\xaf\xfc\x3f");
+}
+
+// The rows of a JBIG2 image come only when all have been decoded.
+TEST_F(PDFImages, anAbortEndsTheDecodingOfJBIG2AndSpoilsNothing) {
+    constexpr uint32_t rows = 0x8000;
+    struct CLateAbort : DrunVexa::IAbort {
+        uint32_t questions = 0;
+        bool isAborted() override { return ++questions > rows / 2; }
+    };
+    const std::string_view page("\0\0\0\x01\x30\0\x01\0\0\0\x13\0\0\0\x08\0\0\x80\0\0\0\0\0\0\0\0\0\0\0\0"
+                                "\0\0\0\x02\x26\0\x01\0\0\0\x1c\0\0\0\x08\0\0\x80\0\0\0\0\0\0\0\0\0\0"
+                                "\0\x03\xff\xfd\xff\x02\xfe\xfe\xfe\xff\xac",
+                                69);
+    const auto read = [&] {
+        return rowsOf(IDOMPDFImage::create(root.get(), stream(page), {eImageJBIG2}, {}, gray, 8, rows, 1));
+    };
+    {
+        const DrunVexa::CAbortScope scope(shared_ptr<DrunVexa::IAbort>(new CRCObjectSingle<CLateAbort>));
+        EXPECT_EQ(errorOf(read), errAborted);
+    }
+    EXPECT_EQ(read().length(), rows);
 }
 
 // What precedes the damage is shown, and of fax data with end-of-line codes also what follows it.

@@ -13,6 +13,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <iterator>
 #include <numbers>
 #include <numeric>
 #include <utility>
@@ -62,9 +63,17 @@ dot_span covered(const dot_axis& axis, int32_t pixel) {
     return {std::min(a, b), std::max(a, b)};
 }
 
+// std::floor is a call where the processor may lack an instruction for it.
+int64_t floor_of(double value) {
+    const auto whole = static_cast<double>(static_cast<int64_t>(value));
+    return static_cast<int64_t>(whole > value ? whole - 1 : whole);
+}
+
 int64_t wrap(int64_t i, int32_t count) {
     if (i >= 0 && i < count) // mostly; a division takes long
         return i;
+    if ((count & (count - 1)) == 0)
+        return i & (count - 1);
     const int64_t rest = i % count;
     return rest < 0 ? rest + count : rest;
 }
@@ -75,16 +84,34 @@ double growth_of(int32_t width, double per_pixel) {
     return width ? std::max(1.0, std::round(width / pixel)) * pixel - width : 0;
 }
 
-// True if a place lies on a line that has grown: one of the dots near it is painted. If the line has shrunk, all must
-// be.
-template<class F> bool is_on_line(double place, double growth, F&& is_dot_painted) {
-    const double reach = std::abs(growth) / 2;
-    const bool grows = growth > 0;
-    const auto last = static_cast<int64_t>(std::floor(place + reach));
-    for (auto i = static_cast<int64_t>(std::floor(place - reach)); i <= last; ++i)
-        if (is_dot_painted(i) == grows)
-            return grows;
-    return !grows;
+// The dots that tell whether a place lies on a line whose width has changed. If the line has grown, one of them must be
+// painted; if it has shrunk, all must be.
+struct dots_near {
+    int64_t first, last;
+    bool grows;
+
+    dots_near(double place, double growth, int32_t count)
+        : first(floor_of(place - std::abs(growth) / 2)),
+          last(std::min(floor_of(place + std::abs(growth) / 2), first + count - 1)), // Then the cell repeats.
+          grows(growth > 0) {}
+};
+
+// Returns the value that so many others exceed. Counting by steps leaves few values to be sorted.
+double find_largest(const std::vector<double>& values, int32_t larger) {
+    constexpr int32_t steps = 1024;
+    const auto step_of = [](double value) { // Most values lie between -0.5 and 1.5.
+        return static_cast<size_t>(std::clamp(static_cast<int32_t>((value + 0.5) * (steps / 2)), 0, steps - 1));
+    };
+    std::array<int32_t, steps> counts{};
+    for (const double value : values)
+        ++counts[step_of(value)];
+    size_t step = steps - 1;
+    for (; larger >= counts[step]; --step)
+        larger -= counts[step];
+    std::vector<double> near;
+    std::ranges::copy_if(values, std::back_inserter(near), [&](double value) { return step_of(value) == step; });
+    std::ranges::nth_element(near, near.begin() + larger, std::greater());
+    return near[static_cast<size_t>(larger)];
 }
 
 } // namespace
@@ -96,6 +123,11 @@ bool dot_axis::is_fine() const { return std::abs(per_pixel) > fine_from; }
 size_t fine_dots::index_of(int64_t column, int64_t line) const {
     const auto x = static_cast<size_t>(wrap(column, across.count)), y = static_cast<size_t>(wrap(line, up.count));
     return turned ? x * static_cast<size_t>(up.count) + y : y * static_cast<size_t>(across.count) + x;
+}
+
+fine_dots::dot_line fine_dots::line_of(bool upward, int64_t place) const {
+    const size_t first = upward ? index_of(place, 0) : index_of(0, place);
+    return {&mask[first], upward == turned ? size_t{1} : static_cast<size_t>(turned ? up.count : across.count)};
 }
 
 uint32_t fine_dots::sample(size_t index) const {
@@ -118,30 +150,43 @@ template<class F> void fine_dots::add_up_lines(int32_t y, size_t values, F&& val
     for (auto line = static_cast<int64_t>(std::floor(lines.from)); static_cast<double>(line) < lines.to; ++line) {
         const auto start = static_cast<double>(line);
         const double share = (std::min(start + 1, lines.to) - std::max(start, lines.from)) / (lines.to - lines.from);
-        for (int32_t x = 0; x < across.count; ++x) {
-            const size_t dot = index_of(x, line);
-            for (size_t c = 0; c < values; ++c)
-                sums[(static_cast<size_t>(x) + 1) * values + c] += share * value(dot, c);
-        }
+        const size_t first = index_of(0, line);
+        const auto add_dots = [&](size_t step) {
+            double* sum = &sums[values];
+            for (size_t x = 0; x < static_cast<size_t>(across.count); ++x)
+                for (size_t c = 0; c < values; ++c)
+                    *sum++ += share * value(first + x * step, c);
+        };
+        if (turned)
+            add_dots(static_cast<size_t>(up.count));
+        else
+            add_dots(1); // Neighbours are added up by vector instructions.
     }
     for (size_t i = values; i < sums.size(); ++i)
         sums[i] += sums[i - values];
 }
 
 void fine_dots::add_up_mask(int32_t y) {
-    add_up_lines(y, 1, [&](size_t dot, size_t) { return mask[dot]; });
+    add_up_lines(y, 1, [dots = mask.data()](size_t dot, size_t) { return dots[dot]; });
 }
 
-double fine_dots::mean_of(int32_t x, size_t value, size_t values) const {
-    const auto sum_to = [&](double end) {
-        const double cells = std::floor(end / across.count), rest = end - cells * across.count;
+fine_dots::covered_columns fine_dots::columns_of(int32_t x) const {
+    const auto edge_at = [&](double place) {
+        const double cells = std::floor(place / across.count), rest = place - cells * across.count;
         const auto column = std::min(static_cast<size_t>(rest), static_cast<size_t>(across.count) - 1);
-        const double before = sums[column * values + value], after = sums[(column + 1) * values + value];
-        return cells * sums[static_cast<size_t>(across.count) * values + value] + before +
-               (after - before) * (rest - static_cast<double>(column));
+        return column_edge{cells, rest - static_cast<double>(column), column};
     };
     const dot_span columns = covered(across, x);
-    return (sum_to(columns.to) - sum_to(columns.from)) / (columns.to - columns.from);
+    return {edge_at(columns.from), edge_at(columns.to), columns.to - columns.from};
+}
+
+double fine_dots::mean_of(const covered_columns& columns, size_t value, size_t values) const {
+    const auto sum_to = [&](const column_edge& edge) {
+        const double before = sums[edge.column * values + value], after = sums[(edge.column + 1) * values + value];
+        return edge.cells * sums[static_cast<size_t>(across.count) * values + value] + before +
+               (after - before) * edge.part;
+    };
+    return (sum_to(columns.to) - sum_to(columns.from)) / columns.width;
 }
 
 // ----- pictures
@@ -188,10 +233,11 @@ const uint8_t* fine_dots::row(int32_t x0, int32_t x1, int32_t y) {
     const double most = bits == 8 ? 255 : 65535;
     for (size_t i = 0; i < width; ++i) {
         const int32_t x = x0 + static_cast<int32_t>(i);
-        const double painted = mask.empty() ? 1 : shows_cell ? 0 : mean_of(x, n, values);
+        const covered_columns columns = columns_of(x);
+        const double painted = mask.empty() ? 1 : shows_cell ? 0 : mean_of(columns, n, values);
         for (size_t c = 0; c < n; ++c) {
             // Where the mask paints nothing, both means may be rounding errors.
-            const double mean = painted > 0 ? mean_of(x, c, values) / painted : cell_colour[c];
+            const double mean = painted > 0 ? mean_of(columns, c, values) / painted : cell_colour[c];
             put_mean(i * n + c, std::clamp(mean, 0.0, most));
         }
     }
@@ -205,14 +251,15 @@ int32_t fine_dots::find_thinnest_run(bool upward, bool painted_ones) const {
     const int32_t length = upward ? up.count : across.count, lines = upward ? across.count : up.count;
     int32_t thinnest = 0;
     for (int32_t line = 0; line < lines; ++line) {
-        const auto counts = [&](int32_t i) {
-            return (upward ? is_painted(line, i) : is_painted(i, line)) == painted_ones;
-        };
+        const dot_line dots = line_of(upward, line);
         int32_t gap = 0;
-        while (gap < length && counts(gap))
+        while (gap < length && dots.is_painted(gap) == painted_ones)
             ++gap;
-        for (int32_t i = gap, run = 0; gap < length && i <= gap + length; ++i) {
-            if (counts(i)) {
+        if (gap == length)
+            continue;
+        // The last run goes on at the start of the line, up to the gap.
+        for (int32_t i = gap, run = 0; i <= gap + length; ++i) {
+            if (dots.is_painted(i < length ? i : i - length) == painted_ones) {
                 ++run;
                 continue;
             }
@@ -224,8 +271,8 @@ int32_t fine_dots::find_thinnest_run(bool upward, bool painted_ones) const {
     return thinnest;
 }
 
-// Returns the distance in pixels between the lines that run through all cells in a direction, or 0 if there are none.
-double fine_dots::find_line_distance(int32_t dx, int32_t dy, double thickness) const {
+// Returns how many lines of dots run through all cells in a direction.
+int32_t fine_dots::count_lines(int32_t dx, int32_t dy) const {
     const int32_t starts = dy ? across.count : up.count;
     const int32_t length = dx && dy ? std::lcm(across.count, up.count) : dx ? across.count : up.count;
     int32_t through = 0;
@@ -236,7 +283,7 @@ double fine_dots::find_line_distance(int32_t dx, int32_t dy, double thickness) c
             ++i;
         through += i == length;
     }
-    return through ? thickness * starts / through : 0;
+    return through;
 }
 
 // Fails if the cell has no thin lines, or if they lie too close together for whole pixels.
@@ -245,11 +292,20 @@ bool fine_dots::find_lines(dot_style& found) const {
     constexpr double least_distance = 3; // pixels
     if (mask.size() > most_dots)
         return false;
+    const int32_t level_lines = count_lines(1, 0), upright_lines = count_lines(0, 1), rising_lines = count_lines(1, 1),
+                  falling_lines = count_lines(1, -1);
+    if (!(level_lines || upright_lines || rising_lines || falling_lines))
+        return false;
     const int32_t thin_across = find_thinnest_run(false, true), thin_up = find_thinnest_run(true, true);
     const double width = thin_across / std::abs(across.per_pixel), height = thin_up / std::abs(up.per_pixel);
     const double slanted = width / std::numbers::sqrt2;
-    const double level = find_line_distance(1, 0, height), upright = find_line_distance(0, 1, width);
-    const double distances[] = {level, upright, find_line_distance(1, 1, slanted), find_line_distance(1, -1, slanted)};
+    const auto distance = [](double thickness, int32_t all, int32_t lines) {
+        return lines ? thickness * all / lines : 0; // pixels
+    };
+    const double level = distance(height, up.count, level_lines),
+                 upright = distance(width, across.count, upright_lines);
+    const double distances[] = {level, upright, distance(slanted, across.count, rising_lines),
+                                distance(slanted, across.count, falling_lines)};
     if (std::ranges::all_of(distances, [](double d) { return d == 0; }) ||
         std::ranges::any_of(distances, [](double d) { return d > 0 && d < least_distance; }))
         return false;
@@ -286,22 +342,25 @@ double fine_dots::find_middle() {
     const bool is_exact = most_off > 0;
     const int32_t side = is_exact ? 48 : 32;
     constexpr double play = dot_style{}.play;
+    std::vector<covered_columns> columns;
+    for (int32_t x = 0; x < side && !slant; ++x)
+        columns.push_back(columns_of(x));
     std::vector<double> means;
+    means.reserve(static_cast<size_t>(side * side));
     double tone = 0;
     for (int32_t y = 0; y < side; ++y) {
         if (!slant)
             add_up_mask(y);
-        for (int32_t x = 0; x < side; ++x)
-            tone += means.emplace_back(slant ? find_slanted_pixel(x, y) : mean_of(x, 0, 1));
+        for (int32_t x = 0; x < side; ++x) {
+            const double mean = slant ? share_of_slanted(x, y) : mean_of(columns[static_cast<size_t>(x)], 0, 1);
+            tone += mean;
+            means.push_back(is_exact ? mean - (threshold_at(x, y) - 0.5) * play : mean);
+        }
     }
     if (is_exact) {
-        for (int32_t i = 0; i < side * side; ++i)
-            means[static_cast<size_t>(i)] -= (threshold_at(i % side, i / side) - 0.5) * play;
-        const auto last = means.begin() + std::min(static_cast<int32_t>(tone), side * side - 1);
-        std::ranges::nth_element(means, last, std::greater());
         constexpr double rounding_error = 1e-6;
         // Many pixels may be alike.
-        const double middle = *last;
+        const double middle = find_largest(means, std::min(static_cast<int32_t>(tone), side * side - 1));
         const auto without = std::ranges::count_if(means, [&](double m) { return m > middle + rounding_error; }),
                    with = std::ranges::count_if(means, [&](double m) { return m > middle - rounding_error; });
         const bool takes_them = static_cast<double>(with) - tone < tone - static_cast<double>(without);
@@ -363,7 +422,7 @@ bool fine_dots::choose_pixels(std::vector<uint8_t>& painted, int32_t width, int3
     for (int32_t y = 0; y < height; ++y) {
         add_up_mask(y);
         for (int32_t x = 0; x < width; ++x) {
-            const double covered = mean_of(x, 0, 1);
+            const double covered = mean_of(columns_of(x), 0, 1);
             tone += covered;
             const auto column = static_cast<int32_t>(wrap(x + first_x, width)),
                        line = static_cast<int32_t>(wrap(y + first_y, height));
@@ -417,7 +476,7 @@ bool fine_dots::has_stripes(bool upright) const {
 }
 
 double fine_dots::find_tone() const {
-    return std::accumulate(mask.begin(), mask.end(), 0.0) / static_cast<double>(mask.size());
+    return std::accumulate(mask.begin(), mask.end(), 0) / static_cast<double>(mask.size());
 }
 
 // Fails where a light hatch would become mostly black: there its tone counts for more than its lines.
@@ -463,18 +522,26 @@ dot_style fine_dots::find_style_of_shapes() {
 
 void fine_dots::draw_lines(int32_t x0, int32_t x1, int32_t y) {
     const double place = centre_of(up, y);
-    const auto line = static_cast<int64_t>(std::floor(place));
-    near_line.clear();
-    for (int32_t x = 0; x < across.count; ++x)
-        near_line.push_back(is_on_line(place, style.grow_up, [&](int64_t i) { return is_painted(x, i); }));
+    const dots_near lines(place, style.grow_up, up.count);
+    near_line.assign(static_cast<size_t>(across.count), !lines.grows);
+    for (int64_t i = lines.first; i <= lines.last; ++i) {
+        const dot_line line = line_of(false, i);
+        for (int32_t x = 0; x < across.count; ++x)
+            if (line.is_painted(x) == lines.grows)
+                near_line[static_cast<size_t>(x)] = lines.grows;
+    }
+    const dot_line line = line_of(false, floor_of(place));
     const bool grows = style.grow_across > 0 || style.grow_up > 0;
     for (int32_t x = x0; x < x1; ++x) {
         const double column = centre_of(across, x);
         const auto is_beside = [&] {
-            return is_on_line(column, style.grow_across, [&](int64_t i) { return is_painted(i, line); });
+            const dots_near dots(column, style.grow_across, across.count);
+            for (int64_t i = dots.first; i <= dots.last; ++i)
+                if (line.is_painted(static_cast<int32_t>(wrap(i, across.count))) == dots.grows)
+                    return dots.grows;
+            return !dots.grows;
         };
-        const bool is_near =
-            near_line[static_cast<size_t>(wrap(static_cast<int64_t>(std::floor(column)), across.count))];
+        const bool is_near = near_line[static_cast<size_t>(wrap(floor_of(column), across.count))];
         if (grows ? is_near || is_beside() : is_near && is_beside())
             bitrow_set(mask_pixels.data(), x - x0);
     }
@@ -501,8 +568,7 @@ dot_slant::dot_slant(double x, double y, const double (&across)[2], const double
 }
 
 std::pair<int64_t, int64_t> dot_slant::centre_of(int32_t x, int32_t y) const {
-    return {static_cast<int64_t>(std::floor(a * (x + 0.5) + c * (y + 0.5) + tx)),
-            static_cast<int64_t>(std::floor(b * (x + 0.5) + d * (y + 0.5) + ty))};
+    return {floor_of(a * (x + 0.5) + c * (y + 0.5) + tx), floor_of(b * (x + 0.5) + d * (y + 0.5) + ty)};
 }
 
 std::vector<std::pair<int64_t, int64_t>> dot_slant::find_samples_around() const {
@@ -525,35 +591,54 @@ template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take)
     }
     for (int32_t i = 0; i < points * points; ++i) {
         const double px = x + (i % points + 0.5) / points, py = y + (i / points + 0.5) / points;
-        take(static_cast<int64_t>(std::floor(a * px + c * py + tx)),
-             static_cast<int64_t>(std::floor(b * px + d * py + ty)));
+        take(floor_of(a * px + c * py + tx), floor_of(b * px + d * py + ty));
     }
     return points * points;
 }
 
 std::vector<uint8_t> fine_dots::find_slanted_shares() const {
-    std::vector<uint8_t> painted(mask.size());
-    for (const auto& [x, y] : slant->find_samples_around()) {
-        const auto first = wrap(x, across.count);
-        for (int32_t line = 0; line < up.count; ++line) {
-            const uint8_t* const from = &mask[index_of(0, line + y)];
-            uint8_t* const to = &painted[index_of(0, line)];
-            const int64_t whole = across.count - first;
-            for (int64_t i = 0; i < whole; ++i)
-                to[i] += from[first + i];
-            for (int64_t i = 0; i < first; ++i)
-                to[whole + i] += from[i];
+    // The cell is copied to the right and upward, so that the samples around each one stand at the same distances from
+    // it.
+    using sixteen [[gnu::vector_size(16)]] = uint8_t;
+    using columns = std::array<sixteen, 4>;
+    const auto width = static_cast<size_t>(across.count), height = static_cast<size_t>(up.count);
+    std::vector<uint8_t> cells;
+    cells.reserve(4 * mask.size() + sizeof(columns));
+    for (size_t line = 0; line < 2 * height; ++line)
+        for (int copy = 0; copy < 2; ++copy) {
+            const uint8_t* const from = &mask[line % height * width];
+            cells.insert(cells.end(), from, from + width);
         }
-    }
+    cells.resize(cells.size() + sizeof(columns));
+    std::vector<size_t> distances;
+    for (const auto& [x, y] : slant->find_samples_around())
+        distances.push_back(static_cast<size_t>(wrap(y, up.count)) * 2 * width +
+                            static_cast<size_t>(wrap(x, across.count)));
+    std::vector<uint8_t> painted(mask.size());
+    for (size_t line = 0; line < height; ++line)
+        for (size_t column = 0; column < width; column += sizeof(columns)) {
+            const uint8_t* const from = &cells[line * 2 * width + column];
+            columns sum{};
+            for (const size_t distance : distances)
+                for (size_t i = 0; i < sum.size(); ++i) {
+                    sixteen next;
+                    std::memcpy(&next, from + distance + i * sizeof next, sizeof next);
+                    sum[i] += next;
+                }
+            std::memcpy(&painted[line * width + column], &sum, std::min(sizeof sum, width - column));
+        }
     return painted;
+}
+
+double fine_dots::share_of_slanted(int32_t x, int32_t y) {
+    if (!known_shares)
+        return find_slanted_pixel(x, y);
+    const auto [column, line] = slant->centre_of(x, y);
+    return (*known_shares)[index_of(column, line)] / double{dot_slant::side_around * dot_slant::side_around};
 }
 
 // Finds the pixel's colour, and returns how much of it is painted.
 double fine_dots::find_slanted_pixel(int32_t x, int32_t y) {
-    if (known_shares) {
-        const auto [column, line] = slant->centre_of(x, y);
-        return (*known_shares)[index_of(column, line)] / double{dot_slant::side_around * dot_slant::side_around};
-    }
     if (slant->is_uniform() && slanted_share)
         return *slanted_share;
     const auto n = static_cast<size_t>(comps);
@@ -596,7 +681,7 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
     clear_mask_row(x1 - x0);
     if (slant && style.as == dot_style::kind::shapes) {
         for (int32_t x = x0; x < x1; ++x)
-            if (find_slanted_pixel(x, y) > style.level + (threshold_at(x, y) - 0.5) * style.play)
+            if (share_of_slanted(x, y) > style.level + (threshold_at(x, y) - 0.5) * style.play)
                 bitrow_set(mask_pixels.data(), x - x0);
         return mask_pixels.data();
     }
@@ -621,7 +706,8 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
         add_up_mask(y);
     for (int32_t x = x0; x < x1; ++x) {
         const double threshold = threshold_at(x, y);
-        if (shapes ? mean_of(x, 0, 1) > style.level + (threshold - 0.5) * style.play : style.level > threshold)
+        if (shapes ? mean_of(columns_of(x), 0, 1) > style.level + (threshold - 0.5) * style.play
+                   : style.level > threshold)
             bitrow_set(mask_pixels.data(), x - x0);
     }
     return mask_pixels.data();

@@ -100,15 +100,30 @@ public:
 private:
     size_t index_of(int64_t column, int64_t line) const;
     bool is_painted(int64_t column, int64_t line) const { return mask[index_of(column, line)] != 0; }
+    struct dot_line { // of the mask, across or upward
+        const uint8_t* first;
+        size_t step;
+        bool is_painted(int32_t i) const { return first[static_cast<size_t>(i) * step] != 0; }
+    };
+    dot_line line_of(bool upward, int64_t place) const;
     uint32_t sample(size_t index) const;
     template<class F> void add_up_lines(int32_t y, size_t values, F&& value);
     void add_up_mask(int32_t y);
-    double mean_of(int32_t x, size_t value, size_t values) const;
+    struct column_edge {
+        double cells, part; // So many whole cells lie before it, and this part of its column.
+        size_t column;
+    };
+    struct covered_columns {
+        column_edge from, to;
+        double width;
+    };
+    covered_columns columns_of(int32_t x) const; // Returns those that a pixel covers.
+    double mean_of(const covered_columns& columns, size_t value, size_t values) const;
     void find_cell_colour();
     void put_mean(size_t index, double mean);
 
     int32_t find_thinnest_run(bool upward, bool painted_ones) const;
-    double find_line_distance(int32_t dx, int32_t dy, double thickness) const;
+    int32_t count_lines(int32_t dx, int32_t dy) const;
     bool find_lines(dot_style& found) const;
     double find_tone() const;
     double find_share_of_lines();
@@ -121,6 +136,7 @@ private:
     void draw_lines(int32_t x0, int32_t x1, int32_t y);
 
     double find_slanted_pixel(int32_t x, int32_t y);
+    double share_of_slanted(int32_t x, int32_t y);
     void draw_slanted_row(int32_t x0, int32_t x1, int32_t y);
     void clear_mask_row(int32_t width);
 

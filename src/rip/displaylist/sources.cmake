@@ -17,6 +17,7 @@ rip_folder(displaylist
     tiles.cpp
     turnedtiles.cpp
   TESTS
+    finedots_test.cpp
     finesamples_test.cpp
   LIBS
 )

@@ -343,6 +343,16 @@ struct tile_frame {
     }
 };
 
+tile_frame* push_tile_frame(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node) {
+    auto* const frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
+    if (!frame)
+        return nullptr;
+    frame->pattern = pattern;
+    frame->node = node;
+    frame->is_stroke = is_stroke;
+    return frame;
+}
+
 // ----- which cells are painted
 
 // One of the two directions in which the cell is repeated.
@@ -597,12 +607,9 @@ bool may_record_fine_cells(rip_context* ctx, const tile_grid& grid, const device
 
 rip_status paint_fine_cells(rip_context* ctx, pattern_record* pattern, const device_box& area, bool is_stroke,
                             dev_node* node) {
-    auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
+    tile_frame* const frame = push_tile_frame(ctx, pattern, is_stroke, node);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->pattern = pattern;
-    frame->node = node;
-    frame->is_stroke = is_stroke;
     frame->fine = new dl_fine_cells(*pattern, area);
     if (const rip_status status = frame->fine->find_layers(ctx, node); status != rip_status::ok) {
         ps_pop_frame(ctx);
@@ -796,12 +803,9 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
-    auto* frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
+    tile_frame* const frame = push_tile_frame(ctx, pattern, is_stroke, node);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->pattern = pattern;
-    frame->node = node;
-    frame->is_stroke = is_stroke;
     frame->tiles = tiles;
     frame->image_tiles = image_tiles;
     frame->i = tiles.i0;

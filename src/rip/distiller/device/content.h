@@ -112,6 +112,8 @@ struct dist_content : dist_parts<dist_content> {
     std::unique_ptr<dist_spool> data;
     std::string scratch; // Whoever formats an operator may use this buffer.
     bool marked = false; // True once something has been written, apart from what BeginPage draws on every page.
+    // True while the sheet has pages that the job has shown, but that EndPage has kept for a sheet of several pages.
+    bool holds_pages = false;
     std::array<std::map<std::string, dist_value>, dist_resource_kinds> resources;
     uint8_t proc_sets = 0;
 

@@ -62,8 +62,11 @@ rip_status close_page_node(rip_context* ctx, dev_node* node) {
 // ----- control requests
 
 // Answers the requests about the page as a whole, and nothing to any other.
-std::optional<rip_status> page_control(dist_state& state, control code, void* data) {
+std::optional<rip_status> page_control(dist_state& state, control code, void* data, int64_t argument) {
     switch (code) {
+    case control::marks_end:
+        state.page->holds_pages = argument == 0; // The job has shown a page, unless its device is only set up.
+        return std::nullopt;
     case control::page_output:
         return dist_showpage(state, state.ctx->gs->page_device->page_count - 1, dist_page_reason::shown);
     case control::page_start:
@@ -154,7 +157,7 @@ rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t 
                 return *answer;
     std::optional<rip_status> answer = content_control(dist_content_of(node), code, data);
     if (!answer && data_of(node).state)
-        answer = page_control(*data_of(node).state, code, data);
+        answer = page_control(*data_of(node).state, code, data, argument);
     return answer ? *answer : dev_control_next(ctx, code, data, argument, node->next);
 }
 

@@ -153,7 +153,7 @@ rip_status dist_page_finish(dist_state& state) {
     state.pages.push_back(state.current_page());
     begin_next_page(state);
     if (marks_stay)
-        state.page->marked = false;
+        state.page->marked = state.page->holds_pages = false;
     else
         dist_page_reset(state);
     return state.writer->file ? ps_file_flush(state.ctx, state.writer->file) : rip_status::ok;

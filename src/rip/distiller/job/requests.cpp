@@ -228,6 +228,11 @@ const dist_request_row job_requests[] = {
      [](dist_content& c) { return ps_push(c.ctx, ps_value::of_int(c.text_render_mode)); }},
     {"dist_get_temp_filename", dist_temp_filename},
     {"dist_get_userunit", [](dist_content& c) { return ps_push(c.ctx, ps_value::of_int(c.state.user_unit)); }},
+    {"dist_holds_pages", // and the job has begun no other since
+     [](dist_content& c) {
+         const dist_content& page = *c.state.page;
+         return ps_push(c.ctx, ps_value::of_bool(page.holds_pages && !page.marked));
+     }},
     {"dist_make_procedures_into_operators", dist_procs_to_ops},
     {"dist_makeoperator", make_operator},
     {"dist_page_begun", page_begun},

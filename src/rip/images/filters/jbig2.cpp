@@ -107,6 +107,7 @@ std::span<const uint8_t> jbig2_reader::take(size_t count) {
 mq_decoder jbig2_reader::arithmetic_decoder(int64_t pixels_without_data) const {
     mq_decoder decoder(data);
     decoder.allowance = is_cut_short ? 0 : pixels_without_data;
+    decoder.between_rows = between_rows;
     return decoder;
 }
 
@@ -284,8 +285,11 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
     bool has_wrong_bits = false;
     const jbig2_reader data{.data = in.take(std::min(length, in.data.size())),
                             .is_cut_short = is_cut_short,
-                            .has_wrong_bits = &has_wrong_bits};
+                            .has_wrong_bits = &has_wrong_bits,
+                            .between_rows = between_rows ? &between_rows : nullptr};
     segments.erase(header.number);
+    if (between_rows)
+        between_rows();
     try {
         segments[header.number] = decode_segment(header.type, data, find_referred(header.references), rows);
         if (is_cut_short)

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstddef>
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -48,6 +49,7 @@ struct jbig2_reader {
     int bit = 0;                    // This many bits of the first byte have been read.
     bool is_cut_short = false;      // The file ends before the segment that these data belong to.
     bool* has_wrong_bits = nullptr; // This is set where facsimile data are mended, and their pixels may be wrong.
+    const std::function<void()>* between_rows = nullptr; // Arithmetic decoders get this.
 
     uint32_t number(int bytes);
     int32_t signed_byte() { return static_cast<int8_t>(number(1)); }
@@ -145,6 +147,8 @@ public:
     // The first thing that made no sense; null when all did.
     const char* damage() const { return first_damage; }
 
+    // This is called time and again while data are read, which can take long. It may throw to end that.
+    std::function<void()> between_rows;
     // An aggregate of one instance is a plain refinement. Some early encoders wrote it as a text region instead.
     bool refines_single_instances = true;
 

@@ -42,12 +42,20 @@ private:
                 return step;
         if (file_step step = ps_file_gather(ctx, source_file(), data); step != file_step::end)
             return step;
+        struct interrupted {};
         jbig2_decoder decoder;
         decoder.refines_single_instances = ctx->params.jbig2_ref_agg1;
-        decoder.read(global_data);
-        decoder.read(data);
+        decoder.between_rows = [ctx] {
+            rip_host_long_poll(ctx);
+            if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
+                throw interrupted{};
+        };
         try {
+            decoder.read(global_data);
+            decoder.read(data);
             rows = decoder.page().bits;
+        } catch (const interrupted&) {
+            return fail(ctx, "Interrupted");
         } catch (const jbig2_trouble& trouble) {
             return fail(ctx, trouble.message);
         }

@@ -179,6 +179,8 @@ private:
 int bits_for(size_t count) { return count < 2 ? 0 : std::bit_width(count - 1); }
 
 void expect_data(mq_decoder& in, int64_t pixels) {
+    if (in.between_rows)
+        (*in.between_rows)();
     if (!in.may_go_on(pixels))
         throw jbig2_trouble{"Data end too early"};
 }
@@ -593,6 +595,7 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                     const int32_t size = in.read_value(in.rsize);
                     in.bits.align();
                     mq_decoder own(in.bits.take(static_cast<size_t>(std::max(size, 0))));
+                    own.between_rows = in.bits.between_rows;
                     jbig2_decode_refinement(own, refinement_contexts, params.refinement, *symbol, dx, dy, refined);
                 } else {
                     jbig2_decode_refinement(*in.coded, refinement_contexts, params.refinement, *symbol, dx, dy,
@@ -845,6 +848,7 @@ private:
             const int32_t size = text.read_value(text.rsize);
             text.bits.align();
             decoder = mq_decoder(text.bits.take(static_cast<size_t>(std::max(size, 0))));
+            decoder.between_rows = text.bits.between_rows;
         }
         jbig2_decode_refinement(decoder, result.refinement, aggregate.refinement, *symbols[number], dx, dy, bitmap);
     }

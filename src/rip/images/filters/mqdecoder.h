@@ -5,6 +5,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <functional>
 #include <span>
 
 namespace rip {
@@ -109,6 +110,9 @@ public:
     // returns false only when the data have ended and this allowance of pixels is used up as well.
     int64_t allowance = int64_t{1} << 24;
     bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
+
+    // Whoever decodes rows calls this between them, if it is set. It may throw.
+    const std::function<void()>* between_rows = nullptr;
 
 private:
     // While there is some to spare, the more probable decisions take nothing but that.
