@@ -207,6 +207,22 @@ TEST(DistillerPages, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull)
     }
 }
 
+TEST(DistillerPages, anErrorCostsNoPageThatWasFinishedOnTheSameSheet) {
+    const struct {
+        const char *lastAnswer, *ending, *sheets;
+    } cases[] = {
+        {"2 mod 0 ne", "blue 0 0 1 1 rectfill oops", "/Count 2"},
+        {"oops", "", "/Count 1"}, // EndPage itself fails, and the full sheet is left.
+    };
+    for (const auto& c : cases) {
+        const PDFFile file =
+            distil(smallPage + "<< /EndPage { 2 eq { " + c.lastAnswer +
+                   " } { 2 mod 1 eq } ifelse } >> setpagedevice 3 { red all showpage } repeat " + c.ending);
+        EXPECT_EQ(file.messages, "%%[ Error: undefined; OffendingCommand: oops ]%%\n%%[ Page: 2 ]%%\n");
+        EXPECT_PRED_FORMAT2(IsSubstring, c.sheets, file.text());
+    }
+}
+
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {
     const PDFFile file =
         distil("errordict /handleerror { showpage } put showpage showpage 0 0 9 9 rectfill 1 /oops load");

@@ -210,6 +210,9 @@ private:
     void strokeLine(bool closed) {
         eLineCap startCap = m_style.startLineCap, endCap = m_style.endLineCap;
         if (m_line.size() == 1) {
+            const bool startsInGap = m_firstEntry % 2;
+            if (startsInGap)
+                return;
             // In PDF, where corners are bevelled, only round caps show on a line without a length.
             if (m_style.miterStyle == eMiterBeveled && (startCap == eCapFlat || startCap == eCapSquare))
                 return;

@@ -202,6 +202,15 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
          style([](auto& s) { s.startLineCap = s.endLineCap = eCapRound; }),
          {{5.6, 5.6}, {4.4, 4.4}},
          {{5.8, 5.8}}},
+        {"a point in a gap",
+         "M 5,5 L 5,5",
+         style([](auto& s) {
+             s.startLineCap = s.endLineCap = eCapRound;
+             s.dashes = {2, 1};
+             s.dashOffset = 2;
+         }),
+         {},
+         {{5, 5}}},
         {"a point with flat caps", "M 5,5 L 5,5", style([](auto&) {}), {}, {{5, 5}}},
         {"a closed point", "M 5,5 L 5,5 Z", style([](auto&) {}), {{5.6, 5.6}}, {{5.8, 5.8}}},
         {"only a start", "M 5,5 Z", style([](auto& s) { s.startLineCap = eCapRound; }), {}, {{5, 5}}},

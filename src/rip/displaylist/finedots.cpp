@@ -559,10 +559,9 @@ dot_slant::dot_slant(double x, double y, const double (&across)[2], const double
     d = across[0] * rows / determinant;
     tx = -(a * x + c * y);
     ty = -(b * x + d * y);
-    constexpr double most_points = 8;
     const double columns_in_pixel = std::hypot(a, c), rows_in_pixel = std::hypot(b, d);
     const double finest = std::max(columns_in_pixel, rows_in_pixel);
-    points = finest > fine_from ? static_cast<int32_t>(std::min(std::ceil(2 * finest), most_points)) : 1;
+    points = finest > fine_from ? static_cast<int32_t>(std::min(std::ceil(2 * finest), double{most_points})) : 1;
     if (columns_in_pixel >= columns && rows_in_pixel >= rows)
         points = 0;
 }
@@ -589,9 +588,18 @@ template<class F> int32_t dot_slant::each_sample(int32_t x, int32_t y, F&& take)
                 take(column, row);
         return rows * columns;
     }
-    for (int32_t i = 0; i < points * points; ++i) {
-        const double px = x + (i % points + 0.5) / points, py = y + (i / points + 0.5) / points;
-        take(floor_of(a * px + c * py + tx), floor_of(b * px + d * py + ty));
+    struct {
+        double columns, rows; // so far across the samples
+    } along_x[most_points];
+    for (int32_t i = 0; i < points; ++i) {
+        const double px = x + (i + 0.5) / points;
+        along_x[i] = {a * px, b * px};
+    }
+    for (int32_t j = 0; j < points; ++j) {
+        const double py = y + (j + 0.5) / points;
+        const double more_columns = c * py, more_rows = d * py;
+        for (int32_t i = 0; i < points; ++i)
+            take(floor_of(along_x[i].columns + more_columns + tx), floor_of(along_x[i].rows + more_rows + ty));
     }
     return points * points;
 }

@@ -43,6 +43,7 @@ private:
     // This many samples are taken in each row and column of a pixel. With 0 a pixel is as large as a cell, and shows
     // all of it.
     int32_t points;
+    static constexpr int32_t most_points = 8;
 };
 
 // How a stencil's dots become pixels, which can only be painted or not.

@@ -140,6 +140,16 @@ rip_status at_document_start(dist_content& content) {
                                                   !dist_dsc_in_embedded_document(state)));
 }
 
+// Takes whether the job has failed, and answers whether the sheet holds finished pages that would be lost. The end of a
+// sound job outputs the sheet by itself if another page has been begun on it.
+rip_status holds_pages(dist_content& content) {
+    rip_context* ctx = content.ctx;
+    RETURN_IF_FAILED(check_operand(ctx, 0, is_bool));
+    const dist_content& page = *content.state.page;
+    *ctx->op = ps_value::of_bool(page.holds_pages && (ctx->op->is_true() || !page.marked));
+    return rip_status::ok;
+}
+
 // BeginPage has run. What it has drawn makes no page by itself.
 rip_status page_begun(dist_content& content) {
     dist_content& page = *content.state.page;
@@ -228,11 +238,7 @@ const dist_request_row job_requests[] = {
      [](dist_content& c) { return ps_push(c.ctx, ps_value::of_int(c.text_render_mode)); }},
     {"dist_get_temp_filename", dist_temp_filename},
     {"dist_get_userunit", [](dist_content& c) { return ps_push(c.ctx, ps_value::of_int(c.state.user_unit)); }},
-    {"dist_holds_pages", // and the job has begun no other since
-     [](dist_content& c) {
-         const dist_content& page = *c.state.page;
-         return ps_push(c.ctx, ps_value::of_bool(page.holds_pages && !page.marked));
-     }},
+    {"dist_holds_pages", holds_pages},
     {"dist_make_procedures_into_operators", dist_procs_to_ops},
     {"dist_makeoperator", make_operator},
     {"dist_page_begun", page_begun},
