@@ -719,6 +719,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("6"), dots, "[.9 .5 -.5 .9 0 0]", 0.5},
         {squares("7"), "0.7 setlinewidth 0 3.5 moveto 7 3.5 lineto 3.5 0 moveto 3.5 7 lineto stroke",
          "30 matrix rotate", 0.22},
+        // Squares that are a little larger than the pixels lie side by side.
+        {squares("10", "1"), "0 1.25 9 { 0 1.25 9 { 1 index 1.25 1.25 rectfill } for pop } for", "matrix", 1},
         // These lie on the edge, as much in the neighbour as in the cell, which may draw them at the other edge, too.
         {squares("1"), "0 setlinewidth 0 0 moveto 0 1 lineto stroke", "matrix", 0.13},
         {squares("4", "1"), "-1 -1 6 6 rectfill 1 setgray 0.3 0.3 3.4 3.4 rectfill", "matrix", 0.28},
@@ -782,6 +784,16 @@ TEST_F(BandPages, ShapesInSmallCellsKeepTheirPixels) {
             }
             EXPECT_EQ(pixels, c.pixels) << program;
         }
+}
+
+// Both edges of this line pass through the centres of pixels.
+TEST_F(BandPages, LinesOfSmallTurnedCellsHaveNoGaps) {
+    const std::string program =
+        tiling(squares("10", "1"), "1 setlinewidth 0 0.5 moveto 10 0.5 lineto stroke", "20 matrix rotate") +
+        "0 0 144 180 rectfill";
+    const Pixels pixels = page("filepage", "", program);
+    EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / (144 * 180), 0.1, 0.01);
+    EXPECT_TRUE(page("fileband", ";bandsize=1600", program) == pixels);
 }
 
 // These dots lie between the pixels, which cover them alike. Readers would see irregular grids as stains.

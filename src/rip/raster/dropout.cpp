@@ -16,6 +16,7 @@
 namespace rip {
 namespace {
 
+constexpr int64_t rounding = 4;         // Crossings may be so far from their exact places.
 constexpr int64_t hairline_width = 512; // thinner runs have no middle worth speaking of
 // Narrower gaps lie where the bow of an n or u leaves its stem, and a pixel of paper would cut the letter in two.
 constexpr int64_t least_gap = half_pixel;
@@ -150,13 +151,25 @@ void dropout_converter::close() {
         return;
     rows.count = rows_before;
     columns.count = columns_before;
-    auto row = static_cast<int32_t>((least.y + most.y) / 2 >> 12);
-    auto column = static_cast<int32_t>((least.x + most.x) / 2 >> 12);
-    if (cell) {
-        row = pixel_in_cell(row, cell->y0, cell->y1, least.y, most.y);
-        column = pixel_in_cell(column, cell->x0, cell->x1, least.x, most.x);
-    }
-    append(marks, {row, 0, column});
+    // Specks that are larger than a pixel may lie side by side, and mustn't leave gaps. So each gets the pixels whose
+    // centres it holds in both directions, or else the one in its middle.
+    struct pixels {
+        int32_t first, end;
+    };
+    const auto find_pixels = [this](int64_t from, int64_t to, int32_t low, int32_t high) -> pixels {
+        const auto first = static_cast<int32_t>(first_centre(from)), end = static_cast<int32_t>(first_centre(to));
+        if (end - first > 1)
+            return {first, end};
+        const auto middle = static_cast<int32_t>((from + to) / 2 >> 12), own = first < end ? first : middle;
+        const int32_t shown = cell ? pixel_in_cell(own, low, high, from, to) : own;
+        return {shown, shown + 1};
+    };
+    const pixel_box box = cell ? *cell : pixel_box{};
+    const pixels across = find_pixels(least.x, most.x, box.x0, box.x1),
+                 up = find_pixels(least.y, most.y, box.y0, box.y1);
+    for (int32_t row = up.first; row < up.end; ++row)
+        for (int32_t column = across.first; column < across.end; ++column)
+            append(marks, {row, 0, column});
 }
 
 void dropout_converter::advance(point to) {
@@ -192,13 +205,24 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
     const double slope = a == b ? 0 : static_cast<double>(across_b - across_a) / static_cast<double>(b - a);
     int64_t line = first_centre(a), end = first_centre(b);
     if (&list == &rows) {
-        line = std::max<int64_t>(line, first_row);
-        end = std::min<int64_t>(end, end_row);
+        line = std::max<int64_t>(line, first_row - 1); // mark_columns asks for the rows beside them.
+        end = std::min<int64_t>(end, end_row + 1);
     }
     for (; line < end && !failed; ++line)
         append(list,
                {static_cast<int32_t>(line), winding,
                 across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});
+}
+
+bool dropout_converter::rows_paint(int32_t column, int32_t row) const {
+    const auto [from_row, to_row] =
+        std::equal_range(rows.items, rows.items + rows.count, crossing{row, 0, 0},
+                         [](const crossing& l, const crossing& r) { return l.line < r.line; });
+    bool paints = false;
+    inside_runs<crossing>(from_row, to_row, rule, [&](int64_t from, int64_t to) {
+        paints |= first_centre(from) <= column && column < first_centre(to);
+    });
+    return paints;
 }
 
 // Runs along columns that no row's middle meets get the pixel of their own middle.
@@ -222,7 +246,12 @@ void dropout_converter::mark_columns() {
             const bool is_painted = has_centre(from + graze, to - graze);
             const auto own = static_cast<int32_t>(is_painted ? first_centre(from) : (from + to) / 2 >> 12);
             const int32_t row = cell && is_thin(from, to) ? pixel_in_cell(own, cell->y0, cell->y1, from, to) : own;
-            if (is_painted && row == own)
+            // Both edges of a slanted line may pass through the centres of pixels. Rounding can then make the rows take
+            // neither of them.
+            const bool is_lost = is_painted && keeps_specks && !cell && !has_centre(from + rounding, to - rounding) &&
+                                 !rows_paint(column, own - 1) && !rows_paint(column, own) &&
+                                 !rows_paint(column, own + 1);
+            if (is_painted && row == own && !is_lost)
                 return;
             const crossing mark{row, 0, column};
             if (to - from >= least_height)
@@ -245,10 +274,10 @@ void dropout_converter::mark_columns() {
 region* dropout_converter::finish() {
     if (is_tangled())
         return region_empty(ctx);
+    std::sort(rows.items, rows.items + rows.count);
     mark_columns();
     if (failed)
         return nullptr;
-    std::sort(rows.items, rows.items + rows.count);
     const uint32_t in_runs = cell ? rows.count * 2 : rows.count; // In a cell, each run may get a second pixel.
     region_scratch* scratch = region_scratch_begin(ctx, static_cast<uint32_t>(std::max(end_row - first_row, 0)) + 2,
                                                    in_runs + marks.count * 2 + 2);
