@@ -685,6 +685,7 @@ TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
 
 // Even a speck fills a pixel, so cells of less than that would leave no paper.
 TEST_F(BandPages, TinyCellsKeepTheirTone) {
+    const std::string dots = "0 1 7 { dup 2 mod 0.75 mul 1.5 5.9 { 1 index 0.75 mul 0.75 0.75 rectfill } for pop } for";
     const struct {
         std::string geometry, cell, matrix;
         double tone;
@@ -712,6 +713,12 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("2", "1"), "0.2 setlinewidth 0 1.4 moveto 2 1.1 lineto stroke", "matrix", 0.1},
         {squares("2"), "0.1 setlinewidth 0.2 0.4 1.8 { 0 moveto 0 2 rlineto stroke } for", "[.7 .7 -.7 .7 0 0]", 0.25},
         {squares("2.3"), "0.4 0.4 1 1 rectfill", "matrix", 0.19},
+        // Eight rows of eight dots leave no paper between them, either.
+        {squares("6", "1"), dots, "matrix", 0.5},
+        {squares("6"), dots, "matrix", 0.5},
+        {squares("6"), dots, "[.9 .5 -.5 .9 0 0]", 0.5},
+        {squares("7"), "0.7 setlinewidth 0 3.5 moveto 7 3.5 lineto 3.5 0 moveto 3.5 7 lineto stroke",
+         "30 matrix rotate", 0.22},
         // These lie on the edge, as much in the neighbour as in the cell, which may draw them at the other edge, too.
         {squares("1"), "0 setlinewidth 0 0 moveto 0 1 lineto stroke", "matrix", 0.13},
         {squares("4", "1"), "-1 -1 6 6 rectfill 1 setgray 0.3 0.3 3.4 3.4 rectfill", "matrix", 0.28},
@@ -735,6 +742,46 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / (144 * 180), c.tone, 0.06) << program;
         EXPECT_TRUE(page("filepage", "", program) == pixels) << program;
     }
+}
+
+// Marks that got each pixel that they touch would leave little paper in these cells, and marks that were drawn by their
+// tone would fall apart.
+TEST_F(BandPages, ShapesInSmallCellsKeepTheirPixels) {
+    const struct {
+        std::string size, cell, pixels; // These are the cell's rows, from its upper edge down.
+    } cases[] = {
+        {"6",
+         "0.3 setlinewidth 0 0.1 moveto 6 0.1 lineto 0 3.1 moveto 6 3.1 lineto stroke 1.5 0 moveto 1.5 3 lineto stroke "
+         "4.5 3 moveto 4.5 6 lineto stroke",
+         "....#. ....#. ###### .#.... .#.... ######"},
+        {"8", "0.5 setlinewidth 4 4 3 0 360 arc stroke",
+         "........ ..####.. .#....#. .#....#. .#....#. .#....#. ..####.. ........"},
+        {"5", "0.8 0.8 2.4 2.4 rectfill", "..... ..... .##.. .##.. ....."},
+        // An area that reaches beyond the cell, and has a hole, leaves a line on its edge.
+        {"5",
+         "-1 -1 moveto 6 -1 lineto 6 6 lineto -1 6 lineto closepath 0.4 0.4 moveto 4.6 0.4 lineto 4.6 4.6 lineto 0.4 "
+         "4.6 lineto closepath eofill",
+         "#.... #.... #.... #.... #####"},
+        // This hole has two edges in common with the area around it.
+        {"6",
+         "0 0 moveto 6 0 lineto 6 6 lineto 0 6 lineto closepath 0 0 moveto 3 0 lineto 3 3 lineto 0 3 lineto closepath "
+         "eofill",
+         "###### ###### ###### ...### ...### ...###"},
+    };
+    for (const auto& c : cases)
+        for (const std::string type : {"1", "2"}) {
+            const std::string program = tiling(squares(c.size, type), c.cell) + "0 0 150 211 rectfill";
+            const Pixels all = page("filepage", "", program);
+            EXPECT_TRUE(page("fileband", ";bandsize=1600", program) == all) << program;
+            const int size = std::stoi(c.size);
+            std::string pixels;
+            for (int y = 20 * size; y > 19 * size; --y) {
+                const auto row = all.begin() + (height - y) * width + 10 * size;
+                pixels += y < 20 * size ? " " : "";
+                std::transform(row, row + size, std::back_inserter(pixels), [](int v) { return v ? '.' : '#'; });
+            }
+            EXPECT_EQ(pixels, c.pixels) << program;
+        }
 }
 
 // These dots lie between the pixels, which cover them alike. Readers would see irregular grids as stains.

@@ -1487,6 +1487,19 @@ TEST_F(PdfPages, overprintEndsAtIsolatedAndKnockoutGroups) {
     }
 }
 
+// The group blends in RGB, where black would be made of four inks. It must not when nothing on the page is translucent.
+TEST_F(PdfPages, overprintingBlackStaysOneInkInGroupsOfAnotherSpace) {
+    const std::string space = "/CS /DeviceRGB";
+    const auto inks =
+        renderInks(onePage("1 0 0 0 k" + cells(0, 2) + "/A Do",
+                           {group("/B gs 0 0 0 1 k" + cells(1, 2), "/I true " + space), "<< /op true /OPM 1 >>"},
+                           "/Group << /S /Transparency " + space + " >>"));
+    EXPECT_EQ(inks[0], (std::array<uint8_t, 8>{255})); // Nor does the cyan show through an isolated group.
+    EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{}));
+    EXPECT_EQ(inks[2], (std::array<uint8_t, 8>{}));
+    EXPECT_EQ(inks[3], (std::array<uint8_t, 8>{0, 255, 255}));
+}
+
 TEST_F(PdfPages, theInkNoneLeavesNoMark) {
     const std::string none = "/ColorSpace [/Separation /None /DeviceRGB " + ramp("1 1 1", "0 0 1") + "] ";
     const std::string red = "1 0 0 rg" + cells(0, 3),

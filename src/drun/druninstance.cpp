@@ -211,6 +211,7 @@ void CDrunInstance::setTrueTypeNotDef(bool show) {
 shared_ptr<DrunVexa::IAbort> CDrunInstance::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }
 
 void CDrunInstance::pollInterrupt() {
+    platform::follow_heap_growth();
     // An instance without a monitor, such as those that decode images, works for whoever has called it.
     const shared_ptr<DrunVexa::IAbort> own = getAbort();
     if (m_interrupted || !(own ? own->isAborted() : DrunVexa::CAbortScope::isAborted()))

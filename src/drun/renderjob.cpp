@@ -399,11 +399,16 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     std::call_once(facts.found, [&] {
         const Rect shown = getShownRectangle(page, parameters);
         const double x = parameters.width / shown.width, y = parameters.height / shown.height;
-        facts.hasTransparency = isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK") ||
-                                isCompositedPage(m_factory, page, shown, {x, 0, 0, y, -shown.x * x, -shown.y * y},
-                                                 context.isVisible, parameters.colorSpace->getNumComponents() >= 4);
+        const auto isComposited = [&](bool showsOverprint) {
+            return isCompositedPage(m_factory, page, shown, {x, 0, 0, y, -shown.x * x, -shown.y * y}, context.isVisible,
+                                    showsOverprint);
+        };
+        facts.hasTransparency = isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK") || isComposited(false);
+        if (!facts.hasTransparency && parameters.colorSpace->getNumComponents() >= 4)
+            facts.hasTransparency = facts.keepsInks = isComposited(true);
     });
     context.pageHasTransparency = facts.hasTransparency;
+    context.keepsInks = facts.keepsInks;
 }
 
 void CRenderJob::draw(const Monitor& monitor, const Page& page, const CRenderParameters& parameters,

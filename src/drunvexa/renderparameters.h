@@ -27,6 +27,7 @@ constexpr uint32_t nodeFlagMasked = 11;
 struct CPageFacts {
     std::once_flag found;
     bool hasTransparency = false;
+    bool keepsInks = false; // See CPageContext.
 };
 
 struct CRenderParameters {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -85,14 +86,28 @@ void* allocate_untouched_zeros(size_t size) {
     return start;
 }
 
+// The end of what has large pages in the main heap, or 0 in a program that doesn't ask for them.
+static std::atomic<uintptr_t> large_pages_end;
+
+void follow_heap_growth() {
+    uintptr_t known = large_pages_end.load(std::memory_order_relaxed);
+    const auto end = reinterpret_cast<uintptr_t>(sbrk(0)) & ~(large_page_size - 1);
+    if (known == 0 || known == end || !large_pages_end.compare_exchange_strong(known, end))
+        return;
+    if (known < end) // Otherwise the heap has shrunk.
+        prefer_large_pages(reinterpret_cast<void*>(known), end - known);
+}
+
 void keep_heap_memory() {
     mallopt(M_TOP_PAD, thread_heap_size);
     mallopt(M_MMAP_THRESHOLD, 8 << 20);
     mallopt(M_TRIM_THRESHOLD, 32 << 20);
     void* const block = std::malloc(1 << 20); // A block of this size makes the main heap grow by a step.
     const auto inside = reinterpret_cast<uintptr_t>(block), end = reinterpret_cast<uintptr_t>(sbrk(0));
-    if (block && inside < end)
+    if (block && inside < end) {
         prefer_large_pages(block, end - inside);
+        large_pages_end = end & ~(large_page_size - 1);
+    }
     std::free(block);
 }
 

@@ -43,6 +43,10 @@ void* allocate_untouched_zeros(size_t size);
 // Programs that free and allocate large blocks all the time call this. The heap then grows in large steps and keeps
 // what is freed, since the first touch of a page costs more than most of what is then done with it.
 void keep_heap_memory();
+// Such a program calls this now and then while it builds something of unknown size. What the main heap has grown by
+// since then gets large pages, too, which saves a third of the time of a page with millions of marks. It costs next to
+// nothing.
+void follow_heap_growth();
 // In such a program, each further thread that will allocate megabytes calls this: its heap then grows in large pages.
 // In any other program the call changes nothing, since heaps there grow by single pages.
 void prefer_large_heap_pages();

@@ -7,9 +7,14 @@
 #include <lcms2_plugin.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
+#include <memory>
+#include <string>
 #include <vector>
 
 namespace platform {
@@ -60,6 +65,37 @@ TEST(LcmsMemory, refusalsCountUnlessTheirSizeIsBeyondReason) {
     EXPECT_EQ(block, nullptr);
     EXPECT_TRUE(watch.was_refused());
     EXPECT_FALSE(lcms_memory_watch().was_refused());
+}
+
+// Returns the flags that the system keeps for the range that holds the address.
+std::string flags_at(uintptr_t address) {
+    std::ifstream ranges("/proc/self/smaps");
+    bool found = false;
+    for (std::string line; std::getline(ranges, line);) {
+        uintptr_t first = 0, last = 0;
+        if (std::sscanf(line.c_str(), "%zx-%zx ", &first, &last) == 2)
+            found = first <= address && address < last;
+        else if (found && line.starts_with("VmFlags:"))
+            return line + " ";
+    }
+    return "";
+}
+
+// This comes last, as it leaves much free memory to others.
+TEST(HeapGrowth, getsLargePagesToo) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "The sanitizer has a heap of its own.";
+#endif
+    if (access("/sys/kernel/mm/transparent_hugepage", F_OK) != 0)
+        GTEST_SKIP() << "The system has none.";
+    const auto heap_end = [] { return reinterpret_cast<uintptr_t>(sbrk(0)); };
+    keep_heap_memory();
+    const uintptr_t before = heap_end();
+    std::vector<std::unique_ptr<char[]>> blocks;
+    while (heap_end() == before && blocks.size() < 1000)
+        blocks.push_back(std::make_unique<char[]>(1 << 20));
+    follow_heap_growth();
+    EXPECT_NE(flags_at(heap_end() - 2 * large_page_size).find(" hg "), std::string::npos);
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "controller/streams/edlstream.h"
 #include "controller/hostservices.h"
 #include "controller/text/textencoding.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -156,6 +157,7 @@ void DizXMLParser::parse_stream(const shared_ptr<IInputStream>& stream, const CE
         if (first && count == 0)
             return;
         m_hadEvent = false;
+        platform::follow_heap_growth();
         parseBlock(count, final && count == 0, name);
         if (count == 0)
             return;

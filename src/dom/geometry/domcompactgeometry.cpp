@@ -20,7 +20,22 @@ void CDOMPointsList::reserve(uint32_t capacity) {
     constexpr size_t elementSize = sizeof(Point) + 1;
     if (capacity > (UINT32_MAX - sizeof(Block)) / elementSize)
         throwError(errOutOfMemory);
-    auto* block = static_cast<Block*>(std::malloc(sizeof(Block) + capacity * elementSize));
+    const size_t bytes = sizeof(Block) + capacity * elementSize;
+    if (m_block && m_block->references.load(std::memory_order_acquire) == 1) {
+        // The system can move a large block without copying it, so that a very long list is never in memory twice.
+        const uint32_t old = m_block->capacity;
+        if (capacity < old)
+            moveKinds(old, capacity);
+        void* const moved = std::realloc(static_cast<void*>(m_block), bytes);
+        if (!moved && capacity > old)
+            throwError(errOutOfMemory);
+        if (moved)
+            m_block = static_cast<Block*>(moved);
+        if (capacity > old)
+            moveKinds(old, capacity);
+        return;
+    }
+    auto* block = static_cast<Block*>(std::malloc(bytes));
     if (!block)
         throwError(errOutOfMemory);
     std::construct_at(&block->references, 1u);
@@ -32,6 +47,13 @@ void CDOMPointsList::reserve(uint32_t capacity) {
     }
     drop();
     m_block = block;
+}
+
+void CDOMPointsList::moveKinds(uint32_t from, uint32_t to) {
+    m_block->capacity = from;
+    const uint8_t* const before = m_block->kinds();
+    m_block->capacity = to;
+    std::memmove(m_block->kinds(), before, m_block->count);
 }
 
 void CDOMPointsList::drop() {
@@ -97,22 +119,27 @@ uint32_t countPoints(const CDOMPointsList& elements, uint32_t index, CElliptical
 CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, bool quadratics) {
     if (!elements.empty() && elements.kind(0) != eMoveTo && elements.kind(0) != eEndPath)
         throwNoMove();
+    const bool changes = (arcs && elements.contains(eArcTo)) || (quadratics && elements.contains(eQuadTo));
     CDOMPointsList result;
-    result.reserve(elements.size());
+    if (changes)
+        result.reserve(elements.size());
+    const auto keep = [&](uint32_t index) {
+        if (changes)
+            result.append(elements[index]);
+    };
     Point current, start;
     CEllipticalArc arc;
     CEDLVector<Point> points;
-    bool changed = false;
     for (uint32_t i = 0; i < elements.size();) {
         eElementKind kind = elements.kind(i);
         if (kind == eEndPath) {
-            result.append(elements[i]);
+            keep(i);
             break;
         }
         if (kind == eMoveTo || kind == eClosePath) {
             if (kind == eMoveTo)
                 start = elements.point(i);
-            result.append(elements[i++]);
+            keep(i++);
             current = start;
             continue;
         }
@@ -123,21 +150,19 @@ CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, boo
             eElementKind simple = convertArcToBezierPoints(current, arc, points) ? eCurveTo : eLineTo;
             for (const Point& point : points)
                 result.append(simple, elements.flag(i), point);
-            changed = true;
         } else if (kind == eQuadTo && quadratics) {
             Point control1, control2;
             quadraticToCubicControlPoints(current, elements.point(i), end, control1, control2);
             for (const Point& point : {control1, control2, end})
                 result.append(eCurveTo, elements.flag(i), point);
-            changed = true;
         } else {
             for (uint32_t j = i; j < i + count; ++j)
-                result.append(elements[j]);
+                keep(j);
         }
         current = end;
         i += count;
     }
-    return changed ? result : elements;
+    return changes ? result : elements;
 }
 
 bool CDOMPointsListPathGeometryData::initArcSegment(uint32_t index, const CDOMPointsList& elements,

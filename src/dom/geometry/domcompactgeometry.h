@@ -88,6 +88,8 @@ private:
         if (!m_block || count > m_block->capacity || m_block->references.load(std::memory_order_acquire) != 1)
             reserve(count <= size() + 1 && count > 4 ? count + count / 2 : count);
     }
+    // The kinds lie behind the room for points, so they move when that changes.
+    void moveKinds(uint32_t from, uint32_t to);
     void drop();
 
     Block* m_block = nullptr;

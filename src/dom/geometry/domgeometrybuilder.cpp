@@ -8,6 +8,7 @@
 #include "controller/edlerror.h"
 
 #include <cstring>
+#include <utility>
 
 namespace DIZ {
 
@@ -59,17 +60,11 @@ public:
 
     shared_ptr<IDOMPathGeometry> createGeometry(IEDLClassFactory* factory, eFillRule fillRule, bool dropEmptyFigures,
                                                 const Matrix& transform) override {
-        if (!factory)
-            throwError(errBadArguments);
-        CDOMPointsListPathGeometryData data;
-        data.transform = transform;
-        data.factory = factory;
-        data.elements = m_elements;
-        data.elements.reserve(m_elements.size() + 1);
-        data.elements.append(eEndPath, true, {});
-        data.fillRule = fillRule;
-        data.dropEmptyFigures = dropEmptyFigures;
-        return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+        return makeGeometry(factory, m_elements, fillRule, dropEmptyFigures, transform);
+    }
+    // Hands the elements over without a copy, which leaves the builder empty.
+    shared_ptr<IDOMPathGeometry> takeGeometry(IEDLClassFactory* factory, eFillRule fillRule, const Matrix& transform) {
+        return makeGeometry(factory, std::move(m_elements), fillRule, false, transform);
     }
     Point getLastSubpathStart() const override {
         if (!m_hasCurrent)
@@ -82,6 +77,21 @@ public:
     void reserve(uint32_t elements) { m_elements.reserve(elements); }
 
 private:
+    static shared_ptr<IDOMPathGeometry> makeGeometry(IEDLClassFactory* factory, CDOMPointsList elements,
+                                                     eFillRule fillRule, bool dropEmptyFigures,
+                                                     const Matrix& transform) {
+        if (!factory)
+            throwError(errBadArguments);
+        CDOMPointsListPathGeometryData data;
+        data.transform = transform;
+        data.factory = factory;
+        elements.reserve(elements.size() + 1);
+        elements.append(eEndPath, true, {});
+        data.elements = std::move(elements);
+        data.fillRule = fillRule;
+        data.dropEmptyFigures = dropEmptyFigures;
+        return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+    }
     Point fromCurrent(const Point& offset) const {
         if (!m_hasCurrent)
             throwError(errUndefined);
@@ -241,7 +251,7 @@ shared_ptr<IDOMPathGeometry> IDOMPathGeometry::createFromAbbreviatedString(IEDLC
         throwError(errBadArguments);
     CRCObjectSingle<CDOMPathGeometryBuilder> builder;
     eFillRule fillRule = PathTextParser(text.c_str(), builder).parse(true);
-    return builder.createGeometry(factory, fillRule, false, transform);
+    return builder.takeGeometry(factory, fillRule, transform);
 }
 
 shared_ptr<IDOMPathGeometry> convert_abbreviated_geometry_str(IEDLClassFactory* factory, const char* text,
@@ -250,7 +260,7 @@ shared_ptr<IDOMPathGeometry> convert_abbreviated_geometry_str(IEDLClassFactory* 
     PathTextParser parser(text, builder);
     parser.startAtOrigin();
     const eFillRule fillRule = parser.parse(allowFillRule);
-    return builder.createGeometry(factory, fillRule, false, Matrix());
+    return builder.takeGeometry(factory, fillRule, Matrix());
 } catch (const IEDLError& error) {
     if (error.getErrorCode() != errBadPath && error.getErrorCode() != errUndefined)
         throw;

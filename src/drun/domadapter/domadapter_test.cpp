@@ -185,6 +185,21 @@ TEST_F(DOMAdapterTest, coordinatesHaveNoEnd) {
     EXPECT_EQ(m_messages, "");
 }
 
+// Those that don't show are left out. Some are closed and some are not.
+TEST_F(DOMAdapterTest, aPathOfManyFiguresShowsThoseOnThePage) {
+    std::string outline = "M 1,1 L 7,1 7,4 1,4 Z ";
+    for (int i = 0; i < 400; ++i)
+        outline += i % 2 ? "M 0,9 L 9,9 9,12 " : "M -9,0 L -8,0 -8,4 Z ";
+    outline += "M 2,1 L 3,1 3,4 2,4 M 0,-9 L 9,-9 9,-8 M 4,2 L 6,2 6,3 4,3 M 9,9 L 12,9 12,12";
+    auto page = IDOMFixedPage::create(factory, 8, 5);
+    page->appendChild(IDOMPathNode::create(factory, path(outline.c_str()), rgb(0, 0, 0)));
+    EXPECT_EQ(draw(page), "........\n"
+                          ".#.####.\n"
+                          ".#.#..#.\n"
+                          ".#.####.\n"
+                          "........\n");
+}
+
 TEST_F(DOMAdapterTest, nestsTransformsAndClips) {
     auto page = IDOMFixedPage::create(factory, 12, 6);
     auto outer = IDOMGroup::create(factory, Matrix{1, 0, 0, 1, 2, 1}, path("M 0,0 L 6,0 6,3 0,3 Z"));

@@ -7,8 +7,27 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <span>
 
 namespace DIZ::domadapter {
+namespace {
+
+device_box boxOf(std::span<const path_slot> slots) {
+    constexpr float far = std::numeric_limits<float>::infinity();
+    device_box box{far, -far, far, -far};
+    for (const path_slot& s : slots)
+        box = {std::min({box.x0, s.x0, s.x1}), std::max({box.x1, s.x0, s.x1}), std::min({box.y0, s.y0, s.y1}),
+               std::max({box.y1, s.y0, s.y1})};
+    return box;
+}
+
+void join(device_box& box, const device_box& other) {
+    box = {std::min(box.x0, other.x0), std::max(box.x1, other.x1), std::min(box.y0, other.y0),
+           std::max(box.y1, other.y1)};
+}
+
+} // namespace
 
 CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry) {
     CPlace place{state().user_ctm};
@@ -78,13 +97,33 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
             throw CEngineFailure{rip_status::VMerror};
         return slot;
     };
+    // A map can be one path of millions of figures, of which each band fills a few.
+    constexpr uint32_t longPath = 1000;
+    const rip_path* clip = state().clip;
+    const bool leavesOut = filledOnly && elements.size() > longPath && clip && clip->flags & path_box_valid &&
+                           !m_page.output && !m_page.repeats && !m_page.isInCell && !paintsLetter();
+    uint32_t figure = 0; // where the subpath begins
+    device_box dropped = boxOf({});
+    const auto dropFigure = [&] { // unless the clip shows some of it
+        if (!leavesOut)
+            return false;
+        constexpr float margin = 2; // Marks take in the pixels that they touch.
+        const device_box box = boxOf(path->all_slots().subspan(figure)), &seen = clip->box;
+        if (box.x0 <= seen.x1 + margin && box.x1 >= seen.x0 - margin && box.y0 <= seen.y1 + margin &&
+            box.y1 >= seen.y0 - margin)
+            return false;
+        path->count = figure;
+        join(dropped, box);
+        return true;
+    };
     device_point start, at;
     bool open = false; // the subpath has segments
     for (uint32_t i = 0; i < elements.size(); ++i)
         switch (elements.kind(i)) {
         case eMoveTo:
-            if (open)
+            if (open && !dropFigure())
                 append(path_op::move);
+            figure = path->count;
             open = false;
             start = at = place(elements.point(i));
             break;
@@ -113,17 +152,23 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
                 *append(path_op::line) = {at.x, at.y, at.x, at.y};
                 open = true;
             }
-            if (open)
+            if (open) {
                 *append(path_op::close) = {at.x, at.y, start.x, start.y};
+                dropFigure();
+                figure = path->count;
+            }
             at = start;
             open = false;
             break;
         default:
             break;
         }
+    if (open)
+        dropFigure();
     if (path->empty() || !hasPlace)
         return nullptr;
     path_stroke_outline(m_ctx, path);
+    join(path->box, dropped); // The box stays that of the whole path, whatever the band.
     if (paintsLetter())
         path->flags |= path_glyph_outline;
     ps_ref(path);

@@ -135,7 +135,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_overprintIsSearched = false;
     if (m_page.knockout && confinesOverprint(page))
         params.flags |= tr_group_converts;
-    if (m_page.blendingSpace) {
+    if (m_page.blendingSpace && !m_page.keepsInks) {
         co_await setColorSpace(m_page.blendingSpace);
         blendInCurrentSpace(m_ctx, m_page, params);
     }
@@ -387,7 +387,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         tr_group_params params{-1, -1,
                                (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
         const shared_ptr<IDOMColorSpace> space = getBlendingSpace(group), outerSpace = m_page.blendingSpace;
-        if (space && group.getIsolated()) {
+        if (space && group.getIsolated() && !m_page.keepsInks) {
             co_await setColorSpace(space);
             blendInCurrentSpace(m_ctx, m_page, params);
             m_page.blendingSpace = space;

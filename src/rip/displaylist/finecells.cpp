@@ -26,6 +26,22 @@ void fine_view::paint(const region& pixels, int32_t layer) {
     }
 }
 
+bool fine_view::has_marks_closer_than(double across, double up) const {
+    constexpr size_t side = fine_layer::side, many = side / 4; // rows or columns of dots
+    const auto has_many = [&](size_t along, size_t to_next, double distance) {
+        const double most_edges = 2 / distance * 1.01; // Marks and gaps of equal width may just fit the pixels.
+        size_t lines = 0;
+        for (size_t line = 0; line < side; ++line) {
+            int32_t edges = 0;
+            for (size_t i = 0; i < side; ++i)
+                edges += layers[line * to_next + i * along] != layers[line * to_next + (i + 1) % side * along];
+            lines += edges > most_edges;
+        }
+        return lines >= many;
+    };
+    return has_many(1, side, across) || has_many(side, 1, up);
+}
+
 bool fine_layer::is_full() const {
     return std::ranges::all_of(dots, [](uint8_t dot) { return dot != 0; });
 }
@@ -33,20 +49,25 @@ bool fine_layer::is_full() const {
 dl_fine_cells::dl_fine_cells(const pattern_record& painted, const device_box& painted_area)
     : pattern(painted), area(painted_area) {}
 
-rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
+rip_status dl_fine_cells::find_view(rip_context* ctx, dev_node* node, fine_view& view) const {
     display_list* const cell = pattern.tiling->cell;
-    if (cell->store->layers)
-        return rip_status::ok;
     constexpr float side = fine_layer::side;
     dl_tiles one{.a = side, .b = 0, .c = 0, .d = side, .i0 = 0, .i1 = 0, .j0 = 0, .j1 = 0, .area = {}, .cell = nullptr};
     RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, nullptr, nullptr, one.cell));
     const ps_holder held(ctx, one.cell);
     dl_player player(ctx, cell, node);
     player.tiles = player.image_tiles = &one;
-    fine_view view;
     player.found_layers = &view;
     dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
-    RETURN_IF_FAILED(player.run());
+    return player.run();
+}
+
+rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
+    display_list* const cell = pattern.tiling->cell;
+    if (cell->store->layers)
+        return rip_status::ok;
+    fine_view view;
+    RETURN_IF_FAILED(find_view(ctx, node, view));
     const std::set<int32_t> seen(view.layers.begin(), view.layers.end());
     std::vector<fine_layer>& layers = cell->store->layers.emplace();
     for (const int32_t number : seen)

@@ -33,12 +33,17 @@ struct fine_view {
     std::vector<int32_t> layers = std::vector<int32_t>(size_t{fine_layer::side} * fine_layer::side, -1);
 
     void paint(const region& pixels, int32_t layer);
+    // Tells whether many marks, or the gaps between them, follow each other at shorter distances. These are parts of
+    // the cell's width and height.
+    bool has_marks_closer_than(double across, double up) const;
 };
 
 class dl_fine_cells {
 public:
     dl_fine_cells(const pattern_record& pattern, const device_box& painted_area);
 
+    // Finds what can be seen of the cell's marks.
+    rip_status find_view(rip_context* ctx, dev_node* node, fine_view& view) const;
     // Finds the layers of the cell, unless that has been done.
     rip_status find_layers(rip_context* ctx, dev_node* node);
     // Paints nothing for a layer that others hide.

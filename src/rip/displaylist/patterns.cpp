@@ -1,5 +1,6 @@
 // makepattern. A tiling pattern's cell is recorded once; a shading pattern's dictionary is read into a record.
 #include "rip/displaylist/devices.h"
+#include "rip/displaylist/finecells.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/pagedevice.h"
@@ -132,10 +133,12 @@ struct cell_frame {
     bool restore_due;
     bool may_wait; // The cell may be recorded when the pattern is first set as a colour.
     enlargement enlarged;
-    bool keeps_area;  // See keep_area.
-    bool is_fine;     // The cell is recorded for dl_fine_cells.
-    rip_matrix exact; // The cell's matrix as it was before the cell was enlarged.
-    rip_matrix usual; // The matrix for a cell that dl_fine_cells can't paint.
+    bool keeps_area;      // See keep_area.
+    bool thins_strokes;   // See display_list.
+    bool is_fine;         // The cell is recorded for dl_fine_cells.
+    bool may_show_shapes; // A fine cell has enough pixels to be recorded as usual, unless its marks are too fine.
+    rip_matrix exact;     // The cell's matrix as it was before the cell was enlarged.
+    rip_matrix usual;     // The matrix for a cell that dl_fine_cells can't paint.
     double work_before;
 
     // Gives the cell its place, and makes the devices record its marks.
@@ -200,8 +203,14 @@ struct cell_frame {
         pattern->tiling->cell = cell;
         cell->takes_overprint = pattern->tiling->paint_type == 2 && gs->state_flags & state_document_content;
         cell->is_fine = is_fine;
+        cell->thins_strokes = thins_strokes && !is_fine;
         if (keeps_area || is_fine)
             note_small_cell(*cell, *pattern->box_path->region);
+        constexpr uint32_t unfit =
+            dl_has_image | dl_has_controls | dl_has_transparency | dl_has_overprint | dl_has_cells;
+        bool is_usual = !is_fine || cell->flags & unfit;
+        if (!is_usual && may_show_shapes)
+            RETURN_IF_FAILED(find_whether_pixels_show_marks(ctx, *cell, is_usual));
         // Whatever surrounds the pattern counts the cells that it shows, and not this one.
         cell->store->work = std::exchange(ctx->lists->cell_work, work_before) - work_before;
 
@@ -209,9 +218,7 @@ struct cell_frame {
         const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);
         if (failed(status))
             return status;
-        constexpr uint32_t unfit =
-            dl_has_image | dl_has_controls | dl_has_transparency | dl_has_overprint | dl_has_cells;
-        if (is_fine && cell->flags & unfit) {
+        if (is_fine && is_usual) {
             ps_unref(ctx, std::exchange(pattern->tiling->cell, nullptr));
             at = step::start;
             is_fine = false;
@@ -228,6 +235,18 @@ struct cell_frame {
         }
         account(ctx, pattern);
         return status;
+    }
+
+    // Fills that get each pixel that they touch need more room than lines of one pixel.
+    rip_status find_whether_pixels_show_marks(rip_context* ctx, const display_list& cell, bool& do_show) const {
+        const double least_distance = keeps_area || cell.flags & dl_has_stroke ? 2 : 3; // pixels
+        const tiling_data& t = *pattern->tiling;
+        const rip_matrix& m = t.cell_state.ctm;
+        fine_view view;
+        RETURN_IF_FAILED(dl_fine_cells(*pattern, {}).find_view(ctx, ctx->gs->device_chain, view));
+        do_show = !view.has_marks_closer_than(least_distance / (std::hypot(m.a, m.b) * t.x_step),
+                                              least_distance / (std::hypot(m.c, m.d) * t.y_step));
+        return rip_status::ok;
     }
 
     // Drawing programs make their patterns at the head of a file, with procedures that use names which are defined only
@@ -304,20 +323,16 @@ enlargement enlarge_tiny_cell(rip_matrix& m, const float (&box)[4], float x_step
     return widens && heightens ? enlargement::both_ways : enlargement::one_way;
 }
 
-// Returns true for a cell that marks could fill though they are far smaller, if they got each pixel that they touch.
-// Its edges have to lie between pixels: where they don't, marks that end there would leave gaps between the cells.
-bool is_small_cell(const rip_matrix& m, const float (&box)[4], float x_step, float y_step) {
-    constexpr float small = 4.5F; // pixels
-    const bool is_upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
-    return is_upright && (std::fabs(m.a) + std::fabs(m.b)) * x_step < small &&
-           (std::fabs(m.c) + std::fabs(m.d)) * y_step < small && box[2] - box[0] <= 2 * x_step &&
-           box[3] - box[1] <= 2 * y_step;
+// Where the steps are whole numbers of pixels, the cells of every tiling type look alike.
+bool has_whole_steps(const rip_matrix& m, float x_step, float y_step) {
+    const auto is_whole = [](float pixels) { return std::fabs(pixels - std::round(pixels)) < 1e-3F; };
+    return is_whole(m.a * x_step) && is_whole(m.b * x_step) && is_whole(m.c * y_step) && is_whole(m.d * y_step);
 }
 
-// Returns true for a cell whose marks are drawn by their tone. On a smoothed page, the pixels are those of the result.
-bool has_few_pixels(const rip_matrix& m, const float (&box)[4], float x_step, float y_step, int32_t samples_per_pixel) {
-    const float few = 4.5F * static_cast<float>(samples_per_pixel);
-    return std::hypot(m.a, m.b) * x_step < few && std::hypot(m.c, m.d) * y_step < few &&
+// Returns true for a cell that has fewer pixels than this in both directions. Boxes far beyond the step may hold marks
+// that are larger.
+bool is_smaller_cell(const rip_matrix& m, const float (&box)[4], float x_step, float y_step, float pixels) {
+    return std::hypot(m.a, m.b) * x_step < pixels && std::hypot(m.c, m.d) * y_step < pixels &&
            box[2] - box[0] <= 2 * x_step && box[3] - box[1] <= 2 * y_step;
 }
 
@@ -363,7 +378,14 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     const int32_t samples = gs->page_device ? gs->page_device->samples_per_pixel : 1;
     const bool may_enlarge = gs->device_flags & dev_takes_regions && !(gs->device_flags & dev_keeps_geometry);
     const enlargement how = may_enlarge ? enlarge_tiny_cell(enlarged, box, x_step, y_step, samples) : enlargement::none;
-    if (tiling != 2 && !(gs->device_flags & dev_keeps_geometry))
+    // On a smoothed page, the pixels are those of the result.
+    const auto is_smaller_than = [&](float pixels) {
+        return may_enlarge && is_smaller_cell(m, box, x_step, y_step, pixels * static_cast<float>(samples));
+    };
+    // Marks could fill a small cell though they are far smaller, if they got each pixel that they touch.
+    const bool is_small = how == enlargement::none && is_smaller_than(10.5F);
+    const bool is_fitted = tiling != 2 || (is_small && has_whole_steps(m, x_step, y_step));
+    if (is_fitted && !(gs->device_flags & dev_keeps_geometry))
         for (rip_matrix* placed : {&m, &enlarged}) {
             snap_steps(placed->a, placed->b, x_step);
             snap_steps(placed->c, placed->d, y_step);
@@ -398,11 +420,16 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     ps_ref(frame->dictionary);
     frame->may_wait = may_wait;
     frame->enlarged = how;
-    frame->keeps_area = how == enlargement::both_ways || (may_enlarge && tiling != 2 && how == enlargement::none &&
-                                                          is_small_cell(m, box, x_step, y_step));
+    const bool is_upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
+    // The cell's edges have to lie between pixels: where they don't, areas that end there would leave gaps.
+    frame->keeps_area = how == enlargement::both_ways || (is_small && is_upright && is_fitted);
+    frame->thins_strokes = is_small && !is_upright;
     frame->exact = m;
     frame->usual = how == enlargement::none ? m : enlarged;
-    frame->is_fine = may_enlarge && has_few_pixels(m, box, x_step, y_step, samples) && may_record_pixels(ctx);
+    // Fewer pixels can't show any shapes. More may still be too few for fine marks, unless the page is smoothed.
+    const bool shows_tone = is_smaller_than(4.5F);
+    frame->may_show_shapes = !shows_tone;
+    frame->is_fine = (shows_tone || (is_small && samples == 1)) && may_record_pixels(ctx);
     const rip_status status = frame->start_recording(ctx, frame->is_fine ? m : frame->usual);
     if (failed(status)) {
         ps_pop_frame(ctx);

@@ -519,7 +519,7 @@ rip_status dl_player::play_shape(const dl_mark* mark) {
 
 // Borrowed: it is read again for the mark after the next.
 rip_status dl_player::read_path_of(const dl_mark* mark, rip_path*& path) {
-    const bool repeats = mark->kind == dl_record::same_path;
+    const bool repeats = mark->kind == dl_record::same_path, is_stroke = mark->code == paint_stroke;
     const dl_position at =
         repeats ? static_cast<const dl_same_path*>(mark)->at : dl_position{block, offset - mark->size};
     if (!paths[last_path].path || !(paths[last_path].at == at)) {
@@ -538,6 +538,10 @@ rip_status dl_player::read_path_of(const dl_mark* mark, rip_path*& path) {
         p.at = at;
     }
     path = paths[last_path].path;
+    if (list->thins_strokes) { // The path may have been filled before.
+        const auto others = static_cast<uint16_t>(path->flags & ~path_keeps_area);
+        path->flags = is_stroke ? others | path_keeps_area : others;
+    }
     return rip_status::ok;
 }
 

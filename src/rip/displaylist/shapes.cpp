@@ -128,6 +128,7 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
     };
     for (uint32_t i = 0; i < h.count; ++i) {
         const uint8_t code = codes[i];
+        const auto op = static_cast<path_op>(code & slot_op);
         path_slot& s = path->slots[i];
         if (code & slot_continues) {
             s.x0 = x;
@@ -135,10 +136,6 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         } else {
             s.x0 = *floats++ + dx;
             s.y0 = *floats++ + dy;
-            if (i)
-                extend(s.x0, s.y0);
-            else
-                box = {s.x0, s.x0, s.y0, s.y0};
         }
         if (begins_subpath(before)) {
             start_x = s.x0;
@@ -164,11 +161,15 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         }
         s.x1 = x;
         s.y1 = y;
-        extend(x, y);
-        before = static_cast<path_op>(code & slot_op);
-        path->ops[i] = before;
+        if (i == 0)
+            box = {s.x0, s.x0, s.y0, s.y0};
+        if (op != path_op::move) { // Breaks carry points that don't count.
+            extend(s.x0, s.y0);
+            extend(x, y);
+        }
+        path->ops[i] = before = op;
     }
-    // Glyph markers and breaks carry points that don't count.
+    // Neither do those of glyph markers.
     if (h.flags & path_box_valid && !h.glyph_count) {
         path->box = box;
         path->flags |= path_box_valid;

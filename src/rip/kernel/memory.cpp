@@ -343,10 +343,14 @@ void mem_free(rip_context* ctx, void* block) {
     if (static_cast<uint8_t*>(block) < m->base + unit_size || static_cast<uint8_t*>(block) >= m->base + m->committed)
         corrupted(ctx, "free: bad address", block);
     if (s->magic == large_magic) {
-        uint32_t unit = unit_of(m, s);
+        // Blocks of this size are rare, and an instance may live on for long after its one huge path.
+        constexpr size_t huge = 16 * platform::large_page_size;
+        const uint32_t unit = unit_of(m, s), length = m->tags[unit].length;
         m->bytes_in_use -= s->large_size;
         s->magic = 0;
-        run_free(m, unit, m->tags[unit].length);
+        if (length * unit_size >= huge)
+            static_cast<void>(platform::return_pages(s, length * unit_size));
+        run_free(m, unit, length);
         return;
     }
     if (s->magic != slab_magic)

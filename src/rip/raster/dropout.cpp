@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -23,16 +24,18 @@ constexpr int64_t least_gap = half_pixel;
 template<class Crossing, class Run>
 void inside_runs(const Crossing* c, const Crossing* end, fill_rule rule, Run&& run) {
     const int32_t mask = rule == fill_rule::evenodd ? 1 : -1;
-    int32_t winding = 0;
+    int32_t winding = 0, direction = 0;
     int64_t from = 0;
     for (; c != end; ++c) {
         const bool before = winding & mask;
         winding += c->winding;
         const bool after = winding & mask;
-        if (!before && after)
+        if (!before && after) {
             from = c->at;
-        else if (before && !after)
+            direction = c->winding;
+        } else if (before && !after && (c->at != from || c->winding != direction)) { // Edges may lie on one another.
             run(from, c->at);
+        }
     }
 }
 
@@ -47,6 +50,30 @@ int32_t pixel_in_cell(int32_t own, int32_t low, int32_t high, int64_t from, int6
 bool has_centre(int64_t from, int64_t to) { return first_centre(from) < first_centre(to); }
 // Such a run has one pixel.
 bool is_thin(int64_t from, int64_t to) { return to - from <= whole_pixel; }
+
+// Finds how far wide runs reach into a row or column of a pattern cell from beyond its edges. If they paint neither its
+// first pixel nor its last, what is seen of them there and in the neighbouring cell is a line, which gets one pixel.
+struct edge_runs {
+    const int32_t first, last; // the cell's pixels
+    int64_t at_first = 0, at_last = 0;
+    bool are_painted = false;
+
+    void add(int64_t from, int64_t to) {
+        if (is_thin(from, to))
+            return;
+        const auto paints = [&](int32_t pixel) { return first_centre(from) <= pixel && pixel < first_centre(to); };
+        are_painted |= paints(first) || paints(last);
+        if (const int64_t edge = first * whole_pixel; from < edge)
+            at_first = std::max(at_first, to - edge);
+        if (const int64_t edge = (last + 1) * whole_pixel; to > edge)
+            at_last = std::max(at_last, edge - from);
+    }
+    std::optional<int32_t> pixel() const {
+        if (are_painted || at_first + at_last <= hairline_width)
+            return std::nullopt;
+        return at_first >= at_last ? first : last;
+    }
+};
 
 // The spans of one row, written in place.
 struct row_spans {
@@ -184,6 +211,13 @@ void dropout_converter::mark_columns() {
         while (end < columns.count && columns.items[end].line == columns.items[i].line)
             ++end;
         const int32_t column = columns.items[i].line;
+        if (cell && joins_edges) {
+            edge_runs edges{cell->y0, cell->y1 - 1};
+            inside_runs(columns.items + i, columns.items + end, rule,
+                        [&edges](int64_t from, int64_t to) { edges.add(from, to); });
+            if (const std::optional<int32_t> row = edges.pixel())
+                append(marks, {*row, 0, column});
+        }
         inside_runs(columns.items + i, columns.items + end, rule, [&](int64_t from, int64_t to) {
             const bool is_painted = has_centre(from + graze, to - graze);
             const auto own = static_cast<int32_t>(is_painted ? first_centre(from) : (from + to) / 2 >> 12);
@@ -241,6 +275,12 @@ region* dropout_converter::finish() {
                 if (column != own && is_thin(from, to))
                     spans.add_pixel(column);
             });
+        if (cell && joins_edges) {
+            edge_runs edges{cell->x0, cell->x1 - 1};
+            inside_runs(c, row_end, rule, [&edges](int64_t from, int64_t to) { edges.add(from, to); });
+            if (const std::optional<int32_t> column = edges.pixel())
+                spans.add_pixel(*column);
+        }
         c = row_end;
         for (; m != m_end && m->line == row; ++m)
             spans.add_pixel(static_cast<int32_t>(m->at));

@@ -44,6 +44,8 @@ public:
     // the one at the opposite edge instead: that is where the neighbour shows it, and where the cell shows it if it
     // draws it there, too.
     const pixel_box* cell = nullptr;
+    // Areas that reach into the cell from beyond its edge, but to no pixel's centre, are shown there, too.
+    bool joins_edges = false;
 
 private:
     // The outline crosses the middle line of a row (or column) here. Coordinates have 12 fraction bits.

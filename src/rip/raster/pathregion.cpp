@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <limits>
 #include <type_traits>
 #include <utility>
 
@@ -268,12 +269,57 @@ bool find_centres_in_rect(const rip_path* path, pixel_box& pixels) {
     return x1 - x0 >= 2 * whole_pixel && y1 - y0 >= 2 * whole_pixel;
 }
 
+// Reads the subpaths that reach these rows, or a row next to them.
+template<class Reader> bool walk_rows(const rip_path* path, row_range rows, Reader& reader) {
+    constexpr float far = std::numeric_limits<float>::infinity();
+    const auto top = static_cast<float>(rows.first) - 1, bottom = static_cast<float>(rows.end) + 1;
+    float low = far, high = -far;
+    for (uint32_t i = 0, begin = 0; i < path->count; ++i) {
+        const path_op op = path->ops[i];
+        if (op != path_op::move) { // A break has no point of its own.
+            low = std::min({low, path->slots[i].y0, path->slots[i].y1});
+            high = std::max({high, path->slots[i].y0, path->slots[i].y1});
+        }
+        if (op != path_op::move && op != path_op::close && i + 1 < path->count)
+            continue;
+        if (low <= bottom && high >= top && !path_walk_slots(path, begin, i + 1, open_subpaths::close, reader))
+            return false;
+        begin = i + 1;
+        low = far;
+        high = -far;
+    }
+    return true;
+}
+
+constexpr uint32_t long_path = 1 << 20; // slots
+
+// Together, the edges of millions of figures would take several times the memory of their path. So the rows are
+// converted in a few parts, one after the other. Returns null when memory is short.
+region* scan_long_fill(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range) {
+    constexpr uint32_t most_parts = 16; // Each reads the whole path.
+    region* all = region_empty(ctx);
+    auto parts = static_cast<int32_t>(std::min(path->count / long_path + 1, most_parts));
+    for (int32_t first = range.first; all && parts; --parts) {
+        const int32_t end = first + static_cast<int32_t>((int64_t{range.end} - first) / parts);
+        scan_converter converter(ctx, pixel_rule::cover, rule, first, end);
+        outline_reader reader(converter, ctx->gs->flatness, first, end);
+        region* const part = walk_rows(path, {first, end}, reader) ? converter.finish() : nullptr;
+        region* const joined = part ? region_union(ctx, all, part, region_result::owned) : nullptr;
+        ps_unref(ctx, part);
+        ps_unref(ctx, std::exchange(all, joined));
+        first = end;
+    }
+    return all;
+}
+
 rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range, const region* clip,
                      region*& result, const pixel_box* cell = nullptr) {
     const auto [first, end] = range;
     if (first >= end)
         return answer(region_empty(ctx), rule, result);
     const bool stroke = rule == fill_rule::stroke, outline = path->flags & centre_rules;
+    if (!stroke && !outline && path->count > long_path)
+        return answer(scan_long_fill(ctx, path, rule, range), rule, result);
     const fill_rule inside = stroke ? fill_rule::nonzero : rule;
     const stroke_options options = stroke ? pixel_stroke_options(ctx, path, first, end, clip) : stroke_options{};
     const auto convert = [&](auto& converter) {
@@ -288,7 +334,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
         converter.is_stroke = stroke;
         return convert(converter);
     }
-    if (pixel_box r; !stroke && find_centres_in_rect(path, r)) {
+    if (pixel_box r; !stroke && !cell && find_centres_in_rect(path, r)) {
         r.y0 = std::max(r.y0, first);
         r.y1 = std::min(r.y1, end);
         return answer(r.y0 < r.y1 ? region_new_rect(ctx, r.x0, r.y0, r.x1, r.y1) : region_empty(ctx), rule, result);
@@ -300,6 +346,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     dropout_converter converter(ctx, inside, stroke || ideographic || keeps_area, first, end);
     converter.keeps_specks = keeps_area;
     converter.cell = keeps_area ? cell : nullptr;
+    converter.joins_edges = !stroke;
     converter.keeps_flat_bars = badly_hinted || path->flags & path_instructed;
     converter.badly_hinted = badly_hinted;
     converter.rows_only = (box.y1 - box.y0 >= small_glyph && !badly_hinted) || box.x1 - box.x0 >= wide;

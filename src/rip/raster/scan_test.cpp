@@ -312,6 +312,23 @@ TEST_F(ScanTest, bandsAreCutFromOnePicture) {
     }
 }
 
+TEST_F(ScanTest, aMillionFiguresPaintWhatOneOfEachDoes) {
+    build("m 0.5 0.5 l 9 3 l 4 7.5 h m 2 7 l 8 7 l 8 9 l 2 9 m 3 0.2 c 3 9 4 9 4 0.2 m 0 4 l 2 4 l 2 5 h");
+    region* once = regionOf(ctx->gs->path, fill_rule::nonzero);
+    rip_path* path = path_copy(ctx, ctx->gs->path, false);
+    ASSERT_TRUE(path_seg_append_to(ctx, path, path_op::move));
+    while (path->count <= 1 << 20) {
+        rip_path* more = path_copy(ctx, path, false);
+        ASSERT_EQ(path_append(ctx, path, more), rip_status::ok);
+        ps_unref(ctx, more);
+    }
+    region* often = regionOf(path, fill_rule::nonzero);
+    EXPECT_EQ(picture(often, 10, 10), picture(once, 10, 10));
+    for (region* r : {once, often})
+        ps_unref(ctx, r);
+    ps_unref(ctx, path);
+}
+
 TEST_F(ScanTest, hugePathsAreCutToTheClip) {
     build("m -3e9 1 l 3e9 1 l 3e9 3 l 2 3 l 2 2 l -3e9 2 h");
     region* clip = region_new_rect(ctx, 0, 0, 5, 5);
