@@ -719,6 +719,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("6"), dots, "[.9 .5 -.5 .9 0 0]", 0.5},
         {squares("7"), "0.7 setlinewidth 0 3.5 moveto 7 3.5 lineto 3.5 0 moveto 3.5 7 lineto stroke",
          "30 matrix rotate", 0.22},
+        // Squares that are a little larger than the pixels lie side by side.
+        {squares("10", "1"), "0 1.25 9 { 0 1.25 9 { 1 index 1.25 1.25 rectfill } for pop } for", "matrix", 1},
         // These lie on the edge, as much in the neighbour as in the cell, which may draw them at the other edge, too.
         {squares("1"), "0 setlinewidth 0 0 moveto 0 1 lineto stroke", "matrix", 0.13},
         {squares("4", "1"), "-1 -1 6 6 rectfill 1 setgray 0.3 0.3 3.4 3.4 rectfill", "matrix", 0.28},

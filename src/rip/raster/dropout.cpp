@@ -150,13 +150,25 @@ void dropout_converter::close() {
         return;
     rows.count = rows_before;
     columns.count = columns_before;
-    auto row = static_cast<int32_t>((least.y + most.y) / 2 >> 12);
-    auto column = static_cast<int32_t>((least.x + most.x) / 2 >> 12);
-    if (cell) {
-        row = pixel_in_cell(row, cell->y0, cell->y1, least.y, most.y);
-        column = pixel_in_cell(column, cell->x0, cell->x1, least.x, most.x);
-    }
-    append(marks, {row, 0, column});
+    // Specks that are larger than a pixel may lie side by side, and mustn't leave gaps. So each gets the pixels whose
+    // centres it holds in both directions, or else the one in its middle.
+    struct pixels {
+        int32_t first, end;
+    };
+    const auto find_pixels = [this](int64_t from, int64_t to, int32_t low, int32_t high) -> pixels {
+        const auto first = static_cast<int32_t>(first_centre(from)), end = static_cast<int32_t>(first_centre(to));
+        if (end - first > 1)
+            return {first, end};
+        const auto middle = static_cast<int32_t>((from + to) / 2 >> 12), own = first < end ? first : middle;
+        const int32_t shown = cell ? pixel_in_cell(own, low, high, from, to) : own;
+        return {shown, shown + 1};
+    };
+    const pixel_box box = cell ? *cell : pixel_box{};
+    const pixels across = find_pixels(least.x, most.x, box.x0, box.x1),
+                 up = find_pixels(least.y, most.y, box.y0, box.y1);
+    for (int32_t row = up.first; row < up.end; ++row)
+        for (int32_t column = across.first; column < across.end; ++column)
+            append(marks, {row, 0, column});
 }
 
 void dropout_converter::advance(point to) {
