@@ -132,6 +132,38 @@ TEST_F(PDFOutput, photographsOfPostScriptJobsKeepTheirData) {
     }
 }
 
+// Most programs can't read these files, or show something else, though the job was right to expect its photographs.
+TEST_F(PDFOutput, unusualPhotographsOfPostScriptJobsAreWrittenAsSamples) {
+    const auto changed = [](std::string file, const std::string& from, const std::string& to) {
+        return file.replace(file.find(from), from.size(), to);
+    };
+    const std::string frame("\1\x11\0\2\x11\0\3\x11\0", 9), scan("\xff\xda\0\x0c\3\1\0\2\0\3\0", 11);
+    const std::string half = "\xa0\x27\xe9\xf8" + std::string(383, '\0');
+    const auto withRestart = [&](char marker) {
+        return changed(jpegFile(3, half + '\xff' + marker + half), scan, std::string("\xff\xdd\0\4\2\0", 6) + scan);
+    };
+    const struct {
+        const char* name;
+        std::string jpeg;
+        bool isKept;
+    } cases[] = {
+        {"restart", withRestart('\xd0'), true},
+        {"restart with another number", withRestart('\xd1'), false},
+        {"three samples for two", changed(red, frame, std::string("\1\x31\0\2\x21\0\3\x21\0", 9)), false},
+        {"too many blocks", changed(red, frame, std::string("\1\x44\0\2\x11\0\3\x11\0", 9)), false},
+        {"components numbered anew", changed(red, scan, std::string("\xff\xda\0\x0c\3\0\0\1\0\2\0", 11)), false},
+        {"no quantisation", changed(red, std::string("\xff\xdb\0\x43\0", 5) + std::string(64, 16), ""), false},
+    };
+    for (const auto& c : cases) {
+        const std::string job = jobWith(c.jpeg, "/Height 256 /Decode [0 1 0 1 0 1]", "/DeviceRGB setcolorspace",
+                                        "currentfile << /ColorTransform 0 >> /DCTDecode filter");
+        const PDFFile file = write(IInput::create(root, eFormatPostScript)->open(streamOf(job)));
+        EXPECT_EQ(countOf(file.bytes, "/DCTDecode"), c.isKept) << c.name;
+        EXPECT_EQ(countOf(file.bytes, "/Height 256"), 1) << c.name;
+        EXPECT_EQ(file.messages, "") << c.name;
+    }
+}
+
 // PostScript output has to compress the samples anew, and a second time JPEG would cost quality.
 TEST_F(PDFOutput, photographsOfPostScriptJobsLoseNothingInOtherFormats) {
     const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();

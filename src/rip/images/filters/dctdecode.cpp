@@ -82,12 +82,16 @@ private:
 
     void see_input(std::span<const uint8_t> input) override {
         constexpr size_t most_kept = size_t{64} << 20;
-        if (kept && kept_data.size() + input.size() > most_kept) {
-            kept.reset();
-            kept_data = {};
-        }
+        if (kept_data.size() + input.size() > most_kept)
+            drop_data();
         if (kept)
             kept_data.append(reinterpret_cast<const char*>(input.data()), input.size());
+    }
+
+    // Call this where other decoders refuse the data, or show something else.
+    void drop_data() {
+        kept.reset();
+        kept_data = {};
     }
 
     void hand_over_data(rip_context* ctx) {
@@ -250,7 +254,7 @@ private:
             most_h = std::max<int>(most_h, c.h);
             most_v = std::max<int>(most_v, c.v);
         }
-        constexpr int most_baseline_blocks = 10;
+        constexpr int most_baseline_blocks = 10, longest_common_side = 65500;
         if (picky && code == 0xc0 && blocks > most_baseline_blocks)
             throw "Non-baseline sampling factors";
         mcus_across = (width + 8 * most_h - 1) / (8 * most_h);
@@ -259,7 +263,11 @@ private:
             c.width = ((width * c.h + most_h - 1) / most_h + 7) / 8;
             c.height = ((height * c.v + most_v - 1) / most_v + 7) / 8;
             c.stored_width = mcus_across * c.h;
+            if (most_h % c.h != 0 || most_v % c.v != 0)
+                drop_data();
         }
+        if (blocks > most_baseline_blocks || std::max(width, height) > longest_common_side)
+            drop_data();
     }
 
     void read_quantisation(std::span<const uint8_t> segment) {
@@ -273,6 +281,7 @@ private:
             for (size_t i = 0; i < 64; ++i)
                 quantisation[slot][jpeg_natural_order[i]] =
                     static_cast<uint16_t>(precision ? segment[1 + 2 * i] << 8 | segment[2 + 2 * i] : segment[1 + i]);
+            has_quantisation[slot] = true;
             segment = segment.subspan(size + 1);
         }
     }
@@ -305,8 +314,12 @@ private:
                            });
             if (found == components.end())
                 throw "Invalid colour component";
+            if (found->identifier != segment[1 + 2 * i] || !has_quantisation[found->table])
+                drop_data();
             found->dc_table = segment[2 + 2 * i] >> 4 & 3;
             found->ac_table = segment[2 + 2 * i] & 3;
+            if (!progressive && !(dc_tables[found->dc_table].defined && ac_tables[found->ac_table].defined))
+                drop_data();
             dc_tables[found->dc_table].use_standard(found != components.begin() && found - components.begin() < 3,
                                                     false);
             ac_tables[found->ac_table].use_standard(found != components.begin() && found - components.begin() < 3,
@@ -442,8 +455,11 @@ private:
             data = data.subspan(1);
         if (data.size() < 2)
             return source_ended;
-        if (picky && data[1] != 0xd0 + restarts % 8)
-            throw "Bad RST marker in data";
+        if (data[1] != 0xd0 + restarts % 8) {
+            if (picky)
+                throw "Bad RST marker in data";
+            drop_data();
+        }
         ++restarts;
         if ((data[1] & 0xf8) == 0xd0)
             data = data.subspan(2);
@@ -587,6 +603,7 @@ private:
     int width = 0, height = 0, most_h = 1, most_v = 1, mcus_across = 0, mcus_down = 0;
     std::vector<jpeg_component> components;
     uint16_t quantisation[4][64]; // Until a table comes, coefficients count as they are.
+    bool has_quantisation[4] = {};
     jpeg_huffman_table dc_tables[4], ac_tables[4];
 
     std::vector<jpeg_component*> scan;
