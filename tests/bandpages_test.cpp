@@ -786,6 +786,16 @@ TEST_F(BandPages, ShapesInSmallCellsKeepTheirPixels) {
         }
 }
 
+// Both edges of this line pass through the centres of pixels.
+TEST_F(BandPages, LinesOfSmallTurnedCellsHaveNoGaps) {
+    const std::string program =
+        tiling(squares("10", "1"), "1 setlinewidth 0 0.5 moveto 10 0.5 lineto stroke", "20 matrix rotate") +
+        "0 0 144 180 rectfill";
+    const Pixels pixels = page("filepage", "", program);
+    EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / (144 * 180), 0.1, 0.01);
+    EXPECT_TRUE(page("fileband", ";bandsize=1600", program) == pixels);
+}
+
 // These dots lie between the pixels, which cover them alike. Readers would see irregular grids as stains.
 TEST_F(BandPages, CellsOfAFewPixelsLookAlikeWhereverTheyLie) {
     const std::string area = "0 0 150 211 rectfill";

@@ -1,5 +1,6 @@
 // The engine's distiller under its real start-up files: pages, the forms of the file, and what a job can tell it.
 #include "distilled.h"
+#include "psinstance.h"
 
 #include <gtest/gtest.h>
 
@@ -221,6 +222,13 @@ TEST(DistillerPages, anErrorCostsNoPageThatWasFinishedOnTheSameSheet) {
         EXPECT_EQ(file.messages, "%%[ Error: undefined; OffendingCommand: oops ]%%\n%%[ Page: 2 ]%%\n");
         EXPECT_PRED_FORMAT2(IsSubstring, c.sheets, file.text());
     }
+}
+
+TEST(DistillerPages, aJobThatChangesTheServerLeavesTheNextItsDevice) {
+    PsInstance instance("", "%lib%distinit.ps");
+    instance.runJob("serverdict begin 0 exitserver /dot { 0 0 9 9 rectfill } def");
+    instance.runJob("dot showpage");
+    EXPECT_NE(instance.readFile("%diz%out.pdf"), "");
 }
 
 TEST(DistillerPages, thoseBeforeAnErrorMakeAFileAndAJobWithoutAnyMakesNone) {

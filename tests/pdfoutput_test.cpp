@@ -67,6 +67,81 @@ const Source photograph{
                        noise(200 * 200 * 3))},
 };
 
+// A JPEG file of 256 by 256 pixels in one or three colours, which stay the same from block to block until their codes
+// change them.
+std::string jpegFile(size_t colours, const std::string& codes) {
+    const auto bytes = [](std::initializer_list<int> list) { return std::string(list.begin(), list.end()); };
+    std::string frame = bytes({0xff, 0xc0, 0, int(8 + 3 * colours), 8, 1, 0, 1, 0, int(colours)});
+    std::string scan = bytes({0xff, 0xda, 0, int(6 + 2 * colours), int(colours)});
+    for (size_t i = 1; i <= colours; ++i) {
+        frame += bytes({int(i), 0x11, 0});
+        scan += bytes({int(i), 0});
+    }
+    const std::string differences = bytes({0xff, 0xc4, 0, 22, 0, 1, 1, 1}) + std::string(14, '\0') + bytes({7, 8}),
+                      nothingElse = bytes({0xff, 0xc4, 0, 20, 16, 1}) + std::string(16, '\0');
+    return bytes({0xff, 0xd8, 0xff, 0xdb, 0, 67, 0}) + std::string(64, 16) + frame + differences + nothingElse + scan +
+           bytes({0, 63, 0}) + codes + "\xff\xd9";
+}
+
+const std::string blackOverWhite =
+    jpegFile(1, "\x9f\x80" + std::string(127, '\0') + "\xd0" + std::string(128, '\0') + "\x3f");
+
+const std::string red = jpegFile(3, "\xa0\x27\xe9\xf8" + std::string(767, '\0'));
+
+// The image covers the page.
+std::string jobWith(const std::string& jpeg, const std::string& entries, const std::string& setUp,
+                    const std::string& source, const std::string& size = "1 4") {
+    return "<< /PageSize [" + size + "] >> setpagedevice " + size + " scale " + setUp +
+           " << /ImageType 1 /Width 256 /BitsPerComponent 8 /ImageMatrix [256 0 0 -256 0 256] " + entries +
+           " /DataSource " + source + " >> image\n" + jpeg + "\nshowpage\n";
+}
+
+std::string redJob(const std::string& size) {
+    return jobWith(red, "/Height 256 /Decode [0 1 0 1 0 1]", "/DeviceRGB setcolorspace",
+                   "currentfile << /ColorTransform 0 >> /DCTDecode filter", size);
+}
+
+TEST_F(PDFOutput, photographsOfPostScriptJobsKeepTheirData) {
+    const std::string gray = "/Height 256 /Decode [0 1]", filter = "currentfile /DCTDecode filter";
+    const std::string cutOff = jpegFile(1, "\x9f\x80" + std::string(90, '\0'));
+    const struct {
+        std::string jpeg, job;
+        bool isKept;
+        const char *entry, *picture;
+    } cases[] = {
+        {blackOverWhite, jobWith(blackOverWhite, gray, "", filter), true, "/DCTDecode", "#/#/?/."},
+        {blackOverWhite,
+         jobWith(blackOverWhite, gray, "/f " + filter + " def /s 1000 string def", "{ f s readstring pop }"), true,
+         "/DCTDecode", "#/#/?/."},
+        {blackOverWhite, jobWith(blackOverWhite, "/Height 256 /Decode [1 0]", "", filter), true, "/Decode[1 0]",
+         "././?/#"},
+        {red, redJob("1 4"), true, "/ColorTransform 0", "R/R/R/R"},
+        // These images aren't all that the data show, or all that they should.
+        {blackOverWhite, jobWith(blackOverWhite, "/Height 128 /Decode [0 1]", "", filter), false, "/Height 128",
+         "#/#/#/."},
+        {blackOverWhite, jobWith(blackOverWhite, "/Height 256 /Decode [0 0.5]", "", filter), false, "/Height 256",
+         "#/#/#/?"},
+        {cutOff, jobWith(cutOff, gray, "", filter), false, "/Height 256", "#/#/./."},
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = write(IInput::create(root, eFormatPostScript)->open(streamOf(c.job)));
+        const std::string job = c.job.substr(0, c.job.find('\n'));
+        EXPECT_EQ(file.bytes.find(c.jpeg) != std::string::npos, c.isKept) << job << file.messages;
+        EXPECT_EQ(countOf(file.bytes, c.entry), 1) << job;
+        EXPECT_EQ(file.picture(), c.picture) << job;
+    }
+}
+
+// PostScript output has to compress the samples anew, and a second time JPEG would cost quality.
+TEST_F(PDFOutput, photographsOfPostScriptJobsLoseNothingInOtherFormats) {
+    const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+    IOutput::create(root, eFormatPostScript)
+        ->writeAssembly(IInput::create(root, eFormatPostScript)->open(streamOf(redJob("99 99"))), file->createWriter());
+    CEDLString bytes;
+    IInputStream::readAllToString(file->createReader(false), bytes);
+    EXPECT_EQ(countOf(bytes, "[/FlateDecode /ASCII85Decode"), 1);
+}
+
 TEST_F(PDFOutput, printJobsBringTheirTitle) {
     for (const char* title : {"Müller", "M\xFCller"}) { // the second is in the code page of Windows
         const std::string job =

@@ -151,6 +151,28 @@ TEST(Translator, pagesBecomeFilesOfTheirOwn) {
     EXPECT_NE(Translation("xlat;eps;epsdir=%diz%own-;filename=page%d.ps", "showpage").text("own-page0.ps"), "");
 }
 
+TEST(Translator, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull) {
+    const std::string pairs = "2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse",
+                      dots = "{ 1 1 9 9 rectfill showpage } repeat ";
+    const struct {
+        std::string endPage, job, sheets;
+    } cases[] = {
+        {pairs, "3 " + dots, "%%Pages: 2\n"},
+        {pairs, "save 4 " + dots + "restore", "%%Pages: 2\n"},
+        {"2 ne exch 2 mod 1 eq and", "3 " + dots, "%%Pages: 1\n"},
+        {"pop pop true", "1 " + dots, "%%Pages: 1\n"}, // and no empty sheet behind it
+    };
+    for (const auto& c : cases) {
+        PsInstance instance{"", "%lib%xlatinit.ps"};
+        const std::string device = "<< /OutputDevice (xlat;filename=%diz%out.ps) /EndPage { ";
+        instance.runJob(device + c.endPage + " } >> setpagedevice " + c.job);
+        EXPECT_PRED_FORMAT2(IsSubstring, c.sheets, instance.readFile("%diz%out.ps")) << c.endPage << c.job;
+        instance.runJob(device + "pop 2 ne } >> setpagedevice 3 " + dots);
+        EXPECT_PRED_FORMAT2(IsSubstring, "%%Pages: 3\n", instance.readFile("%diz%out.ps")) << "after " << c.endPage;
+        EXPECT_EQ(instance.takeOutput(), "");
+    }
+}
+
 // A line of 1.4 points covers two pixels or three, but one when its ends are adjusted.
 TEST(Translator, linesKeepTheirWidthWhereTheyAreRead) {
     const std::string line = "1.4 setlinewidth 10 50 moveto 90 50 lineto stroke ",

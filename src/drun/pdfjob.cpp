@@ -152,6 +152,7 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     m_hostRecord->inputStream = settings.stream;
     m_hostRecord->objectStoreId = settings.objectStoreId;
     m_hostRecord->onlyDraws = settings.onlyDraws;
+    m_hostRecord->isDistilled = settings.isDistilled;
     m_hostRecord->remap_identity_fonts =
         settings.remapIdentityFonts && dizGetEnv("VEXA_DONT_REMAP_IDENTITY_TYPE11").empty();
     m_hostRecord->fonts = &m_fonts.emplace(m_factory, settings.getFontMapPath, settings.base35Fonts);

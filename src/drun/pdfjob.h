@@ -37,6 +37,7 @@ struct CPDFJobSettings {
     bool blockFontFallback = false;
     bool remapIdentityFonts = true;
     bool onlyDraws = false;
+    bool isDistilled = false;
     eRenderingIntent renderingIntent = eIntentRelativeColorimetric;
 };
 

@@ -274,6 +274,9 @@ private:
         m_closes = closed && !m_line[1].gap;
         m_cap = closed ? m_style.dashCap : m_style.startLineCap;
         beginRun(dashed);
+        // A dash or gap that ends at the corner, but for rounding, leaves nothing of the next one before it. Points
+        // that have been stored as floats are rounded by up to a thousandth of a pixel.
+        constexpr double rounding = 1.0 / 256;
         Point way;
         for (size_t i = 1; i < m_line.size(); ++i) {
             const Vertex& to = m_line[i];
@@ -296,9 +299,6 @@ private:
             const double first = m_remaining;
             const size_t firstEntry = m_entry;
             double end = first, periods = 0, further = 0;
-            // A dash or gap that ends at the corner, but for rounding, leaves nothing of the next one before it. Points
-            // that have been stored as floats are rounded by up to a thousandth of a pixel.
-            constexpr double rounding = 1.0 / 256;
             while (dashed && size > end + rounding) {
                 const Point cut = from + way * std::max(end, 0.0);
                 if (m_entry % 2 == 0) {
@@ -323,6 +323,8 @@ private:
             if (!dashed || m_entry % 2 == 0)
                 extend(to);
         }
+        const bool endsAtCorner = dashed && m_remaining <= rounding;
+        m_closes = m_closes && !endsAtCorner;
         endLastPiece(closed ? m_style.dashCap : m_style.endLineCap, way);
     }
 

@@ -267,6 +267,20 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
          }),
          {{-0.9, -0.9}, {1, 0}, {0, 1}},
          {{5, 0}, {0, 5}}},
+        {"a dash ends where the square closes",
+         "M 0,0 L 10,0 L 10,10 L 0,10 Z",
+         style([](auto& s) {
+             s.dashes = {2, 1};
+         }),
+         {{1, 0.9}, {0.9, 1}},
+         {{-0.9, -0.9}}},
+        {"a dash as long as the path",
+         "M 0,0 L 10,0 L 10,10 L 0,10 Z",
+         style([](auto& s) {
+             s.dashes = {20, 1};
+         }),
+         {{10.9, -0.9}},
+         {{-0.9, -0.9}}},
         {"a dash longer than the path",
          "M 0,0 L 10,0 L 10,10 L 0,10 Z",
          style([](auto& s) {

@@ -307,12 +307,13 @@ public:
         uint64_t sourceSerial = 0; // This identifies the document that the image came from.
         uint64_t streamHash = 0;   // It is 0 until it has been computed.
     };
-    static shared_ptr<IDOMPDFImage> create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
-                                           const FilterKinds& filterKinds, const DecodeParams& decodeParams,
-                                           const shared_ptr<IDOMColorSpace>& space, int32_t width, int32_t height,
-                                           uint8_t bitsPerComponent, const CEDLVector<float>& decode = {},
-                                           const ColorKeys& colorKeys = {}, int32_t sMaskInData = 0,
-                                           bool rendered = false, uint64_t sourceSerial = 0);
+    // The type tells outputs how to compress the samples if they can't take the data. Unless it is given, it is that of
+    // the last filter.
+    static shared_ptr<IDOMPDFImage>
+    create(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream, const FilterKinds& filterKinds,
+           const DecodeParams& decodeParams, const shared_ptr<IDOMColorSpace>& space, int32_t width, int32_t height,
+           uint8_t bitsPerComponent, const CEDLVector<float>& decode = {}, const ColorKeys& colorKeys = {},
+           int32_t sMaskInData = 0, bool rendered = false, uint64_t sourceSerial = 0, eDOMImageType type = eImageNone);
     virtual DecodeParams getDecodeParams() const = 0;
     // Returns null beyond the last filter.
     virtual shared_ptr<IDecodeParams> getDecodeParam(uint32_t index) const = 0;

@@ -147,13 +147,13 @@ shared_ptr<IDOMPDFImage> IDOMPDFImage::create(IEDLClassFactory* factory, const s
                                               const shared_ptr<IDOMColorSpace>& space, int32_t width, int32_t height,
                                               uint8_t bitsPerComponent, const CEDLVector<float>& decode,
                                               const ColorKeys& colorKeys, int32_t sMaskInData, bool rendered,
-                                              uint64_t sourceSerial) {
+                                              uint64_t sourceSerial, eDOMImageType type) {
     static std::atomic<uint64_t> serials{0};
     if (!stream)
         throwError(errBadArguments);
     Data data;
     data.stream = stream;
-    data.imageType = filterKinds.empty() ? eImageNone : filterKinds.back();
+    data.imageType = type == eImageNone && !filterKinds.empty() ? filterKinds.back() : type;
     data.filterKinds = filterKinds;
     data.decodeParams = decodeParams;
     data.space = space;

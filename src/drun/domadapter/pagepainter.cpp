@@ -176,7 +176,7 @@ struct CPainter::CNodeState {
     IDOMColorSpace* blendingSpace; // The page keeps it. Threads that count references to one object hold each other up.
     int32_t softMaskDepth;
     bool knockout, hardEdges, isInCell, keepsOverprint, preservesBlackText, preservesBlackGraphics, keepsColor,
-        isInTranslucentGroup;
+        isInTranslucentGroup, overprintIsSearched;
 };
 
 // Closes what the node left open, the innermost first.
@@ -204,6 +204,7 @@ CPaintTask CPainter::abandonNode(const CNodeState& before) {
     m_page.preserveBlackGraphics = before.preservesBlackGraphics;
     m_keepsColor = before.keepsColor;
     m_isInTranslucentGroup = before.isInTranslucentGroup;
+    m_overprintIsSearched = before.overprintIsSearched;
     m_page.transparency = before.transparency;
     sendTransparency(true);
 }
@@ -271,7 +272,8 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
                                 m_page.preserveBlackText,
                                 m_page.preserveBlackGraphics,
                                 m_keepsColor,
-                                m_isInTranslucentGroup};
+                                m_isInTranslucentGroup,
+                                m_overprintIsSearched};
         bool isFaulty = false;
         try {
             co_await paintNode(*node);

@@ -294,14 +294,15 @@ CPassthroughImage::CImage CPassthroughImage::makeImage(const rip::pdf_stream& st
     CImage result{nullptr, {0, 0, double(width), double(height)}};
     const bool plainDecode =
         decode.empty() || decode == CEDLVector<float>{0, 1} || decode == CEDLVector<float>{0, 1, 0, 1, 0, 1};
+    const bool keepsSamples = filters.has(eImageJPEG) && m_device.getHost().isDistilled;
     if (filters.kinds.size() == 1 && filters.kinds[0] == eImageJPEG && n != 4 && plainDecode && keys.empty() &&
-        !invertsLater &&
+        !invertsLater && !keepsSamples &&
         static_cast<const IDOMPDFImage::DCTParams&>(*filters.params[0]).colorTransform == uint32_t(n == 3))
         takeAsJPEG(factory, filters.data, space, result.image, result.viewbox);
     if (!result.image)
-        result.image = IDOMPDFImage::create(factory, filters.data, filters.kinds, filters.params, space, width, height,
-                                            uint8_t(bits), decode, keys, inData, false,
-                                            uint64_t(m_device.getHost().objectStoreId));
+        result.image = IDOMPDFImage::create(
+            factory, filters.data, filters.kinds, filters.params, space, width, height, uint8_t(bits), decode, keys,
+            inData, false, uint64_t(m_device.getHost().objectStoreId), keepsSamples ? eImageFlate : eImageNone);
     if (invertsLater)
         result.image = IDOMFilteredImage::create(factory, result.image, IDOMImageInverterFilter::create(factory));
     // The samples of a soft mask are opacities, so those that stand for colours have to become gray. JPEG 2000 data may

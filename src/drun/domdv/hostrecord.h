@@ -40,6 +40,9 @@ struct CHostRecord : rip::capture_globals {
     int64_t objectStoreId = 0;
     // The pages are only drawn, so that nobody asks for their tags, nor for the text of characters without glyphs.
     bool onlyDraws = false;
+    // The file was made from a PostScript job. JPEG data are only there to be copied: whoever needs the samples gets
+    // those that the job had, and compresses them without loss.
+    bool isDistilled = false;
 
     // ----- set by the bridge before a page; the source keeps what the pointers name alive
     int32_t pageObjectNumber = -1, pageGeneration = -1;

@@ -48,6 +48,7 @@ public:
     virtual void setKeepPDFTransparency(bool on) = 0;
     // Says that the file is only an intermediate one, which is read back for its pages. The job's own distiller
     // parameters then can't make its images coarser, and a faulty pdfmark is passed over instead of failing the job.
+    // JPEG images keep their data, unless images are to be compressed quickly.
     virtual void setForReading(bool on) = 0;
     // Images that Flate compresses take an eighth of the time, and up to a quarter more space.
     virtual void setCompressesQuickly(bool on) = 0;

@@ -153,6 +153,7 @@ void CPDFSource::startEngineLocked() {
     job.blockFontFallback = m_settings.blockFontFallback;
     job.remapIdentityFonts = m_settings.remapIdentityFonts;
     job.onlyDraws = m_settings.onlyDraws;
+    job.isDistilled = m_settings.isDistilled;
     job.renderingIntent = m_settings.renderingIntent;
     const shared_ptr<CPDFInputJob> engine = CPDFInputJob::beginPDFInputJob(m_root, m_monitor, job);
     if (!m_catalog)

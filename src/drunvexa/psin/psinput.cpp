@@ -30,6 +30,7 @@ public:
         const shared_ptr<IEDLTempStoreObject> file = m_root->getTempStore()->createTempObject();
         const shared_ptr<IPDFInput> input = IPDFInput::create(m_root, nullptr);
         input->setOnlyDraws(m_onlyDraws);
+        input->setIsDistilled(true);
         try {
             createDistiller()->distill(stream, file->createWriter(), m_monitor);
         } catch (const IEDLError& error) {

@@ -32,6 +32,7 @@ rip_folder(distiller
     images/capture.cpp
     images/compression.cpp
     images/encoded.cpp
+    images/jpegstore.cpp
     images/palette.cpp
     images/rowconverter.cpp
     images/samples.cpp

@@ -4,6 +4,7 @@
 #include "rip/distiller/host.h"
 #include "rip/distiller/job/params.h"
 #include "rip/graphics/pagedevice.h" // RETURN_IF_FAILED
+#include "rip/images/filters/jpegdata.h"
 #include "rip/kernel/context.h"
 
 #include <memory>
@@ -66,14 +67,14 @@ struct dist_kerning {
     double scale = 1, half_unit = 0.5;
 };
 
-// The interpreter's context knows the state only by this base.
-struct distiller_globals {};
-
 // The state is made when the output device "dist" opens. Its parts, `host` and the members from `writer` on begin anew
 // with each job; only `user_unit` stays, since it follows from the page device.
-struct dist_state : distiller_globals, dist_parts<dist_state> {
+struct dist_state final : distiller_globals, dist_parts<dist_state> {
     explicit dist_state(rip_context* context);
     ~dist_state();
+
+    bool expect_jpeg_data() override;
+    void add_jpeg_data(const jpeg_image& image, std::string_view data) override;
 
     rip_context* const ctx;
     dist_host* host = nullptr;

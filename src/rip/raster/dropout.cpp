@@ -16,6 +16,7 @@
 namespace rip {
 namespace {
 
+constexpr int64_t rounding = 4;         // Crossings may be so far from their exact places.
 constexpr int64_t hairline_width = 512; // thinner runs have no middle worth speaking of
 // Narrower gaps lie where the bow of an n or u leaves its stem, and a pixel of paper would cut the letter in two.
 constexpr int64_t least_gap = half_pixel;
@@ -204,13 +205,24 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
     const double slope = a == b ? 0 : static_cast<double>(across_b - across_a) / static_cast<double>(b - a);
     int64_t line = first_centre(a), end = first_centre(b);
     if (&list == &rows) {
-        line = std::max<int64_t>(line, first_row);
-        end = std::min<int64_t>(end, end_row);
+        line = std::max<int64_t>(line, first_row - 1); // mark_columns asks for the rows beside them.
+        end = std::min<int64_t>(end, end_row + 1);
     }
     for (; line < end && !failed; ++line)
         append(list,
                {static_cast<int32_t>(line), winding,
                 across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});
+}
+
+bool dropout_converter::rows_paint(int32_t column, int32_t row) const {
+    const auto [from_row, to_row] =
+        std::equal_range(rows.items, rows.items + rows.count, crossing{row, 0, 0},
+                         [](const crossing& l, const crossing& r) { return l.line < r.line; });
+    bool paints = false;
+    inside_runs<crossing>(from_row, to_row, rule, [&](int64_t from, int64_t to) {
+        paints |= first_centre(from) <= column && column < first_centre(to);
+    });
+    return paints;
 }
 
 // Runs along columns that no row's middle meets get the pixel of their own middle.
@@ -234,7 +246,12 @@ void dropout_converter::mark_columns() {
             const bool is_painted = has_centre(from + graze, to - graze);
             const auto own = static_cast<int32_t>(is_painted ? first_centre(from) : (from + to) / 2 >> 12);
             const int32_t row = cell && is_thin(from, to) ? pixel_in_cell(own, cell->y0, cell->y1, from, to) : own;
-            if (is_painted && row == own)
+            // Both edges of a slanted line may pass through the centres of pixels. Rounding can then make the rows take
+            // neither of them.
+            const bool is_lost = is_painted && keeps_specks && !cell && !has_centre(from + rounding, to - rounding) &&
+                                 !rows_paint(column, own - 1) && !rows_paint(column, own) &&
+                                 !rows_paint(column, own + 1);
+            if (is_painted && row == own && !is_lost)
                 return;
             const crossing mark{row, 0, column};
             if (to - from >= least_height)
@@ -257,10 +274,10 @@ void dropout_converter::mark_columns() {
 region* dropout_converter::finish() {
     if (is_tangled())
         return region_empty(ctx);
+    std::sort(rows.items, rows.items + rows.count);
     mark_columns();
     if (failed)
         return nullptr;
-    std::sort(rows.items, rows.items + rows.count);
     const uint32_t in_runs = cell ? rows.count * 2 : rows.count; // In a cell, each run may get a second pixel.
     region_scratch* scratch = region_scratch_begin(ctx, static_cast<uint32_t>(std::max(end_row - first_row, 0)) + 2,
                                                    in_runs + marks.count * 2 + 2);

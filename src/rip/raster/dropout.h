@@ -70,6 +70,7 @@ private:
     void cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b);
     void append(crossing_list& list, const crossing& item);
     void mark_columns();
+    bool rows_paint(int32_t column, int32_t row) const; // The rows must have been sorted.
 
     rip_context* ctx;
     const fill_rule rule;

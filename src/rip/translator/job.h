@@ -53,6 +53,8 @@ struct xlat_job : std::enable_shared_from_this<xlat_job> {
     bool from_pdf = false, encrypted_source = false;
     bool page_is_transparent = false; // The PDF page that is being run on the device has transparency.
     bool abandoned = false;           // Nothing more is written.
+    // True while the sheet has pages that the job has shown, but that EndPage has kept for a sheet of several pages.
+    bool holds_pages = false;
 
     std::unique_ptr<xlat_canvas> page;          // It is null until the first mark.
     std::unique_ptr<xlat_canvas> included_file; // It takes the page's marks while an EPS file is captured.

@@ -110,13 +110,16 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::deactivate:
         return stand_in(ctx, own, false);
     case control::page_start:
+        job.holds_pages = false;
         xlat_discard_page(job);
         return stand_in(ctx, own, true);
     case control::marks_end:
+        job.holds_pages = argument == 0;
         if (argument != 0) // from setpagedevice
             xlat_note_default_halftone(job);
         return rip_status::ok;
     case control::page_output:
+        job.holds_pages = false;
         return xlat_showpage(job, static_cast<int32_t>(argument));
     case control::pdf_permissions:
         job.encrypted_source |= data && *static_cast<const int32_t*>(data) != -1;

@@ -273,6 +273,7 @@ constexpr struct {
     {"drunrestoreopi2ctm", opi_end},
     {"drunsetupopi2ctm", place_opi_picture},
     {"xlat_get_image_decode_bpc", check_image_samples},
+    {"xlat_holds_pages", [](const request& r) { return r.answer(r.job.holds_pages); }},
     {"xlat_is_12bit_image", is_12bit_image},
     {"xlat_iscie", [](const request& r) { return r.answer(r.job.options.cie); }},
     {"xlat_islevel1", [](const request& r) { return r.answer(r.job.options.level == 1); }},

@@ -18,11 +18,11 @@ dist_filter with_predictor(std::string name, bool predictor, const sample_grid& 
     return {std::move(name), params, params};
 }
 
-bool saves_time(const dist_state& state) {
+} // namespace
+
+bool dist_saves_time(const dist_state& state) {
     return dist_ps_get(state.ctx, dist_system_dict(state.ctx, "QuorinDict"), "CompressesQuickly").is_true();
 }
-
-} // namespace
 
 const dist_image_params& dist_image_params_of(const dist_params& params, dist_image_class kind) {
     if (kind == dist_image_class::mono)
@@ -108,7 +108,7 @@ std::optional<dist_filter> dist_compression::filter_for(dist_state& state, const
     // Flate also stands in for a filter that doesn't suit the samples, and for LZW where a standard forbids it.
     const bool lzw = filter == "LZWEncode" && dist_pdfa_part(state) == 0 && dist_pdfx_part(state) == 0;
     dist_filter result = with_predictor(lzw ? "LZW" : "Flate", predictor, grid);
-    if (!lzw && saves_time(state))
+    if (!lzw && dist_saves_time(state))
         result.encode_params["Effort"] = 0;
     return result;
 }

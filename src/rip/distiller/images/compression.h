@@ -11,6 +11,9 @@ namespace rip {
 
 enum class dist_image_class : uint8_t { mono, gray, colour };
 
+// True if the host wants images soon rather than short.
+bool dist_saves_time(const dist_state& state);
+
 const dist_image_params& dist_image_params_of(const dist_params& params, dist_image_class kind);
 
 // Measures how much an image is like a drawing and how little like a photograph. Drawings have flat areas and sharp

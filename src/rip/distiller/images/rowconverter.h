@@ -12,6 +12,8 @@ public:
     rip_status begin(dist_state& state, const image_record& image, const dist_space& given, bool is_soft_mask);
     // Returns the converted row, whose bytes stay valid until the next call.
     const uint8_t* convert(const uint8_t* row);
+    // True if the converted rows are the given ones.
+    bool keeps_samples() const { return how == method::none; }
 
     const dist_space* space = nullptr; // The converted rows are in this space.
     bool was_cmyk = false;             // If true, ConvertCMYKImagesToRGB has made them RGB.

@@ -117,6 +117,8 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
         plan_downsampling(image.matrix, kind, image.kind == image_kind::masked);
     thresholds = downsampler && kind == dist_image_class::mono;
     is_inline = image.kind == image_kind::image && fits_inline();
+    if (!is_inline && !downsampler && image.source_bits == 8 && converter->keeps_samples())
+        look_for_jpeg();
     stream.entries = dist_image_entries(grid.width, grid.height, image.interpolate);
 
     if (indexed) {
@@ -136,6 +138,17 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
     palette.emplace(state, *space, grid, bilevel);
     may_index = !converter->was_cmyk && !is_soft_mask;
     return rip_status::ok;
+}
+
+void dist_image_samples::look_for_jpeg() {
+    constexpr size_t most_held_bytes = size_t{1} << 28;
+    dist_jpeg_store* store = state.find_part<dist_jpeg_store>();
+    if (!store)
+        return;
+    digest.emplace();
+    if (store->expects(grid) && grid.row_bytes() * static_cast<size_t>(grid.height) <= most_held_bytes)
+        held = std::make_unique<dist_spool>(state);
+    store->is_decoding = false;
 }
 
 // ----- rows
@@ -204,6 +217,12 @@ rip_status dist_image_samples::add_row(const uint8_t* row, const uint8_t* painte
     ++rows_taken;
     if (converter)
         row = converter->convert(row);
+    if (digest)
+        digest->add_row({row, grid.row_bytes()});
+    if (held) {
+        held->write(row, grid.row_bytes());
+        return held->status();
+    }
     if (!downsampler)
         return store(row);
     downsampler->take(row, painted);
@@ -222,7 +241,35 @@ rip_status dist_image_samples::finish_palette() {
     return palette->read(form, [this](const uint8_t* row) { return encoder->write(row, written.row_bytes()); });
 }
 
+rip_status dist_image_samples::store_held() {
+    std::string row;
+    const std::unique_ptr<dist_spool> rows = std::move(held);
+    return rows->read([&](std::string_view piece) {
+        while (!piece.empty()) {
+            const std::string_view part = piece.substr(0, grid.row_bytes() - row.size());
+            row += part;
+            piece.remove_prefix(part.size());
+            if (row.size() == grid.row_bytes()) {
+                RETURN_IF_FAILED(store(reinterpret_cast<const uint8_t*>(row.data())));
+                row.clear();
+            }
+        }
+        return rip_status::ok;
+    });
+}
+
 rip_status dist_image_samples::finish(dist_image_stream& result) {
+    if (digest && rows_taken == grid.height) {
+        dist_image_stream jpeg{dist_image_entries(grid.width, grid.height, stream.entries.has("Interpolate"))};
+        if (state.part<dist_jpeg_store>().find(grid, *digest, state, jpeg)) {
+            jpeg.entries["ColorSpace"] = dist_cspace_value(state, *space);
+            jpeg.entries["BitsPerComponent"] = grid.bits;
+            result = std::move(jpeg);
+            return result.data->status();
+        }
+    }
+    if (held)
+        RETURN_IF_FAILED(store_held());
     if (static_cast<size_t>(grid.height - rows_stored) * grid.row_bytes() > most_missing_bytes)
         return rip_status::limitcheck;
     // A pixel of the page that the last row covers in part may show the one below it.

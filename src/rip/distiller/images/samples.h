@@ -5,6 +5,7 @@
 #pragma once
 
 #include "rip/distiller/images/compression.h"
+#include "rip/distiller/images/jpegstore.h"
 #include "rip/distiller/images/palette.h"
 #include "rip/distiller/images/rowconverter.h"
 #include "rip/distiller/images/xobjects.h"
@@ -47,6 +48,11 @@ private:
     std::vector<uint8_t> scratch;
     std::vector<uint8_t> last_row; // the last one stored; masks don't keep theirs
 
+    // These are set while the samples may be those of a JPEG image, whose data then replace them. If that is likely,
+    // the rows are held back, and compressed only when it has turned out wrong.
+    std::optional<sample_digest> digest;
+    std::unique_ptr<dist_spool> held;
+
     sample_grid written; // The encoder takes rows of this grid.
     dist_image_stream stream;
 
@@ -57,6 +63,8 @@ private:
 
     void plan_downsampling(const rip_matrix& to_device, dist_image_class kind, bool is_masked);
     bool fits_inline() const;
+    void look_for_jpeg();
+    rip_status store_held();
     rip_status store(const uint8_t* row);
     rip_status store_unchanged(const uint8_t* row);
     rip_status stop_collecting_colours();

@@ -1,8 +1,10 @@
 // DCTDecode: JPEG images as rows of 8-bit samples. jpeghuffman.h reads the coefficients, jpegidct.h makes samples of
 // them. An image whose one scan has everything is decoded a band at a time; others collect their coefficients first.
+#include "rip/images/filters/jpegdata.h"
 #include "rip/images/filters/jpeghuffman.h"
 #include "rip/images/filters/jpegidct.h"
 #include "rip/images/filters/rowdecoder.h"
+#include "rip/kernel/context.h"
 #include "rip/kernel/losses.h"
 
 #include <algorithm>
@@ -27,9 +29,11 @@ struct jpeg_component {
 
 class dct_decoder final : public row_decoder {
 public:
-    dct_decoder(int colour_transform, bool picky) : colour_transform(colour_transform), picky(picky) {
+    dct_decoder(int colour_transform, bool picky, bool keeps_data) : colour_transform(colour_transform), picky(picky) {
         for (auto& table : quantisation)
             std::ranges::fill(table, 1);
+        if (keeps_data)
+            kept.emplace();
     }
 
     file_step fill(rip_context* ctx) override {
@@ -39,6 +43,8 @@ public:
             told = true;
         }
         cut_short = step == file_step::end && started && next_line < promised_rows && !told;
+        if (kept && at_end)
+            hand_over_data(ctx);
         return step;
     }
 
@@ -70,6 +76,33 @@ private:
         if (state == at::markers)
             return read_marker();
         return state == at::scan ? decode_band() : store_band();
+    }
+
+    // ----- the data as they came
+
+    void see_input(std::span<const uint8_t> input) override {
+        constexpr size_t most_kept = size_t{64} << 20;
+        if (kept && kept_data.size() + input.size() > most_kept) {
+            kept.reset();
+            kept_data = {};
+        }
+        if (kept)
+            kept_data.append(reinterpret_cast<const char*>(input.data()), input.size());
+    }
+
+    void hand_over_data(rip_context* ctx) {
+        jpeg_image image = *std::exchange(kept, std::nullopt);
+        std::string bytes = std::exchange(kept_data, {});
+        bytes.resize(bytes.size() - data.size());
+        const bool is_whole = next_line > 0 && next_line == promised_rows && bytes.ends_with("\xff\xd9");
+        if (!is_whole || told || damaged || !ctx->distiller)
+            return;
+        image.width = width;
+        image.height = height;
+        image.ncomps = static_cast<int32_t>(components.size());
+        if (!has_adobe_marker && transforms_colours() != (components.size() == 3))
+            image.colour_transform = transforms_colours();
+        ctx->distiller->add_jpeg_data(image, bytes);
     }
 
     // ----- markers
@@ -174,6 +207,7 @@ private:
             if (picky && segment[11] > 1)
                 throw "Bad color transform code in Adobe APPE marker";
             colour_transform = segment[11] != 0; // the marker knows better than the parameters
+            has_adobe_marker = true;
             names_colours = false;
         }
         examines_jfif = false;
@@ -504,11 +538,10 @@ private:
             c.row = c.wide_row.data();
         }
         row.resize(pixels * count);
-        const bool transform = (colour_transform >= 0 ? colour_transform > 0 : count == 3) && !is_named_rgb();
         uint8_t* to = row.data();
         if (count == 1) {
             std::copy_n(components[0].row, pixels, to);
-        } else if (transform && count >= 3) {
+        } else if (transforms_colours()) {
             jpeg_colours(components[0].row, components[1].row, components[2].row,
                          count == 4 ? components[3].row : nullptr, pixels, to);
         } else {
@@ -516,6 +549,13 @@ private:
                 for (size_t x = 0; x < pixels; ++x)
                     to[x * count + i] = components[i].row[x];
         }
+        if (kept)
+            kept->samples.add_row(row);
+    }
+
+    bool transforms_colours() const {
+        const size_t count = components.size();
+        return count >= 3 && (colour_transform >= 0 ? colour_transform > 0 : count == 3) && !is_named_rgb();
     }
 
     // Some encoders tell by the components' identifiers that the samples are RGB, and write no marker that says so.
@@ -535,6 +575,7 @@ private:
     }
 
     int colour_transform;      // -1: by the number of components
+    bool has_adobe_marker = false;
     bool names_colours = true; // until a marker has told the colour space
     bool picky;                // refuses what the standards forbid, though it could be read
     bool examines_jfif = true; // until another segment has been passed over
@@ -561,6 +602,10 @@ private:
     int next_line = 0, band_end = 0; // rows out, and rows in the bands
     int promised_rows = 1;           // by the frame, which must have some; 0 if it doesn't know
     bool told = false;               // The image's damage has been reported.
+
+    // The distiller gets these at the end, if it wants them.
+    std::optional<jpeg_image> kept;
+    std::string kept_data;
 };
 
 } // namespace
@@ -574,8 +619,9 @@ ps_value dct_decode_create(rip_context* ctx, ps_value source, ps_value params) {
         ps_set_errorinfo(ctx, "Picky"_n, ps_value::of_int(picky));
         return rip_status::typecheck;
     }
-    return filter_decode_new(ctx, std::make_unique<dct_decoder>(transform, picky), "DCTDecode"_n, 65536, source,
-                             params);
+    const bool keeps_data = ctx->distiller && ctx->distiller->expect_jpeg_data();
+    return filter_decode_new(ctx, std::make_unique<dct_decoder>(transform, picky, keeps_data), "DCTDecode"_n, 65536,
+                             source, params);
 }
 
 } // namespace rip

@@ -47,6 +47,7 @@ file_step row_decoder::fetch(rip_context* ctx) {
     } else {
         borrowed = static_cast<size_t>(source()->avail);
         bytes.insert(bytes.end(), source()->ptr, source()->ptr + borrowed);
+        see_input({source()->ptr, borrowed});
     }
     data = bytes;
     return file_step::ready;

@@ -23,6 +23,10 @@ protected:
     bool source_ended = false;
     std::string message; // The decoder sets it before it returns `failed`.
 
+    // Decoders that keep their data override this. It gets all bytes that come into `data`; those that are left there
+    // in the end don't belong to the image.
+    virtual void see_input(std::span<const uint8_t> /*bytes*/) {}
+
 private:
     file_step fetch(rip_context* ctx);
 
