@@ -68,7 +68,8 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
         return rip_status::ok;
     fine_view view;
     RETURN_IF_FAILED(find_view(ctx, node, view));
-    const std::set<int32_t> seen(view.layers.begin(), view.layers.end());
+    std::set<int32_t> seen;
+    std::ranges::unique_copy(view.layers, std::inserter(seen, seen.end())); // Neighbours are mostly alike.
     std::vector<fine_layer>& layers = cell->store->layers.emplace();
     for (const int32_t number : seen)
         if (number >= 0) {

@@ -14,34 +14,33 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <utility>
 #include <vector>
 
 namespace rip {
 namespace {
 
-using cache = std::vector<display_list_globals::cache_entry>;
-
 // The cache only counts: a cell belongs to its pattern.
-void forget(rip_context* ctx, const ps_object* pattern) {
-    cache& all = ctx->lists->patterns;
-    const auto entry = std::find_if(all.begin(), all.end(), [pattern](const auto& e) { return e.key == pattern; });
+void forget(rip_context* ctx, uint32_t pattern_id) {
+    std::map<uint32_t, int64_t>& all = ctx->lists->pattern_bytes;
+    const auto entry = all.find(pattern_id);
     if (entry == all.end())
         return;
-    ctx->system->cur_pattern_cache -= static_cast<int32_t>(entry->bytes);
+    ctx->system->cur_pattern_cache -= static_cast<int32_t>(entry->second);
     all.erase(entry);
 }
 
-void account(rip_context* ctx, pattern_record* pattern) {
-    const int64_t size = pattern->tiling->cell->bytes, item_limit = ctx->params.max_pattern_item,
+void account(rip_context* ctx, const pattern_record& pattern) {
+    const int64_t size = pattern.tiling->cell->bytes, item_limit = ctx->params.max_pattern_item,
                   limit = ctx->system->max_pattern_cache;
     if ((item_limit && size > item_limit) || (limit > 0 && size > limit))
         return;
-    cache& all = ctx->lists->patterns;
+    std::map<uint32_t, int64_t>& all = ctx->lists->pattern_bytes;
     while (!all.empty() && limit > 0 && limit - ctx->system->cur_pattern_cache < size)
-        forget(ctx, all.back().key);
-    all.insert(all.begin(), {pattern, nullptr, size});
-    ctx->system->cur_pattern_cache += static_cast<int32_t>(size);
+        forget(ctx, all.begin()->first);
+    if (all.emplace(pattern.id, size).second)
+        ctx->system->cur_pattern_cache += static_cast<int32_t>(size);
 }
 
 // The dictionary that stands for the pattern: the given one, or a copy when others could change it. Counted.
@@ -233,7 +232,7 @@ struct cell_frame {
             RETURN_IF_FAILED(start_recording(ctx, exact));
             return rip_status::again;
         }
-        account(ctx, pattern);
+        account(ctx, *pattern);
         return status;
     }
 
@@ -708,7 +707,7 @@ rip_status pattern_renew(rip_context* ctx, ps_value next) {
 bool pattern_record_release(rip_context* ctx, ps_object* object) {
     auto* pattern = static_cast<pattern_record*>(object);
     if (ctx->lists)
-        forget(ctx, pattern);
+        forget(ctx, pattern->id);
     if (pattern->tiling) {
         ps_unref(ctx, pattern->tiling->cell);
         ps_unref(ctx, pattern->tiling->renewed);

@@ -34,7 +34,7 @@ struct display_list_globals {
     band_frame* band = nullptr;  // This is the loop of the page that is being rendered.
 
     struct cache_entry {
-        ps_object* key; // The key is a form_record or a pattern_record, and isn't counted.
+        ps_object* key; // The key is a form_record, and isn't counted.
         display_list* list;
         int64_t bytes;
         // A form's procedure inherited this font and colour. The font is counted; the colour is only compared.
@@ -43,7 +43,8 @@ struct display_list_globals {
         // The colours that it set went through these functions and dictionaries, which are counted.
         std::vector<ps_value> conversions{};
     };
-    std::vector<cache_entry> forms, patterns; // The most recently used entry comes first.
+    std::vector<cache_entry> forms;            // The most recently used entry comes first.
+    std::map<uint32_t, int64_t> pattern_bytes; // This is what the patterns' cells keep, by id: the oldest comes first.
     uint32_t last_form_id = 0, last_pattern_id = 0;
     uint32_t first_usable_cell = 0; // Patterns with a lower id were recorded for another output device or job.
 };
