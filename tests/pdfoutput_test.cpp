@@ -164,14 +164,28 @@ TEST_F(PDFOutput, unusualPhotographsOfPostScriptJobsAreWrittenAsSamples) {
     }
 }
 
-// PostScript output has to compress the samples anew, and a second time JPEG would cost quality.
+// PostScript output has to compress the samples anew, and XPS output those that a JPEG file can't hold. A second time
+// JPEG would cost quality.
 TEST_F(PDFOutput, photographsOfPostScriptJobsLoseNothingInOtherFormats) {
-    const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
-    IOutput::create(root, eFormatPostScript)
-        ->writeAssembly(IInput::create(root, eFormatPostScript)->open(streamOf(redJob("99 99"))), file->createWriter());
-    CEDLString bytes;
-    IInputStream::readAllToString(file->createReader(false), bytes);
-    EXPECT_EQ(countOf(bytes, "[/FlateDecode /ASCII85Decode"), 1);
+    const std::string gray =
+        jobWith(blackOverWhite, "/Height 256 /Decode [0 1]", "", "currentfile /DCTDecode filter", "99 99");
+    const std::string scan = blackOverWhite.substr(blackOverWhite.find("\xff\xda"));
+    const struct {
+        eFormat format;
+        std::string job, expected;
+    } cases[] = {
+        {eFormatPostScript, redJob("99 99"), "[/FlateDecode /ASCII85Decode"},
+        {eFormatXPS, redJob("99 99"), ".tif"},
+        {eFormatXPS, gray, scan},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        IOutput::create(root, c.format)
+            ->writeAssembly(IInput::create(root, eFormatPostScript)->open(streamOf(c.job)), file->createWriter());
+        CEDLString bytes;
+        IInputStream::readAllToString(file->createReader(false), bytes);
+        EXPECT_TRUE(bytes.find(c.expected) != CEDLString::npos) << c.format << c.job.substr(0, c.job.find('\n'));
+    }
 }
 
 TEST_F(PDFOutput, printJobsBringTheirTitle) {

@@ -245,8 +245,11 @@ private:
     shared_ptr<IDOMImage> encodeSoundRows(IDOMImage& image, const State& state) {
         const shared_ptr<IImageFrame> frame = image.getImageFrame(getFactory());
         const eImageKind kind = getKind(*frame);
-        const eFormat format = chooseFormat(image, *frame, m_formats[kind]);
-        if (format == eJPEG && !m_always)
+        const eFormat wanted = m_formats[kind], format = chooseFormat(image, *frame, wanted);
+        // Where the format is free, JPEG data stay even if new ones would have to be without loss.
+        const bool mayStayJPEG =
+            format == eJPEG || (wanted == eAutomatic && chooseFormat(image, *frame, eJPEG) == eJPEG);
+        if (mayStayJPEG && !m_always)
             if (const shared_ptr<IDOMImage> file = takeJPEGData(image, *frame))
                 return file;
         try {

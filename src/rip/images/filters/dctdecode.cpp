@@ -219,7 +219,7 @@ private:
 
     void read_frame(std::span<const uint8_t> segment, uint8_t code) {
         if (!components.empty())
-            return;
+            return drop_data();
         if (segment.size() < 6 || segment.size() < 6 + size_t{3} * segment[5])
             throw "Bad SOF marker";
         if (segment[0] != 8)
