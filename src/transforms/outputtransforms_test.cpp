@@ -217,6 +217,29 @@ TEST_F(OutputTransforms, inksOfAPhotographAreKeptAsXPSReadsThem) {
     }
 }
 
+// Images that are to lose nothing can still keep the JPEG data that they have.
+TEST_F(OutputTransforms, narrowPhotographsBecomePNG) {
+    for (const auto& [width, type, expected] :
+         {std::tuple{7, eImageJPEG, "png7x8 "}, {8, eImageJPEG, "jpeg8x8 "}, {8, eImageFlate, "jpeg8x8 "}}) {
+        const CStoredStreams streams(*root, false);
+        const auto gray = IDOMColorSpaceDeviceGray::create(factory);
+        shared_ptr<IImageFrameWriter> writer;
+        IDOMJPEGImage::createWriterAndImage(factory, writer, gray, width, 8, 8, 96, 96, 5, streams.input,
+                                            streams.output);
+        for (int row = 0; row < 8; ++row)
+            writer->writeScanLine(std::vector<uint8_t>(8, 40).data(), 8);
+        writer->flush();
+        const auto photograph = IDOMPDFImage::create(factory, streams.input, {eImageJPEG}, {nullptr}, gray, width, 8, 8,
+                                                     {}, {}, 0, false, 0, type);
+        const shared_ptr<IDOMFixedPage> content = IDOMFixedPage::create(factory, 8, 8);
+        content->appendChild(IDOMPathNode::createImageRectangle(factory, photograph, {0, 0, 8, 8}));
+        const shared_ptr<IPage> page = IPage::create(root);
+        page->setContent(content);
+        run(*IImageEncoderTransform::create(root), page, 2);
+        EXPECT_EQ(describeImages(page), expected) << type;
+    }
+}
+
 TEST_F(OutputTransforms, encodingSparesSharedStencilsAndThoseOfUncoloredPatterns) {
     const std::string stencil = image("8 0 0 8 0 0", 8, 2, "/IM true", "0f");
     const std::string content = "1 0 0 rg /Form Do /Stencils cs 0 0 1 /Tiles scn 18 18 36 36 re f";

@@ -246,9 +246,10 @@ private:
         const shared_ptr<IImageFrame> frame = image.getImageFrame(getFactory());
         const eImageKind kind = getKind(*frame);
         const eFormat wanted = m_formats[kind], format = chooseFormat(image, *frame, wanted);
-        // Where the format is free, JPEG data stay even if new ones would have to be without loss.
-        const bool mayStayJPEG =
-            format == eJPEG || (wanted == eAutomatic && chooseFormat(image, *frame, eJPEG) == eJPEG);
+        // Photographs of PostScript jobs call themselves Flate images, so that they are never compressed with loss
+        // again.
+        const bool mayStayJPEG = format == eJPEG || (wanted == eAutomatic && image.getImageType() == eImageFlate &&
+                                                     chooseFormat(image, *frame, eJPEG) == eJPEG);
         if (mayStayJPEG && !m_always)
             if (const shared_ptr<IDOMImage> file = takeJPEGData(image, *frame))
                 return file;
