@@ -260,7 +260,8 @@ rip_status dist_image_samples::store_held() {
 
 rip_status dist_image_samples::finish(dist_image_stream& result) {
     if (digest && rows_taken == grid.height) {
-        dist_image_stream jpeg{dist_image_entries(grid.width, grid.height, stream.entries.has("Interpolate"))};
+        dist_image_stream jpeg;
+        jpeg.entries = dist_image_entries(grid.width, grid.height, stream.entries.has("Interpolate"));
         if (state.part<dist_jpeg_store>().find(grid, *digest, state, jpeg)) {
             jpeg.entries["ColorSpace"] = dist_cspace_value(state, *space);
             jpeg.entries["BitsPerComponent"] = grid.bits;
