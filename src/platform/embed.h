@@ -1,5 +1,6 @@
-// Files inside the program. In one source file, at its top level: EMBED_FILE(name, "file") defines embedded_name(), which
-// gives the file's bytes. The folder's CMakeLists says vexa_embed(source files...), which tells the compiler where they are.
+// Files inside the program. In one source file, at its top level: EMBED_FILE(name, "file") defines embedded_name(),
+// which gives the file's bytes. The folder's CMakeLists says vexa_embed(source files...), which tells the compiler
+// where they are.
 #pragma once
 
 #include <cstdint>

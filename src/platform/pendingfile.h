@@ -42,8 +42,8 @@ private:
     std::atomic<char*>* m_listed = nullptr;
 };
 
-// From now on the signals by which users, pipes and limits end a process remove all hidden files first. Signals that the
-// process ignores, or has a handler for, stay as they are.
+// From now on the signals by which users, pipes and limits end a process remove all hidden files first. Signals that
+// the process ignores, or has a handler for, stay as they are.
 void remove_pending_files_on_signals();
 
 } // namespace platform

@@ -50,7 +50,7 @@ private:
     bool m_singleByte = true;                               // All codes so far have had one byte.
     std::unordered_map<uint32_t, CEDLU32String> m_mappings; // The first mapping of a code counts.
     std::unordered_set<uint32_t> m_silent;
-    std::string_view m_rest;                                // This much of the CMap is left to parse.
+    std::string_view m_rest; // This much of the CMap is left to parse.
 };
 
 } // namespace DrunVexa

@@ -21,7 +21,7 @@ struct PCL5Config {
     bool supportsColor = true;
     Pcl5PageSetup pageSetup;
     std::string_view headerError; // It is told at the job's end, unless it is empty.
-    uint32_t fontNumber = 0; // This is the number of the default font among the font registry's internal faces.
+    uint32_t fontNumber = 0;      // This is the number of the default font among the font registry's internal faces.
     bool darkCourier = false;
     double pitch = 10;
     double pointSize = 12;

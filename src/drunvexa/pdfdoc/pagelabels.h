@@ -11,8 +11,8 @@ class IPDFObjectStore;
 // The labels have no lock; their owner serialises access.
 class IPageLabels : public DIZ::IRCObject {
 public:
-    // The store's root is the top of the /PageLabels number tree, which is read when it is first needed. Without a store
-    // the set starts empty.
+    // The store's root is the top of the /PageLabels number tree, which is read when it is first needed. Without a
+    // store the set starts empty.
     static shared_ptr<IPageLabels> create(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store);
 
     virtual void setPageLabel(uint32_t page, const shared_ptr<IPageLabel>& label) = 0;

@@ -45,7 +45,7 @@ public:
     std::vector<std::u16string> beginnings;
     // Codes that this map lacks are looked up in the one that usecmap named, which has the codespace of both.
     std::shared_ptr<const code_map> parent;
-    bool rearranged = false;                // In a rearranged font, font 0 reads the codes that no range holds.
+    bool rearranged = false; // In a rearranged font, font 0 reads the codes that no range holds.
     bool vertical = false, has_wmode = false;
 
     // Sorts the ranges for searching, once they are all there. Where ranges overlap, the one given first counts.

@@ -132,7 +132,7 @@ public:
     bool grows = false;   // True when a blank glyph may get its outline later.
     bool calls_postscript = false;
     uint32_t edition = 0; // While it stays the same, so do the glyphs that there were.
-    uint64_t serial = 0; // The fonts that share cached glyphs have this serial number; it is 0 until there is one.
+    uint64_t serial = 0;  // The fonts that share cached glyphs have this serial number; it is 0 until there is one.
 
 private:
     std::unordered_map<uint32_t, glyph_metrics> measured;

@@ -82,9 +82,9 @@ struct page_params : ps_object {
     int32_t media_position = INT32_MIN; // INT32_MIN if none is asked for
     float page_size[2] = {0, 0};        // the medium's size, after the orientation's swap
     float requested_size[2] = {0, 0};
-    float resolution[2] = {0, 0}; // in pixels per inch; 0 until it is known
-    pixel_box device_box{};       // the raster
-    pixel_box imageable_box{};    // the initial clip
+    float resolution[2] = {0, 0};  // in pixels per inch; 0 until it is known
+    pixel_box device_box{};        // the raster
+    pixel_box imageable_box{};     // the initial clip
     int32_t samples_per_pixel = 1; // along each axis; pages that are smoothed are painted so much larger
 
     std::string media_color, media_type, media_class;

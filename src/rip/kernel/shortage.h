@@ -1,5 +1,5 @@
-// A lack of memory concerns the whole job. Those who call what was refused memory may take its failure for damage in the
-// document and go on without it. So the instance notes the lack, and its host looks whenever the engine returns.
+// A lack of memory concerns the whole job. Those who call what was refused memory may take its failure for damage in
+// the document and go on without it. So the instance notes the lack, and its host looks whenever the engine returns.
 #pragma once
 
 namespace rip {

@@ -20,8 +20,8 @@ int64_t object_limit(int64_t file_length) { return (int64_t{1} << 23) + std::max
 
 struct subsection {
     int64_t first, count;
-    int64_t entries;    // where their text lies
-    int64_t width = 20; // of each
+    int64_t entries;              // where their text lies
+    int64_t width = 20;           // of each
     std::vector<int64_t> lines{}; // where each entry and the text behind the last one lie, if their lines differ
 
     int64_t position(int64_t i) const { return lines.empty() ? entries + width * i : lines[static_cast<size_t>(i)]; }

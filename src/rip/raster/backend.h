@@ -19,8 +19,8 @@ struct plane_info {
     ps_value plate;        // the name of the colorant, or null
     int32_t width, height; // pixels
     int32_t bits_per_pixel;
-    float x_resolution, y_resolution; // pixels per inch
-    bool has_opacity = false;         // The fourth channel is the opacity of the other three, which are RGB.
+    float x_resolution, y_resolution;     // pixels per inch
+    bool has_opacity = false;             // The fourth channel is the opacity of the other three, which are RGB.
     std::optional<size_t> plate_number{}; // The plates of a raster page count from 0.
 };
 

@@ -125,7 +125,7 @@ private:
     const libtiff_options options;
     TIFF* tiff = nullptr;
     uint32_t next_row = 0; // The area that is written may begin anywhere on the page.
-    int64_t length = 0; // of the file so far
+    int64_t length = 0;    // of the file so far
     rip_status error = rip_status::ok;
 };
 

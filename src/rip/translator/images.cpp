@@ -753,7 +753,7 @@ private:
     std::vector<std::vector<uint8_t>> coverage; // the rows of the mask at the image's size, if the mask becomes a clip
     std::deque<plate_stream> streams;
     std::vector<uint8_t> narrowed, visible;
-    std::deque<std::vector<uint8_t>> early_rows; // wait for the mask's
+    std::deque<std::vector<uint8_t>> early_rows;               // wait for the mask's
     int32_t rows_taken = 0, rows_written = 0, hidden_rows = 0; // The hidden rows are written, but not yet sent.
 };
 

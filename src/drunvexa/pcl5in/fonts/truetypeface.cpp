@@ -102,8 +102,8 @@ private:
 
     CSoftTrueTypeFont m_font;
     shared_ptr<IBuiltInSymbolSet> m_ownSet; // It is null for an unbound face, and for a set that isn't built in.
-    int16_t m_rotationOffset = 0;  // design units
-    bool m_drawsGlyphZero = false; // for the characters that the font lacks
+    int16_t m_rotationOffset = 0;           // design units
+    bool m_drawsGlyphZero = false;          // for the characters that the font lacks
 };
 
 } // namespace

@@ -134,11 +134,11 @@ struct dist_face {
     std::unique_ptr<glyph_program, void (*)(glyph_program*)> program{nullptr, program_release};
     program_description description;
     float units_per_em = 1;
-    uint32_t edition = 0;          // The program's glyphs were last looked at in this edition,
-    std::set<uint32_t> outdated{}; // and these have been copied from an older one.
-    tt_build outlines;        // For a face of charstrings only `glyphs` is filled.
-    dist_dict descriptor;     // These are the descriptor's entries that the font's dictionary has given.
-    std::optional<int> flags; // These are the Flags that it has given.
+    uint32_t edition = 0;          // The edition of the program when its glyphs were last looked at.
+    std::set<uint32_t> outdated{}; // These glyphs have been copied from an older edition.
+    tt_build outlines;             // For a face of charstrings only `glyphs` is filled.
+    dist_dict descriptor;          // These are the descriptor's entries that the font's dictionary has given.
+    std::optional<int> flags;      // These are the Flags that it has given.
     // The widths of the usual characters of a font that isn't embedded, by glyph names, in thousandths of text space.
     std::map<std::string, double, std::less<>> usual_widths;
 

@@ -124,7 +124,7 @@ private:
     std::array<place, 256> definitions;
     std::vector<frame> calls;
     place here;
-    size_t instruction = 0; // The running instruction began here.
+    size_t instruction = 0;        // The running instruction began here.
     int steps = 0, parts_left = 0; // The steps are those of the glyph, or of the program that runs for itself.
     bool works = true, failed = false, sized = false, assembled = false;
 

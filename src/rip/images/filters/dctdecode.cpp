@@ -590,7 +590,7 @@ private:
         return group[(place * have + have / 3) / need];
     }
 
-    int colour_transform;      // -1: by the number of components
+    int colour_transform; // -1: by the number of components
     bool has_adobe_marker = false;
     bool names_colours = true; // until a marker has told the colour space
     bool picky;                // refuses what the standards forbid, though it could be read

@@ -6,7 +6,7 @@ namespace rip {
 
 jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
     constexpr int64_t most_bytes = int64_t{80} << 20; // A drawing of A0 at 600 dpi takes nearly as much.
-    constexpr int64_t most_empty_rows = 1 << 16; // They take no memory, but time.
+    constexpr int64_t most_empty_rows = 1 << 16;      // They take no memory, but time.
     if (w < 0 || h < 0 || w > INT32_MAX - 64 || h > INT32_MAX || (w + 7) / 8 * h > most_bytes ||
         (w == 0 && h > most_empty_rows))
         throw jbig2_trouble{"Image is too large"};
