@@ -152,6 +152,8 @@ TEST_F(PDFOutput, unusualPhotographsOfPostScriptJobsAreWrittenAsSamples) {
         {"three samples for two", changed(red, frame, std::string("\1\x31\0\2\x21\0\3\x21\0", 9)), false},
         {"too many blocks", changed(red, frame, std::string("\1\x44\0\2\x11\0\3\x11\0", 9)), false},
         {"components numbered anew", changed(red, scan, std::string("\xff\xda\0\x0c\3\0\0\1\0\2\0", 11)), false},
+        {"a table that doesn't exist", changed(red, scan, std::string("\xff\xda\0\x0c\3\1\4\2\0\3\0", 11)), false},
+        {"a marker that nobody knows", changed(red, "\xff\xda", std::string("\xff\x50\0\2\xff\xda", 6)), false},
         {"no quantisation", changed(red, std::string("\xff\xdb\0\x43\0", 5) + std::string(64, 16), ""), false},
     };
     for (const auto& c : cases) {

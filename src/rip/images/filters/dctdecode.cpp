@@ -192,6 +192,8 @@ private:
             throw "Unsupported JPEG process";
         default:
             examines_jfif = false;
+            if (code != 0xfe && (code & 0xf0) != 0xe0) // neither a comment nor an application's segment
+                drop_data();
             break;
         }
         return true;
@@ -229,6 +231,8 @@ private:
         const int count = segment[5];
         if (count < 1 || count > 4)
             throw "Colour components";
+        if (segment.size() != 6 + size_t{3} * segment[5])
+            drop_data();
         if (width == 0)
             throw "Empty image";
         has_unknown_height = height == 0;
@@ -294,9 +298,27 @@ private:
                 values += segment[i];
             if (kind > 1 || slot > 3 || values > 256 || segment.size() < 17 + values)
                 throw "Bad Huffman table";
-            (kind ? ac_tables : dc_tables)[slot].build(segment.subspan(1, 16), segment.subspan(17, values));
+            const std::span<const uint8_t> counts = segment.subspan(1, 16), symbols = segment.subspan(17, values);
+            (kind ? ac_tables : dc_tables)[slot].build(counts, symbols);
+            constexpr uint8_t longest_difference = 15; // bits
+            if (!leaves_a_code(counts) || (kind == 0 && values && std::ranges::max(symbols) > longest_difference))
+                drop_data();
             segment = segment.subspan(17 + values);
         }
+        if (!segment.empty())
+            drop_data();
+    }
+
+    // The standard keeps the last code of each length free.
+    static bool leaves_a_code(std::span<const uint8_t> counts) {
+        uint32_t codes = 0, all = 1;
+        for (const uint8_t count : counts) {
+            codes = 2 * codes + count;
+            all *= 2;
+            if (codes >= all)
+                return false;
+        }
+        return true;
     }
 
     void start_scan(std::span<const uint8_t> segment) {
@@ -304,6 +326,10 @@ private:
         if (components.empty() || count < 1 || count > components.size() || segment.size() < 4 + 2 * count)
             throw "Non-interleaved image";
         scan.clear();
+        const uint8_t* const rest = &segment[1 + 2 * count];
+        const bool needs_dc = !progressive || rest[0] == 0, needs_ac = !progressive || rest[0] != 0;
+        if (segment.size() != 4 + 2 * count)
+            drop_data();
         // A scan of all components has them in the frame's order, and some encoders number them anew.
         const bool is_whole = count > 1 && count == components.size();
         for (size_t i = 0; i < count; ++i) {
@@ -318,7 +344,8 @@ private:
                 drop_data();
             found->dc_table = segment[2 + 2 * i] >> 4 & 3;
             found->ac_table = segment[2 + 2 * i] & 3;
-            if (!progressive && !(dc_tables[found->dc_table].defined && ac_tables[found->ac_table].defined))
+            if ((segment[2 + 2 * i] & 0xcc) || (needs_dc && !dc_tables[found->dc_table].defined) ||
+                (needs_ac && !ac_tables[found->ac_table].defined))
                 drop_data();
             dc_tables[found->dc_table].use_standard(found != components.begin() && found - components.begin() < 3,
                                                     false);
@@ -326,7 +353,6 @@ private:
                                                     true);
             scan.push_back(&*found);
         }
-        const uint8_t* rest = &segment[1 + 2 * count];
         spectral = {rest[0], progressive ? std::min<int>(rest[1], 63) : 63, rest[2] >> 4, rest[2] & 15};
         if (!progressive)
             spectral = {0, 63, 0, 0};
