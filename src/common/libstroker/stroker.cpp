@@ -302,7 +302,9 @@ private:
             while (dashed && size > end + rounding) {
                 const Point cut = from + way * std::max(end, 0.0);
                 if (m_entry % 2 == 0) {
-                    extend({cut, false, false});
+                    const bool endedAtCorner = end <= rounding;
+                    if (!endedAtCorner)
+                        extend({cut, false, false});
                     endPiece(m_style.dashCap, way);
                     // Dashes that nobody sees are left out, but only whole periods within the line.
                     const double next = end < seen.start && seen.start < seen.end ? seen.start : size;

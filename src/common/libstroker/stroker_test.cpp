@@ -250,6 +250,13 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
          }),
          {{9.9, 0}, {10, 5}},
          {{10.9, -0.9}, {10, 2}}},
+        {"a dash ends at a corner, but for rounding",
+         "M 0,0 L 9.999,0 L 9.999,10",
+         style([](auto& s) {
+             s.dashes = {5, 2};
+         }),
+         {{9.9, 0}, {10, 5}},
+         {{10.9, -0.9}, {10, 2}}},
         {"dots",
          "M 0,0 L 20,0",
          style([](auto& s) {
