@@ -263,7 +263,7 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
              s.dashes = {0, 2};
              s.dashCap = eCapRound;
          }),
-         {{4, 0.9}, {8, -0.9}},
+         {{4, 0.9}, {8, -0.9}, {20, 0.9}},
          {{2, 0}, {6, 0}}},
         // The last dash goes on into the first, around the corner.
         {"a closed dashed square",
