@@ -25,16 +25,17 @@ constexpr int64_t least_gap = half_pixel;
 template<class Crossing, class Run>
 void inside_runs(const Crossing* c, const Crossing* end, fill_rule rule, Run&& run) {
     const int32_t mask = rule == fill_rule::evenodd ? 1 : -1;
-    int32_t winding = 0, direction = 0;
+    int32_t winding = 0, contour = 0;
     int64_t from = 0;
     for (; c != end; ++c) {
         const bool before = winding & mask;
-        winding += c->winding;
+        winding += c->winding();
         const bool after = winding & mask;
         if (!before && after) {
             from = c->at;
-            direction = c->winding;
-        } else if (before && !after && (c->at != from || c->winding != direction)) { // Edges may lie on one another.
+            contour = c->contour;
+        } else if (before && !after && (c->at != from || c->contour == -contour)) {
+            // A contour without width shows, but not the common edge of a shape and its hole.
             run(from, c->at);
         }
     }
@@ -142,6 +143,7 @@ void dropout_converter::begin(device_point p) {
     start = last = least = most = {float_to_fixed12(p.x), float_to_fixed12(p.y)};
     rows_before = rows.count;
     columns_before = columns.count;
+    ++contour;
 }
 void dropout_converter::line_to(device_point to) { advance({float_to_fixed12(to.x), float_to_fixed12(to.y)}); }
 void dropout_converter::close() {
@@ -197,8 +199,8 @@ void dropout_converter::append(crossing_list& list, const crossing& item) {
 }
 
 void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b) {
-    const int32_t winding = a < b ? 1 : -1;
-    if (winding < 0) {
+    const bool rises = a < b;
+    if (!rises) {
         std::swap(a, b);
         std::swap(across_a, across_b);
     }
@@ -210,7 +212,7 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
     }
     for (; line < end && !failed; ++line)
         append(list,
-               {static_cast<int32_t>(line), winding,
+               {static_cast<int32_t>(line), rises ? contour : -contour,
                 across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});
 }
 
