@@ -719,6 +719,10 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("6"), dots, "[.9 .5 -.5 .9 0 0]", 0.5},
         {squares("7"), "0.7 setlinewidth 0 3.5 moveto 7 3.5 lineto 3.5 0 moveto 3.5 7 lineto stroke",
          "30 matrix rotate", 0.22},
+        // The line has room for its pixels, but the squares don't.
+        {squares("6"),
+         "0.4 setlinewidth 1 1 moveto 4 3 lineto stroke 0 2 5 { 0 2 5 { 1 index 1 1 rectfill } for pop } for",
+         "20 matrix rotate", 0.29},
         // Squares that are a little larger than the pixels lie side by side.
         {squares("10", "1"), "0 1.25 9 { 0 1.25 9 { 1 index 1.25 1.25 rectfill } for pop } for", "matrix", 1},
         // These lie on the edge, as much in the neighbour as in the cell, which may draw them at the other edge, too.

@@ -12,11 +12,13 @@ static bool has_size(const jpeg_image& image, const sample_grid& grid) {
 }
 
 void dist_jpeg_store::add(const jpeg_image& image, std::string_view data) {
-    const dist_strict_data strict = dist_make_strict("DCTDecode", data);
     const bool is_known = std::ranges::any_of(places, [&](const place& known) {
         return has_size(known.image, {image.width, image.height, image.ncomps}) && known.image.samples == image.samples;
     });
-    if (!strict.is_sound || is_known)
+    if (is_known)
+        return;
+    const dist_strict_data strict = dist_make_strict("DCTDecode", data);
+    if (!strict.is_sound)
         return;
     // Most images are drawn right after they were decoded, so those that have gathered by then can go.
     constexpr int64_t most_bytes = int64_t{256} << 20;

@@ -104,6 +104,12 @@ std::span<const uint8_t> jbig2_reader::take(size_t count) {
     return taken;
 }
 
+jbig2_reader jbig2_reader::take_part(size_t count) {
+    jbig2_reader part = *this;
+    part.data = take(count);
+    return part;
+}
+
 mq_decoder jbig2_reader::arithmetic_decoder(int64_t pixels_without_data) const {
     mq_decoder decoder(data);
     decoder.allowance = is_cut_short ? 0 : pixels_without_data;

@@ -51,11 +51,18 @@ struct jbig2_reader {
     bool* has_wrong_bits = nullptr; // This is set where facsimile data are mended, and their pixels may be wrong.
     const std::function<void()>* between_rows = nullptr; // Arithmetic decoders get this.
 
+    // Call this time and again where much can follow from few data. It may throw to end the decoding.
+    void let_others_in() const {
+        if (between_rows)
+            (*between_rows)();
+    }
     uint32_t number(int bytes);
     int32_t signed_byte() { return static_cast<int8_t>(number(1)); }
     uint32_t read_bits(int count); // It reads up to 32 bits.
     void align();
     std::span<const uint8_t> take(size_t count);
+    // A reader for the next bytes alone.
+    jbig2_reader take_part(size_t count);
     // The decoder for the rest of the data. A blank rest takes none, so it may go on for this many pixels after their
     // end, unless they are cut short: it would draw noise then.
     mq_decoder arithmetic_decoder(int64_t pixels_without_data = mq_decoder().allowance) const;
@@ -95,8 +102,8 @@ struct jbig2_generic_params {
 };
 void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
                           jbig2_bitmap& bitmap);
-// Decodes facsimile data and returns the number of bytes that it has used.
-size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap, bool* has_wrong_bits);
+// Decodes facsimile data and returns the number of bytes that it has used. They stay in the reader.
+size_t jbig2_decode_mmr(const jbig2_reader& from, jbig2_bitmap& bitmap);
 
 struct jbig2_refinement_params {
     int shape = 0;

@@ -634,9 +634,9 @@ TEST(JBIG2, wrongBitsInFacsimileDataAreTold) {
         append(damaged, coded);
         jbig2_bitmap first(64, 40), second(64, 40);
         bool has_wrong_bits = false;
-        const size_t used = jbig2_decode_mmr(damaged, first, &has_wrong_bits);
+        const size_t used = jbig2_decode_mmr({.data = damaged, .has_wrong_bits = &has_wrong_bits}, first);
         if (has_wrong_bits) {
-            jbig2_decode_mmr(std::span(damaged).subspan(used), second, nullptr);
+            jbig2_decode_mmr({.data = std::span(damaged).subspan(used)}, second);
             EXPECT_TRUE(second.bits == source.bits) << bit;
         }
     }
@@ -725,20 +725,42 @@ TEST(JBIG2, fewBytesDoNotPileUpDictionaries) {
     }
 }
 
-TEST(JBIG2, halftonesThatPileUpTheirPatternsEnd) {
+// All of the grid's cells lie in one place.
+bytes piled_halftone(uint32_t x) {
     const bytes no_rows{0, 0x10, 0x01}; // facsimile data
     bytes patterns{1, 255, 255, 0, 0, 0, 0}, data = region_start(1024, 1024);
     append(patterns, no_rows);
     data.push_back(1);
-    for (const uint32_t value : {2048, 1024, 0, 0, 0}) // All of the grid's cells lie in one place.
+    for (const uint32_t value : {uint32_t{2048}, uint32_t{1024}, x << 8, uint32_t{0}, uint32_t{0}})
         put(data, value, 4);
     append(data, no_rows);
     bytes file = segment(0, 16, {}, patterns);
     append(file, page_segment(64, 40));
     append(file, segment(3, 22, {0}, data));
+    return file;
+}
+
+TEST(JBIG2, halftonesThatPileUpTheirPatternsEnd) {
     jbig2_decoder decoder;
-    decoder.read(file);
+    decoder.read(piled_halftone(0));
     EXPECT_STREQ(decoder.damage(), "Too many marks in a region");
+}
+
+TEST(JBIG2, anAbortEndsARegionBeforeItIsComplete) {
+    constexpr int32_t rows = 1000;
+    bytes fax_page = page_segment(8, rows), data = region_start(8, rows);
+    data.push_back(1);
+    append(data, facsimile(jbig2_bitmap(8, rows)));
+    append(fax_page, segment(2, 38, {}, data));
+    for (const bytes& file : {fax_page, piled_halftone(2000)}) {
+        struct aborted {};
+        jbig2_decoder decoder;
+        decoder.between_rows = [questions = 0]() mutable {
+            if (++questions > 100)
+                throw aborted();
+        };
+        EXPECT_THROW(decoder.read(file), aborted);
+    }
 }
 
 TEST(JBIG2, halftones) {

@@ -405,13 +405,15 @@ void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_
     }
 }
 
-size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap, bool* has_wrong_bits) {
+size_t jbig2_decode_mmr(const jbig2_reader& from, jbig2_bitmap& bitmap) {
+    const std::span<const uint8_t> data = from.data;
     fax_reader in{data};
     const auto at_mark = [](const fax_reader& reader) { return reader.peek(24) == fax_end_of_block; };
     fax_row reference, row;
     size_t end = data.size() * 8;
     bool is_damaged = false;
     for (int32_t y = 0; y < bitmap.height && in.at <= end && !at_mark(in); ++y) {
+        from.let_others_in();
         const size_t start = in.at;
         if (!fax_decode_2d(in, bitmap.width, reference, row)) {
             if (!is_damaged) { // Codes out of step can run over the mark, into the data that follow.
@@ -429,8 +431,8 @@ size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap, boo
     }
     if (is_damaged) {
         in.at = end;
-        if (has_wrong_bits)
-            *has_wrong_bits = true;
+        if (from.has_wrong_bits)
+            *from.has_wrong_bits = true;
     }
     if (at_mark(in))
         in.at += 24;
@@ -441,7 +443,7 @@ size_t jbig2_decode_mmr(std::span<const uint8_t> data, jbig2_bitmap& bitmap, boo
 void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region) {
     const uint32_t flags = in.number(1);
     if (flags & 1) {
-        jbig2_decode_mmr(in.data, region, in.has_wrong_bits);
+        jbig2_decode_mmr(in, region);
         return;
     }
     jbig2_generic_params params;
@@ -575,7 +577,9 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                     throw jbig2_trouble{"Missing OOB"};
                 s += checked(ds) + params.space;
             }
-            if (!in.huffman)
+            if (in.huffman)
+                in.bits.let_others_in();
+            else
                 expect_data(*in.coded, 1000);
             int64_t t = strip;
             if (strips > 1)
@@ -865,7 +869,7 @@ private:
         if (size == 0)
             std::ranges::copy(text.bits.take(all.bits.size()), all.bits.begin());
         else
-            jbig2_decode_mmr(text.bits.take(static_cast<size_t>(std::max(size, 0))), all, text.bits.has_wrong_bits);
+            jbig2_decode_mmr(text.bits.take_part(static_cast<size_t>(std::max(size, 0))), all);
         int32_t x = 0;
         for (const int32_t width : widths) {
             symbols.push_back(std::make_shared<jbig2_bitmap>(all.part(x, 0, width, all.height)));
@@ -922,7 +926,7 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
         throw jbig2_trouble{"Too many patterns"};
     jbig2_bitmap all(count * width, height);
     if (flags & 1) {
-        jbig2_decode_mmr(in.data, all, in.has_wrong_bits);
+        jbig2_decode_mmr(in, all);
     } else {
         jbig2_generic_params params;
         params.shape = flags >> 1 & 3;
@@ -977,7 +981,7 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     for (int i = 0; i < planes; ++i) {
         jbig2_bitmap plane(grid_width, grid_height);
         if (flags & 1)
-            in.take(jbig2_decode_mmr(in.data, plane, in.has_wrong_bits));
+            in.take(jbig2_decode_mmr(in, plane));
         else
             jbig2_decode_generic(decoder, contexts, params, plane);
         if (i > 0)
@@ -991,6 +995,8 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
     mark_limit limit(region);
     for (int32_t m = 0; m < skip.height; ++m)
         for (int32_t n = 0; n < skip.width; ++n) {
+            if (n % 1024 == 0)
+                in.let_others_in();
             if (!place(m, n, x, y))
                 continue;
             size_t value = 0;
