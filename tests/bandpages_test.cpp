@@ -719,6 +719,10 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("6"), dots, "[.9 .5 -.5 .9 0 0]", 0.5},
         {squares("7"), "0.7 setlinewidth 0 3.5 moveto 7 3.5 lineto 3.5 0 moveto 3.5 7 lineto stroke",
          "30 matrix rotate", 0.22},
+        // The line has room for its pixels, but the squares don't.
+        {squares("6"),
+         "0.4 setlinewidth 1 1 moveto 4 3 lineto stroke 0 2 5 { 0 2 5 { 1 index 1 1 rectfill } for pop } for",
+         "20 matrix rotate", 0.29},
         // Squares that are a little larger than the pixels lie side by side.
         {squares("10", "1"), "0 1.25 9 { 0 1.25 9 { 1 index 1.25 1.25 rectfill } for pop } for", "matrix", 1},
         // These lie on the edge, as much in the neighbour as in the cell, which may draw them at the other edge, too.
@@ -764,10 +768,19 @@ TEST_F(BandPages, ShapesInSmallCellsKeepTheirPixels) {
          "-1 -1 moveto 6 -1 lineto 6 6 lineto -1 6 lineto closepath 0.4 0.4 moveto 4.6 0.4 lineto 4.6 4.6 lineto 0.4 "
          "4.6 lineto closepath eofill",
          "#.... #.... #.... #.... #####"},
-        // This hole has two edges in common with the area around it.
+        // Holes of about a pixel stay, too.
+        {"7",
+         "1 1 moveto 6 1 lineto 6 6 lineto 1 6 lineto closepath 2 2 moveto 2 3.3 lineto 3.3 3.3 lineto 3.3 2 lineto "
+         "closepath 4.4 4.4 moveto 4.4 5.1 lineto 5.1 5.1 lineto 5.1 4.4 lineto closepath fill",
+         "....... .#####. .###.#. .#####. .#.###. .#####. ......."},
+        // These holes have two edges in common with the area around them.
         {"6",
          "0 0 moveto 6 0 lineto 6 6 lineto 0 6 lineto closepath 0 0 moveto 3 0 lineto 3 3 lineto 0 3 lineto closepath "
          "eofill",
+         "###### ###### ###### ...### ...### ...###"},
+        {"6",
+         "0 0 moveto 6 0 lineto 6 6 lineto 0 6 lineto closepath 0 0 moveto 0 3 lineto 3 3 lineto 3 0 lineto closepath "
+         "fill",
          "###### ###### ###### ...### ...### ...###"},
     };
     for (const auto& c : cases)

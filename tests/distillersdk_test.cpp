@@ -152,6 +152,11 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%BoundingBox: 0 0 595 842\n%%EndComments\n0 800 7 7 rectfill showpage",
          "pdfinfo $F",
          "595 x 842"},
+        {{}, // The document has begun, although its first page still waits for another on the sheet.
+         "<< /EndPage { 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse } >> setpagedevice showpage\n"
+         "%%BoundingBox: 0 0 595 842\nshowpage",
+         "qpdf --show-npages $F",
+         "1"},
         {{},
          "%%BoundingBox: 0 0 300 842\n%%DocumentPaperSizes: a4\n%%EndComments\nshowpage",
          "pdfinfo $F",

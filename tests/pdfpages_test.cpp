@@ -122,9 +122,10 @@ protected:
     }
 
     // Cyan, magenta, yellow and black, with a pixel for each cell.
-    std::array<std::array<uint8_t, 8>, 4> renderInks(const Objects& objects) {
-        CRenderParameters parameters;
-        parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+    // The parameters may ask for other planes than those of CMYK, but for four of them.
+    std::array<std::array<uint8_t, 8>, 4> renderInks(const Objects& objects, CRenderParameters parameters = {}) {
+        if (!parameters.colorSpace)
+            parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
         parameters.width = 8;
         parameters.height = 1;
         std::array<std::array<uint8_t, 8>, 4> inks{};
@@ -1498,6 +1499,21 @@ TEST_F(PdfPages, overprintingBlackStaysOneInkInGroupsOfAnotherSpace) {
     EXPECT_EQ(inks[1], (std::array<uint8_t, 8>{}));
     EXPECT_EQ(inks[2], (std::array<uint8_t, 8>{}));
     EXPECT_EQ(inks[3], (std::array<uint8_t, 8>{0, 255, 255}));
+}
+
+TEST_F(PdfPages, spotsOverprintWhatTheirGroupShowsAlsoBesideLight) {
+    CRenderParameters parameters;
+    parameters.colorSpace = IDOMColorSpaceDeviceRGB::create(root.get());
+    parameters.retainedSpots = {"Sky"};
+    const auto getPlanes = [&](const std::string& attributes) {
+        const auto planes =
+            renderInks(onePage("1 0 0 rg" + cells(0) + "/A Do",
+                               {group("/B gs /Spot cs 1 scn" + cells(0), attributes), "<< /op true >>"}),
+                       parameters);
+        return std::array<uint8_t, 4>{planes[0][0], planes[1][0], planes[2][0], planes[3][0]};
+    };
+    EXPECT_EQ(getPlanes(""), (std::array<uint8_t, 4>{255, 0, 0, 255}));
+    EXPECT_EQ(getPlanes("/I true"), (std::array<uint8_t, 4>{255, 255, 255, 255}));
 }
 
 TEST_F(PdfPages, theInkNoneLeavesNoMark) {

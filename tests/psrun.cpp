@@ -88,9 +88,11 @@ int run(int argc, char** argv) {
         disk->params.searchable = true;
         disk->params.search_order = 0;
     }
-    // A job that uses `startjob` goes on with the server's own device, so that is the one to set.
+    // A job that uses `startjob` goes on with the server's own device, so that is the one to set. The new device would
+    // have a sheet of its largest size.
     if (startFile && std::string(startFile) == "%lib%xlatinit.ps" &&
-        !instance.runJob("true 0 startjob pop << /OutputDevice (xlat;filename=%diz%out.ps) >> setpagedevice"))
+        !instance.runJob("true 0 startjob pop << /OutputDevice (xlat;filename=%diz%out.ps) /PageSize "
+                         "serverdict /initialdevicedict get /PageSize get >> setpagedevice"))
         return 1;
     for (; i < argc; ++i) {
         std::string text;

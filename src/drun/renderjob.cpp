@@ -391,6 +391,7 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.preserveBlackGraphics = parameters.preserveBlackGraphics;
     context.keepICCSpaces = parameters.processColorPassThrough;
     context.targetSpace = parameters.colorSpace;
+    context.hasInks = parameters.colorSpace->getNumComponents() >= 4 || !parameters.retainedSpots.empty();
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return isShownIn(parameters.optionalContent, details, parameters.optionalContentEvent);
     };
@@ -404,7 +405,7 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
                                     showsOverprint);
         };
         facts.hasTransparency = isSet("RENDER_DONT_PERFORM_TRANSPARENCY_CHECK") || isComposited(false);
-        if (!facts.hasTransparency && parameters.colorSpace->getNumComponents() >= 4)
+        if (!facts.hasTransparency && context.hasInks)
             facts.hasTransparency = facts.keepsInks = isComposited(true);
     });
     context.pageHasTransparency = facts.hasTransparency;

@@ -302,7 +302,9 @@ private:
             while (dashed && size > end + rounding) {
                 const Point cut = from + way * std::max(end, 0.0);
                 if (m_entry % 2 == 0) {
-                    extend({cut, false, false});
+                    const bool endedAtCorner = end <= rounding;
+                    if (!endedAtCorner)
+                        extend({cut, false, false});
                     endPiece(m_style.dashCap, way);
                     // Dashes that nobody sees are left out, but only whole periods within the line.
                     const double next = end < seen.start && seen.start < seen.end ? seen.start : size;
@@ -325,6 +327,10 @@ private:
         }
         const bool endsAtCorner = dashed && m_remaining <= rounding;
         m_closes = m_closes && !endsAtCorner;
+        // Where an open line ends with a gap, a dot that comes next still belongs to it.
+        const auto dotFollows = [&] { return m_entry % 2 && m_dashes[(m_entry + 1) % m_dashes.size()] == 0; };
+        if (endsAtCorner && !closed && !m_line.back().gap && dotFollows())
+            m_piece.assign(1, m_line.back());
         endLastPiece(closed ? m_style.dashCap : m_style.endLineCap, way);
     }
 

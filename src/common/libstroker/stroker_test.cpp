@@ -250,13 +250,20 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
          }),
          {{9.9, 0}, {10, 5}},
          {{10.9, -0.9}, {10, 2}}},
+        {"a dash ends at a corner, but for rounding",
+         "M 0,0 L 9.999,0 L 9.999,10",
+         style([](auto& s) {
+             s.dashes = {5, 2};
+         }),
+         {{9.9, 0}, {10, 5}},
+         {{10.9, -0.9}, {10, 2}}},
         {"dots",
          "M 0,0 L 20,0",
          style([](auto& s) {
              s.dashes = {0, 2};
              s.dashCap = eCapRound;
          }),
-         {{4, 0.9}, {8, -0.9}},
+         {{4, 0.9}, {8, -0.9}, {20, 0.9}},
          {{2, 0}, {6, 0}}},
         // The last dash goes on into the first, around the corner.
         {"a closed dashed square",

@@ -65,6 +65,7 @@ struct CPageContext : rip::dom_globals {
     int32_t patternListLimit = 0; // A pattern cell's marks beyond this many bytes go to a file. 0 means no limit.
     // True if the page is composited. The bridge tells it of a page to render, and the adapter of one to write.
     bool pageHasTransparency = false;
+    bool hasInks = false; // True if the page is rendered into inks, which marks may overprint.
     // True if it is composited only to keep overprinting marks from what their group doesn't show them. Then groups
     // blend in the output's inks, or black text would become four of them.
     bool keepsInks = false;

@@ -44,11 +44,6 @@ void blendInCurrentSpace(rip_context* ctx, const CPageContext& page, tr_group_pa
         group.flags |= tr_group_converts | tr_group_exact_space;
 }
 
-// Only inks overprint.
-bool paintsInks(const CPageContext& page) {
-    return !page.output && page.targetSpace && page.targetSpace->getNumComponents() >= 4;
-}
-
 // A group that holds nothing but one opaque stroke around letters looks like that stroke with the group's transparency.
 bool isStrokedText(IDOMTransparencyGroup& group) {
     IDOMNode* only = group.firstChild();
@@ -346,7 +341,7 @@ bool CPainter::setHardEdges(bool hard) {
 // Overprinting marks see only what an isolated or knockout group shows them, also in bands that meet nothing
 // translucent. The outermost such group is composited for all within it.
 bool CPainter::confinesOverprint(IDOMNode& group) {
-    if (m_overprintIsSearched || !paintsInks(m_page))
+    if (m_overprintIsSearched || !m_page.hasInks)
         return false;
     m_overprintIsSearched = true;
     return containsNode(group, overprints);

@@ -163,6 +163,9 @@ shared_ptr<IDOMFixedPage> CPage::editContent() {
     shared_ptr<IDOMFixedPage> content = getContent();
     if (!m_edited || content->isComplete())
         content->markTreeIncomplete();
+    if (!m_edited) // The content's ticket shares its settings with other pages, or is older than the page's own.
+        content->setJobTicket(m_ownMetadata ? m_metadata->jobTicket
+                                            : cloneJobTicket(content->getJobTicket(), m_root.get()));
     m_edited = true;
     return content;
 }
@@ -445,6 +448,8 @@ shared_ptr<IPage> CPage::clone() {
     const auto content = m_content ? dynamicCast<IDOMFixedPage>(m_content->cloneTree(m_root.get())) : nullptr;
     if (m_content && !content)
         throwError(errUndefined);
+    if (content && m_edited) // Its ticket still has the same settings as that of this page.
+        content->setJobTicket(cloneJobTicket(content->getJobTicket(), m_root.get()));
     if (m_source) {
         copy->initFromSource(m_root, m_source, m_documentIndex, m_pageIndex);
         copy->m_content = content;

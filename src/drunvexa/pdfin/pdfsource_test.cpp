@@ -364,6 +364,30 @@ TEST_F(PDFSource, revisionsOpenAsTheyWere) {
     EXPECT_EQ(errorOf([&] { input->openRevision(unreadable, 0); }), errRead);
 }
 
+// The file has a hole, which takes no room on the disk.
+TEST_F(PDFSource, revisionsMayEndBeyondTwoGigabytes) {
+    const std::string path = testing::TempDir() + "pdfsource_large.pdf";
+    const CEDLString first = makePDF(onePage);
+    std::ofstream file(path, std::ios::binary);
+    file << first;
+    file.seekp(int64_t{3} << 30);
+    auto previous = int64_t(first.rfind("xref\n0 1"));
+    for (const char* side : {"36", "18"}) {
+        const int64_t page = file.tellp();
+        file << "3 0 obj\n<< /Type /Page /Parent 2 0 R /MediaBox [0 0 " << side << " 9] >>\nendobj\n";
+        const int64_t table = file.tellp();
+        file << "xref\n3 1\n" << page << " 00000 n \ntrailer\n<< /Size 100 /Root 1 0 R /Prev " << previous
+             << " >>\nstartxref\n" << table << "\n%%EOF\n";
+        previous = table;
+    }
+    file.close();
+    std::vector<double> widths;
+    for (uint32_t i = 0; i < input->getNumRevisions(CEDLString(path)); ++i)
+        widths.push_back(input->openRevision(CEDLString(path), i)->getDocument(0)->getPage(0)->getWidth());
+    std::filesystem::remove(path);
+    EXPECT_EQ(widths, (std::vector<double>{96, 48, 24}));
+}
+
 TEST_F(PDFSource, pagesBeyondAllMeasureAreToldAsSuch) {
     for (const char* box : {"[0 0 2147483648 9]", "[0 0 9 9000000000]", "[0 0 1000000000 10]"}) {
         const auto page =

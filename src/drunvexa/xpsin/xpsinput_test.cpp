@@ -413,6 +413,35 @@ TEST_F(XPSInput, ticketsAndCorePropertiesReachTheirOwners) {
     EXPECT_EQ(dynamicCast<IEDLTime>(created.getCounted())->getData().year, 2012);
 }
 
+TEST_F(XPSInput, aChangedTicketStaysWithItsPageAlone) {
+    for (const char* page : {"/1/1.fpage", "/1/2.fpage"})
+        package.relate(page, package.flavour.printTicket->text, "/a.ticket");
+    package.parts["/a.ticket"] = ticketWith(3);
+    const auto change = [](const shared_ptr<IPage>& page, const char16_t* value) {
+        page->getJobTicket()
+            ->findNodeByName(IDOMJobTkNode::eKindParameterInit, u"N", "uri")
+            ->getValue()
+            ->setValue(PValue(CEDLWString(value)));
+    };
+    for (const bool editsFirst : {true, false}) {
+        SCOPED_TRACE(editsFirst);
+        const auto assembly = open(package);
+        const shared_ptr<IPage> page = assembly->getDocument(0)->getPage(0);
+        page->getContent();
+        if (editsFirst)
+            page->editContent();
+        change(page, u"new");
+        page->editContent();
+        const shared_ptr<IPage> copy = page->clone();
+        change(copy, u"newer");
+        EXPECT_EQ(valueIn(copy->getJobTicket()), u"newer");
+        EXPECT_EQ(valueIn(page->getJobTicket()), u"new");
+        EXPECT_EQ(valueIn(assembly->getDocument(0)->getPage(1)->getJobTicket()), u"3");
+        page->revert();
+        EXPECT_EQ(valueIn(page->getJobTicket()), u"3");
+    }
+}
+
 TEST_F(XPSInput, damagedTicketsThumbnailsMetadataAndOutlinesAreLeftOut) {
     package.relate("/seq.fdseq", package.flavour.printTicket->text, "/a.ticket");
     package.relate("/3/2.fpage", package.flavour.printTicket->text, "/a.ticket");

@@ -1,7 +1,6 @@
 #include "drunvexa/xpsout/geometry.h"
 
 #include "common/support/xmlwriter.h"
-#include "controller/edlerror.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/geometry/domgeometry.h"
 
@@ -85,20 +84,17 @@ CPolySegment describe(const IDOMPathSegment& segment) {
     }
 }
 
-// Arcs can't be mapped, so there must be none under a transform.
+// The list must be one that simplifyPointsList has checked. Arcs can't be mapped, so there must be none under a
+// transform.
 void abbreviateElements(CPathText& text, const CDOMPointsList& elements, const Matrix& transform, bool dropEmpty) {
     const uint32_t count = elements.size();
     for (uint32_t i = 0; i < count && elements.kind(i) != eEndPath; ++i) {
         const eElementKind kind = elements.kind(i);
-        if (i == 0 && kind != eMoveTo)
-            throwError(errBadPath);
         if (kind == eMoveTo && dropEmpty && (i + 1 == count || !draws(elements.kind(i + 1)))) {
             i += i + 1 < count && elements.kind(i + 1) == eClosePath;
         } else if (kind == eClosePath) {
             text.command('Z');
         } else if (kind == eArcTo) {
-            if (count - i < 3)
-                throwError(errBadPath);
             const auto flags = int(elements.point(i + 1).y);
             text.arc(elements.point(i), elements.point(i + 1).x, flags & arcLarge, flags & arcClockwise,
                      elements.point(i + 2));
@@ -189,9 +185,8 @@ void writeGeometryAttribute(CXMLWriter& xml, std::string_view name, const IDOMPa
         text.word("F1");
     const Matrix transform = geometry.getTransform();
     if (const CDOMPointsListPathGeometryData* list = getPointsList(geometry)) {
-        abbreviateElements(text,
-                           transform == Matrix() ? list->elements : simplifyPointsList(list->elements, true, false),
-                           transform, list->dropEmptyFigures);
+        const bool isMoved = !(transform == Matrix());
+        abbreviateElements(text, simplifyPointsList(list->elements, isMoved, false), transform, list->dropEmptyFigures);
     } else if (geometry.isCompact()) {
         abbreviateElements(text, getSimpleElements(geometry, false), transform, false);
     } else {

@@ -20,6 +20,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/documents/domoutline.h"
+#include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
@@ -312,6 +313,19 @@ TEST_F(XPSOutput, repeatedFormsAreLimited) {
     const Assembly written = read(write(source));
     EXPECT_LT(countPrintedPaths(written), 600);
     EXPECT_EQ(losses.describe().size(), 1u);
+}
+
+// Readers would refuse the whole page for a curve that lacks a point.
+TEST_F(XPSOutput, aPathWithHalfACurveIsRefused) {
+    const Assembly source = openPDF({});
+    CDOMPointsListPathGeometryData data;
+    data.factory = root.get();
+    for (const eElementKind kind : {eMoveTo, eCurveTo, eCurveTo})
+        data.elements.append(kind, true, {});
+    const auto half = createFromRecord<IDOMPathGeometry>(data.factory, classid::CDOMPointsListPathGeometry, data);
+    pageOf(source)->editContent()->appendChild(IDOMPathNode::create(
+        data.factory, half, IDOMSolidColorBrush::create(data.factory, createDeviceGrayColor(data.factory, 0))));
+    EXPECT_EQ(errorOf([&] { write(source); }), errBadPath);
 }
 
 TEST_F(XPSOutput, settingsChangeThePackage) {

@@ -25,6 +25,7 @@ enum dl_flags : uint32_t {
     dl_has_blending = 0x1000, // A mark has another blend mode than Normal.
     dl_has_stencil = 0x2000,  // An image is a stencil, and may be dithered where it lies on the page.
     dl_has_cells = 0x4000,    // Marks were recorded for each cell of a pattern.
+    dl_has_fill = 0x8000,
 };
 
 // Its object type is type_display_list.

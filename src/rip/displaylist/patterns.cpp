@@ -236,9 +236,10 @@ struct cell_frame {
         return status;
     }
 
-    // Fills that get each pixel that they touch need more room than lines of one pixel.
+    // Marks that get each pixel that they touch need more room than lines of one pixel.
     rip_status find_whether_pixels_show_marks(rip_context* ctx, const display_list& cell, bool& do_show) const {
-        const double least_distance = keeps_area || cell.flags & dl_has_stroke ? 2 : 3; // pixels
+        const bool stay_thin = keeps_area || !(cell.flags & (dl_has_fill | dl_has_glyphs));
+        const double least_distance = stay_thin ? 2 : 3; // pixels
         const tiling_data& t = *pattern->tiling;
         const rip_matrix& m = t.cell_state.ctm;
         fine_view view;

@@ -481,8 +481,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
     mark->code = paint;
     mark->bits = static_cast<uint16_t>(path ? s.rule : shape->rule);
     reaches(s, mark, erases ? all_rows : rows_of(box, margin_y));
-    if (stroked)
-        list->flags |= dl_has_stroke;
+    list->flags |= stroked ? dl_has_stroke : dl_has_fill;
     if (erases)
         dl_box_reset(list);
     else
@@ -571,8 +570,8 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
-    list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_image | dl_has_controls | dl_has_overprint |
-                                   dl_has_blending | dl_has_stencil);
+    list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_fill | dl_has_image | dl_has_controls |
+                                   dl_has_overprint | dl_has_blending | dl_has_stencil);
     return rip_status::ok;
 }
 

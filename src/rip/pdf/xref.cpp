@@ -455,14 +455,8 @@ ps_value pdf_incremental_offsets(rip_context* ctx, ps_file* file, int64_t start)
     ps_array* array = ps_array_new(ctx, ends.size(), ctx->vm_mode);
     if (!array)
         return rip_status::VMerror;
-    for (size_t i = 0; i < ends.size(); ++i) {
-        array->items[i] = ps_make_int(ctx, ends[i]);
-        if (array->items[i].is_error()) {
-            array->items[i] = ps_null;
-            ps_unref(ctx, array);
-            return rip_status::VMerror;
-        }
-    }
+    for (size_t i = 0; i < ends.size(); ++i) // ps_make_int would cut them to 32 bits for old programs.
+        array->items[i] = ps_value::of_int(ends[i]);
     return array;
 }
 

@@ -21,20 +21,22 @@ constexpr int64_t hairline_width = 512; // thinner runs have no middle worth spe
 // Narrower gaps lie where the bow of an n or u leaves its stem, and a pixel of paper would cut the letter in two.
 constexpr int64_t least_gap = half_pixel;
 
+bool is_inside(int32_t winding, fill_rule rule) { return rule == fill_rule::evenodd ? winding & 1 : winding; }
+
 // Calls run(from, to) for each part of a line that lies inside, in order.
 template<class Crossing, class Run>
 void inside_runs(const Crossing* c, const Crossing* end, fill_rule rule, Run&& run) {
-    const int32_t mask = rule == fill_rule::evenodd ? 1 : -1;
-    int32_t winding = 0, direction = 0;
+    int32_t winding = 0, contour = 0;
     int64_t from = 0;
     for (; c != end; ++c) {
-        const bool before = winding & mask;
-        winding += c->winding;
-        const bool after = winding & mask;
+        const bool before = is_inside(winding, rule);
+        winding += c->winding();
+        const bool after = is_inside(winding, rule);
         if (!before && after) {
             from = c->at;
-            direction = c->winding;
-        } else if (before && !after && (c->at != from || c->winding != direction)) { // Edges may lie on one another.
+            contour = c->contour;
+        } else if (before && !after && (c->at != from || c->contour == -contour)) {
+            // A contour without width shows, but not the common edge of a shape and its hole.
             run(from, c->at);
         }
     }
@@ -128,6 +130,24 @@ struct row_spans {
             end -= 2;
         }
     }
+
+    void remove_pixel(int32_t column) {
+        int32_t* at = first;
+        while (at != end && at[1] <= column)
+            at += 2;
+        if (at == end || at[0] > column)
+            return;
+        // The span is cut in two, of which nothing may be left.
+        std::copy_backward(at, end, end + 2);
+        end += 2;
+        at[1] = column;
+        at[2] = column + 1;
+        for (int32_t* part : {at + 2, at})
+            if (part[0] == part[1]) {
+                std::copy(part + 2, end, part);
+                end -= 2;
+            }
+    }
 };
 
 } // namespace
@@ -142,6 +162,7 @@ void dropout_converter::begin(device_point p) {
     start = last = least = most = {float_to_fixed12(p.x), float_to_fixed12(p.y)};
     rows_before = rows.count;
     columns_before = columns.count;
+    ++contour;
 }
 void dropout_converter::line_to(device_point to) { advance({float_to_fixed12(to.x), float_to_fixed12(to.y)}); }
 void dropout_converter::close() {
@@ -149,7 +170,13 @@ void dropout_converter::close() {
     constexpr int64_t speck = whole_pixel * 3 / 2;
     if (!keeps_specks || most.x - least.x >= speck || most.y - least.y >= speck)
         return;
-    rows.count = rows_before;
+    int64_t width = 0; // in the middle of its rows, and negative if the contour runs the other way round
+    for (; rows.count > rows_before; --rows.count)
+        width -= rows.items[rows.count - 1].winding() * rows.items[rows.count - 1].at;
+    // Within a larger shape it may be a hole, which shows unless it is far smaller than a pixel.
+    int32_t hole = 0;
+    if (most.y - least.y >= least_gap && std::abs(width) >= least_gap)
+        hole = width > 0 ? contour : -contour;
     columns.count = columns_before;
     // Specks that are larger than a pixel may lie side by side, and mustn't leave gaps. So each gets the pixels whose
     // centres it holds in both directions, or else the one in its middle.
@@ -169,7 +196,7 @@ void dropout_converter::close() {
                  up = find_pixels(least.y, most.y, box.y0, box.y1);
     for (int32_t row = up.first; row < up.end; ++row)
         for (int32_t column = across.first; column < across.end; ++column)
-            append(marks, {row, 0, column});
+            append(marks, {row, hole, column});
 }
 
 void dropout_converter::advance(point to) {
@@ -197,8 +224,8 @@ void dropout_converter::append(crossing_list& list, const crossing& item) {
 }
 
 void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b) {
-    const int32_t winding = a < b ? 1 : -1;
-    if (winding < 0) {
+    const bool rises = a < b;
+    if (!rises) {
         std::swap(a, b);
         std::swap(across_a, across_b);
     }
@@ -210,7 +237,7 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
     }
     for (; line < end && !failed; ++line)
         append(list,
-               {static_cast<int32_t>(line), winding,
+               {static_cast<int32_t>(line), rises ? contour : -contour,
                 across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});
 }
 
@@ -310,9 +337,16 @@ region* dropout_converter::finish() {
             if (const std::optional<int32_t> column = edges.pixel())
                 spans.add_pixel(*column);
         }
+        int32_t winding = 0; // at the middle of the marked pixel
+        for (; m != m_end && m->line == row; ++m) {
+            for (; c != row_end && c->at <= m->at * whole_pixel + half_pixel; ++c)
+                winding += c->winding();
+            if (m->contour && is_inside(winding, rule) && !is_inside(winding + m->winding(), rule))
+                spans.remove_pixel(static_cast<int32_t>(m->at));
+            else
+                spans.add_pixel(static_cast<int32_t>(m->at));
+        }
         c = row_end;
-        for (; m != m_end && m->line == row; ++m)
-            spans.add_pixel(static_cast<int32_t>(m->at));
         builder.add_row(row, spans.end);
     }
     return builder.finish(end_row, rule);

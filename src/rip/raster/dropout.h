@@ -9,6 +9,7 @@
 #include "rip/raster/region.h"
 
 #include <cstdint>
+#include <cstdlib>
 
 namespace rip {
 
@@ -50,10 +51,16 @@ public:
 private:
     // The outline crosses the middle line of a row (or column) here. Coordinates have 12 fraction bits.
     struct crossing {
-        int32_t line, winding;
+        int32_t line;
+        int32_t contour; // This is its number, which is negative where the contour runs against the axis.
         int64_t at;
 
-        bool operator<(const crossing& other) const { return line != other.line ? line < other.line : at < other.at; }
+        int32_t winding() const { return contour > 0 ? 1 : -1; }
+        bool operator<(const crossing& other) const {
+            if (line != other.line)
+                return line < other.line;
+            return at != other.at ? at < other.at : std::abs(contour) < std::abs(other.contour);
+        }
     };
     struct crossing_list {
         crossing* items = nullptr;
@@ -79,6 +86,7 @@ private:
     bool failed = false;
     int64_t way = 0; // the length of the outline so far, in rows and columns
     point start{}, last{};
+    int32_t contour = 0; // the number of the current one
     // These are the corners of the current contour's box, and the numbers of crossings before it.
     point least{}, most{};
     uint32_t rows_before = 0, columns_before = 0;

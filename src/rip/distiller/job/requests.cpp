@@ -136,8 +136,8 @@ rip_status take_mark(dist_content& content) {
 // Answers true while a new page device would lose nothing, and the comments are the document's own.
 rip_status at_document_start(dist_content& content) {
     dist_state& state = content.state;
-    return ps_push(content.ctx, ps_value::of_bool(state.pages_shown == 0 && !state.page->marked &&
-                                                  !dist_dsc_in_embedded_document(state)));
+    const bool has_page = state.pages_shown > 0 || state.page->holds_pages || state.page->marked;
+    return ps_push(content.ctx, ps_value::of_bool(!has_page && !dist_dsc_in_embedded_document(state)));
 }
 
 // Takes whether the job has failed, and answers whether the sheet holds finished pages that would be lost. The end of a
