@@ -203,6 +203,17 @@ TEST(JBIG2, genericRegions) {
     }
 }
 
+TEST(JBIG2, pixelsOfATemplateThatComeLaterAreWhite) {
+    const jbig2_bitmap source = picture(203, 60, 1);
+    const jbig2_pixel outside{-128, -128};
+    bytes file = page_segment(203, 60), region = generic_segment(2, source, 0, false, {outside, outside, outside, outside});
+    constexpr size_t template_at = 11 + 17 + 1;
+    const bytes later{3, 0, 0, 0, 2, 2, 253, 1}; // These pixels lie to the right, here, and in rows below.
+    std::copy(later.begin(), later.end(), region.begin() + template_at);
+    append(file, region);
+    EXPECT_EQ(decoded(file).bits, source.bits);
+}
+
 TEST(JBIG2, text) {
     const std::vector<jbig2_bitmap> symbols{picture(9, 12, 3), picture(17, 14, 4), picture(5, 20, 5)};
     bytes file = symbols_segment(symbols);
@@ -252,6 +263,24 @@ TEST(JBIG2, text) {
     decoder.read(damaged);
     EXPECT_STREQ(decoder.damage(), "Missing OOB");
     EXPECT_TRUE(decoder.page().bits == withoutLast.bits);
+}
+
+TEST(JBIG2, aSymbolWithoutItsPlaceIsTold) {
+    bytes file = symbols_segment({picture(9, 12, 3)}), data = region_start(150, 90);
+    put(data, 1 << 4 | 2 << 2, 2); // top left corners, and strips of four rows
+    put(data, 1, 4);
+    mq_encoder coder;
+    number_encoder dt, fs, row;
+    dt.encode(coder, 1);
+    dt.encode(coder, 0);
+    fs.encode(coder, 0);
+    row.encode(coder, number_encoder::out_of_band);
+    append(data, coder.finish());
+    append(file, page_segment(150, 90));
+    append(file, segment(3, 6, {2}, data));
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_STREQ(decoder.damage(), "Bad number");
 }
 
 // What is missing is white, not the noise that a decoder makes of no data.

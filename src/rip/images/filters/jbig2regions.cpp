@@ -230,8 +230,8 @@ void jbig2_generic_params::read_adaptive(jbig2_reader& in) {
         jbig2_pixel& pixel = adaptive[static_cast<size_t>(i)];
         pixel.x = in.signed_byte();
         pixel.y = in.signed_byte();
-        if (pixel.y > 0 || (pixel.y == 0 && pixel.x >= 0))
-            throw jbig2_trouble{"Bad template"};
+        if (pixel.y > 0) // Pixels that are yet to come count as white, as do all from this one on.
+            pixel = {};
     }
 }
 
@@ -465,8 +465,6 @@ void jbig2_refinement_params::read_adaptive(jbig2_reader& in) {
         pixel.x = in.signed_byte();
         pixel.y = in.signed_byte();
     }
-    if (adaptive[0].y > 0 || (adaptive[0].y == 0 && adaptive[0].x >= 0))
-        throw jbig2_trouble{"Bad template"};
 }
 
 void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbig2_refinement_params& params,
@@ -540,6 +538,10 @@ struct text_coding {
 
     int64_t read(number& n) { return huffman ? n.table->decode(bits) : n.coded.decode(*coded); }
     int32_t read_value(number& n) { return checked(read(n)); }
+    // With Huffman codes, these numbers are plain bits.
+    int32_t read_small(number_decoder& n, int size) {
+        return checked(huffman ? bits.read_bits(size) : n.decode(*coded));
+    }
     size_t read_symbol() {
         if (!huffman)
             return identifiers->decode(*coded);
@@ -584,13 +586,13 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                 expect_data(*in.coded, 1000);
             int64_t t = strip;
             if (strips > 1)
-                t += in.huffman ? in.bits.read_bits(params.log_strips) : in.it.decode(*in.coded);
+                t += in.read_small(in.it, params.log_strips);
             const size_t number = in.read_symbol();
             if (number >= symbols.size())
                 throw jbig2_trouble{"Out-of-range symbol ID"};
             const jbig2_bitmap* symbol = symbols[number].get();
             jbig2_bitmap refined;
-            if (params.refines && (in.huffman ? in.bits.read_bits(1) : in.ri.decode(*in.coded))) {
+            if (params.refines && in.read_small(in.ri, 1)) {
                 const int32_t rdw = in.read_value(in.rdw), rdh = in.read_value(in.rdh);
                 const int32_t rdx = in.read_value(in.rdx), rdy = in.read_value(in.rdy);
                 refined = jbig2_bitmap(int64_t{symbol->width} + rdw, int64_t{symbol->height} + rdh);
