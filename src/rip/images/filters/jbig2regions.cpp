@@ -48,6 +48,7 @@ int64_t jbig2_huffman_table::decode(jbig2_reader& in) const {
 }
 
 jbig2_table jbig2_huffman_table::parse(jbig2_reader in) {
+    constexpr size_t most_lines = 1 << 16; // The standard's own tables have at most 22.
     const uint32_t flags = in.number(1);
     const int prefix_bits = static_cast<int>(flags >> 1 & 7) + 1, range_bits = static_cast<int>(flags >> 4 & 7) + 1;
     const int32_t low = static_cast<int32_t>(in.number(4)), high = static_cast<int32_t>(in.number(4));
@@ -56,7 +57,7 @@ jbig2_table jbig2_huffman_table::parse(jbig2_reader in) {
     do {
         const int prefix = static_cast<int>(in.read_bits(prefix_bits)),
                   range = static_cast<int>(in.read_bits(range_bits));
-        if (range > 32)
+        if (range > 32 || lines.size() == most_lines)
             throw jbig2_trouble{"Bad table segment"};
         lines.push_back({prefix, range, static_cast<int32_t>(next)});
         next += int64_t{1} << range;
@@ -942,7 +943,7 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
     return result;
 }
 
-void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region) {
+int64_t jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region) {
     if (!referred.patterns || referred.patterns->patterns.empty())
         throw jbig2_trouble{"Bad halftone region segment"};
     const auto& patterns = referred.patterns->patterns;
@@ -989,9 +990,10 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
                            std::bit_xor<uint8_t>());
         gray.push_back(std::move(plane));
     }
+    const int64_t grid_pixels = int64_t{grid_width} * grid_height * planes;
     const uint32_t op = flags >> 4 & 7;
     if (op > static_cast<uint32_t>(jbig2_operator::replace))
-        return; // These operators draw nothing.
+        return grid_pixels; // These operators draw nothing.
     mark_limit limit(region);
     for (int32_t m = 0; m < skip.height; ++m)
         for (int32_t n = 0; n < skip.width; ++n) {
@@ -1005,6 +1007,7 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
             const jbig2_bitmap& pattern = patterns[std::min(value, patterns.size() - 1)];
             limit.count(region.compose(pattern, x, y, static_cast<jbig2_operator>(op)));
         }
+    return grid_pixels;
 }
 
 } // namespace rip
