@@ -120,6 +120,23 @@ TEST_F(NodeTest, aChildThatSomebodyHoldsSurvivesItsParent) {
     EXPECT_EQ(deaths, "ppac");
 }
 
+TEST_F(NodeTest, theCallbacksOfADyingNodeMayBeRemovedByOneOfThem) {
+    struct CCalls {
+        IDOMNode::DestroyCallback other;
+        int count;
+    };
+    CCalls calls{[](IDOMNode*, void* context) { static_cast<CCalls*>(context)->count += 10; }, 0};
+    const auto first = [](IDOMNode* node, void* context) {
+        ++static_cast<CCalls*>(context)->count;
+        node->removeDestroyCallback(static_cast<CCalls*>(context)->other, context);
+    };
+    Node node = family("");
+    node->addDestroyCallback(first, &calls);
+    node->addDestroyCallback(calls.other, &calls);
+    node.reset();
+    EXPECT_EQ(calls.count, 1);
+}
+
 TEST_F(NodeTest, copiesAreIncompleteAndFree) {
     Node parent = family("abc"), grandchild = box(1, 2, 3, 4);
     parent->getLastChild()->appendChild(grandchild);
