@@ -164,9 +164,18 @@ void IDOMNode::markTree(bool complete) {
 // ---- The end
 
 void IDOMNode::tearDown() noexcept {
-    if (std::unique_ptr<CDestroyCallbacks> callbacks = CDestroyCallbacks::take(m_callbacks))
-        for (const CDestroyCallbacks::Entry& entry : callbacks->entries)
-            entry.callback(this, entry.context);
+    while (m_callbacks) {
+        // The list goes back before the call, which may remove any of the callbacks.
+        std::unique_ptr<CDestroyCallbacks> callbacks = CDestroyCallbacks::take(m_callbacks);
+        if (!callbacks) { // Another thread has just removed the last one.
+            CDestroyCallbacks::putBack(m_callbacks, nullptr);
+            break;
+        }
+        const CDestroyCallbacks::Entry entry = callbacks->entries.front();
+        callbacks->entries.erase(callbacks->entries.begin());
+        CDestroyCallbacks::putBack(m_callbacks, std::move(callbacks));
+        entry.callback(this, entry.context);
+    }
     m_lastChild = nullptr;
     while (shared_ptr<IDOMNode> child = std::move(m_firstChild)) {
         m_firstChild = std::move(child->m_nextSibling);

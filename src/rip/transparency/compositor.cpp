@@ -1193,19 +1193,18 @@ void compositor::image_run(int32_t x, int32_t y, int32_t n) {
         const band_writer& w = image_writers[static_cast<size_t>(c)];
         return reinterpret_cast<uint16_t*>(w.row(y)) + (x - w.x0);
     };
-    if (opacity == blend_one && !mask && params.mode == blend_mode::normal &&
-        std::all_of(image_writers.begin(), image_writers.end(), [](const auto& w) { return w.halftoned; })) {
+    const bool is_opaque = opacity == blend_one && !mask && params.mode == blend_mode::normal;
+    // Planes of bytes keep the high byte of deep samples, and so it must be in a band with transparency.
+    if (is_opaque && has_byte_planes(page) && l.space == spaces.front().get() && !l.is_mask)
+        for (int c = 0; c < count; ++c)
+            if (image_writers[static_cast<size_t>(c)].halftoned)
+                std::transform(samples(c), samples(c) + n, samples(c), high_byte_twice);
+    if (is_opaque && std::ranges::all_of(image_writers, &band_writer::halftoned)) {
         l.note_painted(nullptr);
         const layer_pixels at = l.make_opaque(x, y, n);
         l.take_transfers(x, y, n, {}, transfers);
-        // Planes of bytes keep the high byte of deep samples, and so it must be in a band with transparency.
-        const bool narrows = has_byte_planes(page) && l.space == spaces.front().get() && !l.is_mask;
-        for (int c = 0; c < count; ++c) {
-            if (narrows)
-                std::transform(samples(c), samples(c) + n, at.colour(c), high_byte_twice);
-            else
-                std::copy_n(samples(c), n, at.colour(c));
-        }
+        for (int c = 0; c < count; ++c)
+            std::copy_n(samples(c), n, at.colour(c));
         return;
     }
     blend_source source{};

@@ -10,6 +10,8 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 
+#include <utility>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -106,15 +108,23 @@ shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* fact
     const CBorderStyle border = shape.getBorderStyle();
     const double width = std::max(border.width, 0.0F);
     // The stroke's outer edge touches the rectangle that the differences leave.
-    const Rect box{insets.left + width / 2, insets.top + width / 2, rect.width - insets.left - insets.right - width,
-                   rect.height - insets.top - insets.bottom - width};
-    const auto outline = createShapeInBox(factory, box, shape.getType() != IAnnotation::eSquare);
+    const Rect outer{insets.left, insets.top, rect.width - insets.left - insets.right,
+                     rect.height - insets.top - insets.bottom};
+    const Rect box{outer.x + width / 2, outer.y + width / 2, outer.width - width, outer.height - width};
+    const bool ellipse = shape.getType() != IAnnotation::eSquare;
+    auto outline = createShapeInBox(factory, box, ellipse);
+    shared_ptr<IDOMBrush> fill = createAppearanceBrush(factory, shape.getInteriorColor());
+    shared_ptr<IDOMBrush> stroke = width > 0 ? createAppearanceBrush(factory, shape.getColor()) : nullptr;
+    if (!outline) { // A border as thick as the whole shape is all that is seen of it.
+        outline = createShapeInBox(factory, outer, ellipse);
+        fill = stroke ? std::exchange(stroke, nullptr) : fill;
+    }
     if (!outline)
         return IAnnotationAppearance::create(factory, form);
 
-    const auto path = createAppearanceFill(factory, outline, createAppearanceBrush(factory, shape.getInteriorColor()));
+    const auto path = createAppearanceFill(factory, outline, fill);
     path->setOpacity(opacityOf(shape));
-    if (const shared_ptr<IDOMBrush> stroke = createAppearanceBrush(factory, shape.getColor()); stroke && width > 0) {
+    if (stroke) {
         path->setStroke(stroke);
         path->setThinStroke(true);
         path->setStrokeThickness(width);

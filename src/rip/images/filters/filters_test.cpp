@@ -1,6 +1,7 @@
 // Decoders on data from zlib, and on data that somebody has damaged.
 #include "platform/inflate.h"
 #include "rip/images/filters/filter.h"
+#include "rip/images/filters/rowdecoder.h"
 #include "rip/images/filters/testinstance.h"
 #include "rip/kernel/vm.h"
 
@@ -169,6 +170,26 @@ TEST_F(Filters, endlessChainsAreRefused) {
     EXPECT_EQ(next, ps_value(rip_status::limitcheck));
     EXPECT_EQ(ps_file_getc(ctx, ps_as_file(chain)), -1);
     ps_unref(ctx, chain);
+}
+
+TEST_F(Filters, aRowOfManyPiecesIsTriedAFewTimes) {
+    struct endless_row final : row_decoder {
+        explicit endless_row(int& tries) : tries(tries) {}
+        progress next_row() override {
+            ++tries;
+            return progress::needs_data;
+        }
+        int& tries;
+    };
+    constexpr size_t megabytes = 16;
+    int tries = 0;
+    const ps_value pieces =
+        filter_over("FlateDecode"_n, zlib_pack(bytes(megabytes << 20), 9, Z_DEFAULT_STRATEGY), rip_status::ok);
+    const ps_value filter = filter_decode_new(ctx, std::make_unique<endless_row>(tries), "CCITTFaxDecode"_n, 4096,
+                                              pieces, rip_status::ok);
+    EXPECT_EQ(ps_file_getc(ctx, ps_as_file(filter)), -1);
+    EXPECT_LT(tries, 60); // It would be hundreds with one for each piece.
+    ps_unref(ctx, filter);
 }
 
 // Whatever is in the data, decoders end, stay within their memory and give at most what their format can pack.

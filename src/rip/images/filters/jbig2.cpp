@@ -4,7 +4,9 @@
 
 namespace rip {
 
-jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
+jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) { resize(w, h, black); }
+
+void jbig2_bitmap::resize(int64_t w, int64_t h, bool black) {
     constexpr int64_t most_bytes = int64_t{80} << 20; // A drawing of A0 at 600 dpi takes nearly as much.
     constexpr int64_t most_empty_rows = 1 << 16;      // They take no memory, but time.
     if (w < 0 || h < 0 || w > INT32_MAX - 64 || h > INT32_MAX || (w + 7) / 8 * h > most_bytes ||
@@ -13,7 +15,7 @@ jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) {
     width = static_cast<int32_t>(w);
     height = static_cast<int32_t>(h);
     stride = static_cast<size_t>((w + 7) / 8);
-    bits.assign(stride * static_cast<size_t>(h), black ? uint8_t(0xff) : uint8_t(0));
+    bits.resize(stride * static_cast<size_t>(h), black ? uint8_t(0xff) : uint8_t(0));
 }
 
 int64_t jbig2_bitmap::compose(const jbig2_bitmap& source, int64_t x, int64_t y, jbig2_operator op) {
@@ -310,10 +312,10 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
 
 jbig2_decoder::segment jbig2_decoder::decode_segment(int type, jbig2_reader data, const jbig2_referred& referred,
                                                      uint32_t most_rows) {
-    // White or empty symbols and patterns need memory, but almost no data.
+    // White or empty symbols and patterns need memory, but almost no data. The lines of a table take two bits each.
     constexpr int64_t most_in_dictionaries = int64_t{1} << 31;
     if (dictionary_cost > most_in_dictionaries &&
-        (type == symbol_dictionary_segment || type == pattern_dictionary_segment))
+        (type == symbol_dictionary_segment || type == pattern_dictionary_segment || type == table_segment))
         throw jbig2_trouble{"Dictionaries are too large"};
     segment result;
     switch (type) {
@@ -336,6 +338,7 @@ jbig2_decoder::segment jbig2_decoder::decode_segment(int type, jbig2_reader data
         break;
     case table_segment:
         result.table = jbig2_huffman_table::parse(data);
+        dictionary_cost += static_cast<int64_t>(result.table->lines.capacity() * sizeof result.table->lines[0] * 8);
         break;
     default:
         if (is_region(type))
@@ -360,11 +363,8 @@ void jbig2_decoder::start_page(jbig2_reader in) {
 }
 
 void jbig2_decoder::grow(int64_t rows) {
-    if (!grows || rows <= bitmap.height)
-        return;
-    jbig2_bitmap higher(bitmap.width, rows, black);
-    std::copy(bitmap.bits.begin(), bitmap.bits.end(), higher.bits.begin());
-    bitmap = std::move(higher);
+    if (grows && rows > bitmap.height)
+        bitmap.resize(bitmap.width, rows, black);
 }
 
 void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred& referred, uint32_t most_rows,
@@ -409,12 +409,13 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
 }
 
 void jbig2_decoder::decode_region(int type, jbig2_reader in, const jbig2_referred& referred, jbig2_pixel corner,
-                                  jbig2_bitmap& region) const {
+                                  jbig2_bitmap& region) {
     switch (type & ~3) {
     case first_text_region:
         return jbig2_read_text_region(in, referred, region);
     case first_halftone_region:
-        return jbig2_read_halftone_region(in, referred, region);
+        region_pixels += jbig2_read_halftone_region(in, referred, region);
+        return;
     case first_generic_region:
         return jbig2_read_generic_region(in, region);
     default:

@@ -27,6 +27,8 @@ struct jbig2_bitmap {
 
     jbig2_bitmap() = default;
     jbig2_bitmap(int64_t width, int64_t height, bool black = false);
+    // Only an empty bitmap can get another width.
+    void resize(int64_t width, int64_t height, bool black);
 
     // Pixels outside the bitmap are white.
     int get(int32_t x, int32_t y) const {
@@ -141,7 +143,8 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in);
 void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region);
 void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference, jbig2_bitmap& region);
 void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
-void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
+// Returns the number of pixels in the planes of its grid, which can be larger than the region.
+int64_t jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region);
 
 // Collects the first page from segment after segment. A damaged segment costs what comes after the damage in it, and
 // those that refer to it.
@@ -175,14 +178,14 @@ private:
     // A region that was written before its size was known may have fewer rows than its header says.
     void read_region(int type, jbig2_reader in, const jbig2_referred& referred, uint32_t most_rows, segment& result);
     void decode_region(int type, jbig2_reader in, const jbig2_referred& referred, jbig2_pixel corner,
-                       jbig2_bitmap& region) const;
+                       jbig2_bitmap& region);
 
     std::map<uint32_t, segment> segments;
     jbig2_bitmap bitmap;
     bool started = false, ended = false, black = false;
     bool grows = false;          // The page's height becomes known only with its stripes.
-    int64_t region_pixels = 0;   // in all regions so far
-    int64_t dictionary_cost = 0; // of all dictionaries so far
+    int64_t region_pixels = 0;   // in all regions and their grids so far
+    int64_t dictionary_cost = 0; // of all dictionaries and tables so far
     const char* first_damage = nullptr;
     int damaged_segments = 0;
 };

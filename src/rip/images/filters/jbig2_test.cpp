@@ -203,6 +203,17 @@ TEST(JBIG2, genericRegions) {
     }
 }
 
+TEST(JBIG2, pixelsOfATemplateThatComeLaterAreWhite) {
+    const jbig2_bitmap source = picture(203, 60, 1);
+    const jbig2_pixel outside{-128, -128};
+    bytes file = page_segment(203, 60), region = generic_segment(2, source, 0, false, {outside, outside, outside, outside});
+    constexpr size_t template_at = 11 + 17 + 1;
+    const bytes later{3, 0, 0, 0, 2, 2, 253, 1}; // These pixels lie to the right, here, and in rows below.
+    std::copy(later.begin(), later.end(), region.begin() + template_at);
+    append(file, region);
+    EXPECT_EQ(decoded(file).bits, source.bits);
+}
+
 TEST(JBIG2, text) {
     const std::vector<jbig2_bitmap> symbols{picture(9, 12, 3), picture(17, 14, 4), picture(5, 20, 5)};
     bytes file = symbols_segment(symbols);
@@ -252,6 +263,24 @@ TEST(JBIG2, text) {
     decoder.read(damaged);
     EXPECT_STREQ(decoder.damage(), "Missing OOB");
     EXPECT_TRUE(decoder.page().bits == withoutLast.bits);
+}
+
+TEST(JBIG2, aSymbolWithoutItsPlaceIsTold) {
+    bytes file = symbols_segment({picture(9, 12, 3)}), data = region_start(150, 90);
+    put(data, 1 << 4 | 2 << 2, 2); // top left corners, and strips of four rows
+    put(data, 1, 4);
+    mq_encoder coder;
+    number_encoder dt, fs, row;
+    dt.encode(coder, 1);
+    dt.encode(coder, 0);
+    fs.encode(coder, 0);
+    row.encode(coder, number_encoder::out_of_band);
+    append(data, coder.finish());
+    append(file, page_segment(150, 90));
+    append(file, segment(3, 6, {2}, data));
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_STREQ(decoder.damage(), "Bad number");
 }
 
 // What is missing is white, not the noise that a decoder makes of no data.
@@ -568,6 +597,28 @@ TEST(JBIG2, aRegionOfUnknownLength) {
     expect_page(file, expected);
 }
 
+TEST(JBIG2, aPageOfUnknownHeightGrowsWithItsStripes) {
+    constexpr uint32_t stripe_rows = 30, rows = 50;
+    constexpr size_t height_at = 11 + 4, flags_at = 11 + 16, lowest_byte_of_y = 11 + 15, operator_at = 11 + 16;
+    bytes file = page_segment(203, 0);
+    std::fill_n(file.begin() + height_at, 4, uint8_t{255});
+    file[flags_at] = 4; // black
+    file[flags_at + 1] = 0x80;
+    file[flags_at + 2] = stripe_rows;
+    jbig2_bitmap expected(203, rows, true);
+    for (uint8_t y : {0, 30}) {
+        const jbig2_bitmap source = picture(190, y ? 20 : 30, y); // It leaves the right edge black.
+        bytes region = generic_segment(2, source, 0, false, usual[0]), end_row;
+        region[lowest_byte_of_y] = y;
+        region[operator_at] = static_cast<uint8_t>(jbig2_operator::replace);
+        append(file, region);
+        put(end_row, y ? rows - 1 : stripe_rows - 1, 4);
+        append(file, segment(3, 50, {}, end_row));
+        expected.compose(source, 0, y, jbig2_operator::replace);
+    }
+    expect_page(file, expected);
+}
+
 TEST(JBIG2, segmentsThatAreCutOffAreFound) {
     bytes file = page_segment(8, 8);
     append(file, segment(2, 38, {}, bytes(30)));
@@ -725,6 +776,26 @@ TEST(JBIG2, fewBytesDoNotPileUpDictionaries) {
     }
 }
 
+// Its lines have no code, and each takes two bits.
+TEST(JBIG2, fewBytesDoNotPileUpTables) {
+    const auto table = [](uint32_t number, int32_t high) {
+        bytes data{0};
+        put(data, 0, 4);
+        put(data, static_cast<uint32_t>(high), 4);
+        data.resize(20000);
+        return segment(number, 53, {}, data);
+    };
+    bytes file;
+    for (uint32_t number = 2; number < 250; ++number)
+        append(file, table(number, 1 << 16));
+    for (const auto& [data, damage] :
+         {std::pair{table(2, INT32_MAX), "Bad table segment"}, {file, "Dictionaries are too large"}}) {
+        jbig2_decoder decoder;
+        decoder.read(data);
+        EXPECT_STREQ(decoder.damage(), damage);
+    }
+}
+
 // All of the grid's cells lie in one place.
 bytes piled_halftone(uint32_t x) {
     const bytes no_rows{0, 0x10, 0x01}; // facsimile data
@@ -744,6 +815,25 @@ TEST(JBIG2, halftonesThatPileUpTheirPatternsEnd) {
     jbig2_decoder decoder;
     decoder.read(piled_halftone(0));
     EXPECT_STREQ(decoder.damage(), "Too many marks in a region");
+}
+
+TEST(JBIG2, tinyHalftonesWithHugeGridsEnd) {
+    const bytes no_rows{0, 0x10, 0x01};
+    bytes patterns{1, 1, 1}, data = region_start(1, 1);
+    put(patterns, 0xffff, 4); // Their numbers take 16 planes.
+    append(patterns, no_rows);
+    data.push_back(1);
+    for (const uint32_t value : {256, 256, 1000 << 8, 0, 0})
+        put(data, value, 4);
+    for (int plane = 0; plane < 16; ++plane)
+        append(data, no_rows);
+    bytes file = segment(0, 16, {}, patterns);
+    append(file, page_segment(64, 40));
+    for (int i = 0; i < 300; ++i)
+        append(file, segment(3, 22, {0}, data));
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_STREQ(decoder.damage(), "Regions are too large");
 }
 
 TEST(JBIG2, anAbortEndsARegionBeforeItIsComplete) {

@@ -48,6 +48,7 @@ int64_t jbig2_huffman_table::decode(jbig2_reader& in) const {
 }
 
 jbig2_table jbig2_huffman_table::parse(jbig2_reader in) {
+    constexpr size_t most_lines = 1 << 16; // The standard's own tables have at most 22.
     const uint32_t flags = in.number(1);
     const int prefix_bits = static_cast<int>(flags >> 1 & 7) + 1, range_bits = static_cast<int>(flags >> 4 & 7) + 1;
     const int32_t low = static_cast<int32_t>(in.number(4)), high = static_cast<int32_t>(in.number(4));
@@ -56,7 +57,7 @@ jbig2_table jbig2_huffman_table::parse(jbig2_reader in) {
     do {
         const int prefix = static_cast<int>(in.read_bits(prefix_bits)),
                   range = static_cast<int>(in.read_bits(range_bits));
-        if (range > 32)
+        if (range > 32 || lines.size() == most_lines)
             throw jbig2_trouble{"Bad table segment"};
         lines.push_back({prefix, range, static_cast<int32_t>(next)});
         next += int64_t{1} << range;
@@ -229,8 +230,8 @@ void jbig2_generic_params::read_adaptive(jbig2_reader& in) {
         jbig2_pixel& pixel = adaptive[static_cast<size_t>(i)];
         pixel.x = in.signed_byte();
         pixel.y = in.signed_byte();
-        if (pixel.y > 0 || (pixel.y == 0 && pixel.x >= 0))
-            throw jbig2_trouble{"Bad template"};
+        if (pixel.y > 0) // Pixels that are yet to come count as white, as do all from this one on.
+            pixel = {};
     }
 }
 
@@ -464,8 +465,6 @@ void jbig2_refinement_params::read_adaptive(jbig2_reader& in) {
         pixel.x = in.signed_byte();
         pixel.y = in.signed_byte();
     }
-    if (adaptive[0].y > 0 || (adaptive[0].y == 0 && adaptive[0].x >= 0))
-        throw jbig2_trouble{"Bad template"};
 }
 
 void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbig2_refinement_params& params,
@@ -539,6 +538,10 @@ struct text_coding {
 
     int64_t read(number& n) { return huffman ? n.table->decode(bits) : n.coded.decode(*coded); }
     int32_t read_value(number& n) { return checked(read(n)); }
+    // With Huffman codes, these numbers are plain bits.
+    int32_t read_small(number_decoder& n, int size) {
+        return checked(huffman ? bits.read_bits(size) : n.decode(*coded));
+    }
     size_t read_symbol() {
         if (!huffman)
             return identifiers->decode(*coded);
@@ -583,13 +586,13 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                 expect_data(*in.coded, 1000);
             int64_t t = strip;
             if (strips > 1)
-                t += in.huffman ? in.bits.read_bits(params.log_strips) : in.it.decode(*in.coded);
+                t += in.read_small(in.it, params.log_strips);
             const size_t number = in.read_symbol();
             if (number >= symbols.size())
                 throw jbig2_trouble{"Out-of-range symbol ID"};
             const jbig2_bitmap* symbol = symbols[number].get();
             jbig2_bitmap refined;
-            if (params.refines && (in.huffman ? in.bits.read_bits(1) : in.ri.decode(*in.coded))) {
+            if (params.refines && in.read_small(in.ri, 1)) {
                 const int32_t rdw = in.read_value(in.rdw), rdh = in.read_value(in.rdh);
                 const int32_t rdx = in.read_value(in.rdx), rdy = in.read_value(in.rdy);
                 refined = jbig2_bitmap(int64_t{symbol->width} + rdw, int64_t{symbol->height} + rdh);
@@ -942,7 +945,7 @@ jbig2_pattern_dictionary jbig2_read_pattern_dictionary(jbig2_reader in) {
     return result;
 }
 
-void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region) {
+int64_t jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred, jbig2_bitmap& region) {
     if (!referred.patterns || referred.patterns->patterns.empty())
         throw jbig2_trouble{"Bad halftone region segment"};
     const auto& patterns = referred.patterns->patterns;
@@ -989,9 +992,10 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
                            std::bit_xor<uint8_t>());
         gray.push_back(std::move(plane));
     }
+    const int64_t grid_pixels = int64_t{grid_width} * grid_height * planes;
     const uint32_t op = flags >> 4 & 7;
     if (op > static_cast<uint32_t>(jbig2_operator::replace))
-        return; // These operators draw nothing.
+        return grid_pixels; // These operators draw nothing.
     mark_limit limit(region);
     for (int32_t m = 0; m < skip.height; ++m)
         for (int32_t n = 0; n < skip.width; ++n) {
@@ -1005,6 +1009,7 @@ void jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referred,
             const jbig2_bitmap& pattern = patterns[std::min(value, patterns.size() - 1)];
             limit.count(region.compose(pattern, x, y, static_cast<jbig2_operator>(op)));
         }
+    return grid_pixels;
 }
 
 } // namespace rip

@@ -18,10 +18,17 @@ file_step row_decoder::decode(rip_context* ctx, std::span<uint8_t> room, size_t&
         case progress::row:
             row_at = 0;
             break;
-        case progress::needs_data:
-            if (file_step got = fetch(ctx); got != file_step::ready)
-                return got;
+        case progress::needs_data: {
+            // A row is tried again from its start. With each small piece of its data, that would take hours for one of
+            // many megabytes.
+            constexpr size_t long_row = 1 << 20;
+            const size_t wanted = data.size() > long_row ? 2 * data.size() : 0;
+            do {
+                if (file_step got = fetch(ctx); got != file_step::ready)
+                    return got;
+            } while (data.size() < wanted && !source_ended);
             break;
+        }
         case progress::end:
             finished = true;
             source()->take(static_cast<int64_t>(borrowed - std::min(borrowed, data.size())));
