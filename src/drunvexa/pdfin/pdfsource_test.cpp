@@ -376,8 +376,9 @@ TEST_F(PDFSource, revisionsMayEndBeyondTwoGigabytes) {
         const int64_t page = file.tellp();
         file << "3 0 obj\n<< /Type /Page /Parent 2 0 R /MediaBox [0 0 " << side << " 9] >>\nendobj\n";
         const int64_t table = file.tellp();
-        file << "xref\n3 1\n" << page << " 00000 n \ntrailer\n<< /Size 100 /Root 1 0 R /Prev " << previous
-             << " >>\nstartxref\n" << table << "\n%%EOF\n";
+        file << "xref\n3 1\n"
+             << page << " 00000 n \ntrailer\n<< /Size 100 /Root 1 0 R /Prev " << previous << " >>\nstartxref\n"
+             << table << "\n%%EOF\n";
         previous = table;
     }
     file.close();

@@ -185,8 +185,8 @@ TEST_F(Filters, aRowOfManyPiecesIsTriedAFewTimes) {
     int tries = 0;
     const ps_value pieces =
         filter_over("FlateDecode"_n, zlib_pack(bytes(megabytes << 20), 9, Z_DEFAULT_STRATEGY), rip_status::ok);
-    const ps_value filter = filter_decode_new(ctx, std::make_unique<endless_row>(tries), "CCITTFaxDecode"_n, 4096,
-                                              pieces, rip_status::ok);
+    const ps_value filter =
+        filter_decode_new(ctx, std::make_unique<endless_row>(tries), "CCITTFaxDecode"_n, 4096, pieces, rip_status::ok);
     EXPECT_EQ(ps_file_getc(ctx, ps_as_file(filter)), -1);
     EXPECT_LT(tries, 60); // It would be hundreds with one for each piece.
     ps_unref(ctx, filter);

@@ -206,7 +206,8 @@ TEST(JBIG2, genericRegions) {
 TEST(JBIG2, pixelsOfATemplateThatComeLaterAreWhite) {
     const jbig2_bitmap source = picture(203, 60, 1);
     const jbig2_pixel outside{-128, -128};
-    bytes file = page_segment(203, 60), region = generic_segment(2, source, 0, false, {outside, outside, outside, outside});
+    bytes file = page_segment(203, 60),
+          region = generic_segment(2, source, 0, false, {outside, outside, outside, outside});
     constexpr size_t template_at = 11 + 17 + 1;
     const bytes later{3, 0, 0, 0, 2, 2, 253, 1}; // These pixels lie to the right, here, and in rows below.
     std::copy(later.begin(), later.end(), region.begin() + template_at);
