@@ -167,6 +167,10 @@ void IDOMNode::tearDown() noexcept {
     while (m_callbacks) {
         // The list goes back before the call, which may remove any of the callbacks.
         std::unique_ptr<CDestroyCallbacks> callbacks = CDestroyCallbacks::take(m_callbacks);
+        if (!callbacks) { // Another thread has just removed the last one.
+            CDestroyCallbacks::putBack(m_callbacks, nullptr);
+            break;
+        }
         const CDestroyCallbacks::Entry entry = callbacks->entries.front();
         callbacks->entries.erase(callbacks->entries.begin());
         CDestroyCallbacks::putBack(m_callbacks, std::move(callbacks));

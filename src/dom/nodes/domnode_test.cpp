@@ -10,6 +10,8 @@
 
 #include "common/pdfobjects/pdfobject.h"
 
+#include <atomic>
+#include <mutex>
 #include <thread>
 
 namespace DIZ {
@@ -135,6 +137,35 @@ TEST_F(NodeTest, theCallbacksOfADyingNodeMayBeRemovedByOneOfThem) {
     node->addDestroyCallback(calls.other, &calls);
     node.reset();
     EXPECT_EQ(calls.count, 1);
+}
+
+// The lock keeps the node alive for the thread that removes the callback: the callback itself would wait for it.
+TEST_F(NodeTest, anotherThreadMayRemoveTheCallbackOfADyingNode) {
+    struct COwner {
+        std::mutex lock;
+        IDOMNode* node;
+    };
+    const auto forget = [](IDOMNode*, void* context) {
+        auto& owner = *static_cast<COwner*>(context);
+        const std::lock_guard lock(owner.lock);
+        owner.node = nullptr;
+    };
+    for (int i = 0; i < 3000; ++i) {
+        Node node = group();
+        COwner owner{{}, node.get()};
+        node->addDestroyCallback(forget, &owner);
+        std::atomic<bool> started = false;
+        std::thread other([&] {
+            started = true;
+            const std::lock_guard lock(owner.lock);
+            if (owner.node)
+                owner.node->removeDestroyCallback(forget, &owner);
+        });
+        while (!started) {
+        }
+        node.reset();
+        other.join();
+    }
 }
 
 TEST_F(NodeTest, copiesAreIncompleteAndFree) {

@@ -37,10 +37,12 @@ public:
 
 private:
     file_step read_all(rip_context* ctx) {
+        constexpr size_t most_bytes = size_t{1} << 28; // The largest image has a third of this in plain pixels.
         if (globals)
-            if (file_step step = ps_file_gather(ctx, ps_as_file(globals), global_data); step != file_step::end)
+            if (file_step step = ps_file_gather(ctx, ps_as_file(globals), global_data, most_bytes);
+                step != file_step::end)
                 return step;
-        if (file_step step = ps_file_gather(ctx, source_file(), data); step != file_step::end)
+        if (file_step step = ps_file_gather(ctx, source_file(), data, most_bytes); step != file_step::end)
             return step;
         struct interrupted {};
         jbig2_decoder decoder;
