@@ -209,6 +209,11 @@ TEST_F(PDFOutput, optionsReachTheFile) {
                                      stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
                                             "/ColorSpace /DeviceGray /OC 6 0 R",
                                             "x")}};
+    const Source keyed{.content = "4 0 0 4 0 0 cm /I Do",
+                       .resources = "/XObject << /I 6 0 R >>",
+                       .objects = {stream("/Subtype /Image /Width 4 /Height 1 /BitsPerComponent 8 "
+                                          "/ColorSpace /DeviceGray /Mask [120 120]",
+                                          "xyyy")}};
     const struct {
         const Source& source;
         Options options;
@@ -230,6 +235,7 @@ TEST_F(PDFOutput, optionsReachTheFile) {
         {text, {{"maxaccumulatedpages", "0"}}, "pdftotext $F -", "Hell"},
         {photograph, {{"reencodeimages", "true"}, {"colorimagecompression", "DCT"}}, "pdfimages -list $F", "jpeg"},
         {photograph, {{"colorimagedownsamplingresolution", "50"}}, "pdfimages -list $F", " 50    50  rgb"},
+        {keyed, {{"grayimagedownsamplingresolution", "36"}}, "pdfimages -list $F", " smask "}, // The edge is soft.
     };
     for (const auto& c : cases) {
         resetOutput();
