@@ -742,6 +742,8 @@ TEST_F(Renderer, aRefusedCallLeavesItUsable) {
 }
 
 TEST_F(Renderer, aFullStoreCostsOneImageOnly) {
+    page.reset();
+    root.reset(); // There can be only one.
     root = IDrunVexa::create({}, {}, {.memoryBytes = 1 << 20, .diskBytes = 1 << 20});
     page = IDOMFixedPage::create(root.get(), 12, 6);
     renderer = IDrunRenderer::create(root);
