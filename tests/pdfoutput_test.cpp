@@ -209,6 +209,16 @@ TEST_F(PDFOutput, optionsReachTheFile) {
                                      stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 "
                                             "/ColorSpace /DeviceGray /OC 6 0 R",
                                             "x")}};
+    const Source keyed{.content = "4 0 0 4 0 0 cm /I Do",
+                       .resources = "/XObject << /I 6 0 R >>",
+                       .objects = {stream("/Subtype /Image /Width 4 /Height 1 /BitsPerComponent 8 "
+                                          "/ColorSpace /DeviceGray /Mask [120 120]",
+                                          "xyyy")}};
+    const std::string bytes = "/Subtype /Image /Width 32 /Height 32 /BitsPerComponent 8 /ColorSpace /DeviceGray ";
+    const Source cutOut{.content = keyed.content,
+                        .resources = keyed.resources,
+                        .objects = {stream(bytes + "/SMask 7 0 R", std::string(1024, 'x')),
+                                    stream(bytes, std::string(500, '\0') + std::string(524, '\xff'))}};
     const struct {
         const Source& source;
         Options options;
@@ -230,6 +240,8 @@ TEST_F(PDFOutput, optionsReachTheFile) {
         {text, {{"maxaccumulatedpages", "0"}}, "pdftotext $F -", "Hell"},
         {photograph, {{"reencodeimages", "true"}, {"colorimagecompression", "DCT"}}, "pdfimages -list $F", "jpeg"},
         {photograph, {{"colorimagedownsamplingresolution", "50"}}, "pdfimages -list $F", " 50    50  rgb"},
+        {keyed, {{"grayimagedownsamplingresolution", "36"}}, "pdfimages -list $F", " smask "}, // The edge is soft.
+        {cutOut, {{"grayimagecompression", "DCT"}}, "pdfimages -list $F | grep smask", " image "},
     };
     for (const auto& c : cases) {
         resetOutput();

@@ -29,6 +29,12 @@ protected:
     // The next output row takes care of itself.
     void skipRows(uint32_t) override {}
 
+    // Filters that mix pixels call this: the edges of a hard mask become soft.
+    void softenMask() {
+        if (hasExtra() && !hasAlpha())
+            m_info.extraChannel = eECAlpha;
+    }
+
     // How much a pixel's colour counts: as much as the pixel shows, so that no hidden colour is mixed in. Pixels that
     // are hidden altogether count only beside their like.
     static constexpr float leastShare = 1e-9f;
@@ -204,7 +210,9 @@ public:
         : CBlockFrame(factory, source, data, byteOrWord(source->getBitsPerComponent())),
           m_weighted(m_mask || m_hasHidden ? m_info.space->getNumComponents() : 0),
           m_sums(samplesPerRow(m_sourceWidth, m_channels)), m_shares(m_weighted ? m_sourceWidth : 0),
-          m_result(samplesPerRow(m_info.width, m_channels)) {}
+          m_result(samplesPerRow(m_info.width, m_channels)) {
+        softenMask();
+    }
 
 protected:
     void makeRow(uint8_t* buffer) override {
@@ -328,6 +336,7 @@ public:
           m_bytes(source->getBitsPerComponent() == 8), m_columns(m_info.width) {
         for (uint32_t x = 0; x < m_info.width; ++x)
             m_columns[x] = tapsOf(x, m_xScale, m_sourceWidth);
+        softenMask();
     }
 
 protected:
