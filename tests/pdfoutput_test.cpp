@@ -214,6 +214,11 @@ TEST_F(PDFOutput, optionsReachTheFile) {
                        .objects = {stream("/Subtype /Image /Width 4 /Height 1 /BitsPerComponent 8 "
                                           "/ColorSpace /DeviceGray /Mask [120 120]",
                                           "xyyy")}};
+    const std::string bytes = "/Subtype /Image /Width 32 /Height 32 /BitsPerComponent 8 /ColorSpace /DeviceGray ";
+    const Source cutOut{.content = keyed.content,
+                        .resources = keyed.resources,
+                        .objects = {stream(bytes + "/SMask 7 0 R", std::string(1024, 'x')),
+                                    stream(bytes, std::string(500, '\0') + std::string(524, '\xff'))}};
     const struct {
         const Source& source;
         Options options;
@@ -236,6 +241,7 @@ TEST_F(PDFOutput, optionsReachTheFile) {
         {photograph, {{"reencodeimages", "true"}, {"colorimagecompression", "DCT"}}, "pdfimages -list $F", "jpeg"},
         {photograph, {{"colorimagedownsamplingresolution", "50"}}, "pdfimages -list $F", " 50    50  rgb"},
         {keyed, {{"grayimagedownsamplingresolution", "36"}}, "pdfimages -list $F", " smask "}, // The edge is soft.
+        {cutOut, {{"grayimagecompression", "DCT"}}, "pdfimages -list $F | grep smask", " image "},
     };
     for (const auto& c : cases) {
         resetOutput();

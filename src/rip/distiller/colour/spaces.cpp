@@ -332,6 +332,10 @@ rip_status dist_cspace_prepare(dist_state& state, ps_value given) {
     const int code = cspace_classify(state.ctx, space);
     if (code <= int{cspace_cmyk} || code & cspace_pattern)
         return rip_status::ok;
+    // A page sets its spot colours thousands of times, and to digest the profile beneath them takes a millisecond. The
+    // page model's spaces never change, unlike those of a job.
+    if (state.ctx->dom && state.part<space_store>().find_array(space))
+        return rip_status::ok;
     return dist_prepare(state, space, [&state, space] {
         const dist_space* record = nullptr;
         const rip_status status = dist_cspace_resource(state, space, record);

@@ -132,8 +132,12 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
                          (thresholds || (image.ncomps == 1 && image.source_bits == 1 && !downsampler));
     const int32_t off = state.params.off_drun_optimizations;
     if (is_inline || off & no_fewer_bits || ((is_soft_mask || off & no_palette) && !bilevel)) {
-        compression.by_smoothness = false;
-        return open_encoder(grid, space);
+        // Around the shapes that a mask cuts out, JPEG would leave specks of what it hides.
+        compression.by_smoothness = is_soft_mask && compression.filter == "DCTEncode" && !compression.is_preferred;
+        if (!compression.by_smoothness)
+            return open_encoder(grid, space);
+        waiting = std::make_unique<dist_spool>(state);
+        return rip_status::ok;
     }
     palette.emplace(state, *space, grid, bilevel);
     may_index = !converter->was_cmyk && !is_soft_mask;
