@@ -4,7 +4,6 @@
 #include "drunvexa/drunvexa.h"
 
 #include "common/libcmm/colormanager.h"
-#include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/geometry/domgeometry.h"
@@ -156,12 +155,8 @@ private:
             page = makeRenderPage(*content, own.rectangle);
         try {
             operation(page, own);
-        } catch (const IEDLError& error) {
-            // After an error of its own the engine only skips input.
-            if (error.getErrorCode() == errRIP || isFatal(error))
-                dropInstance();
-            throw;
-        } catch (const std::bad_alloc&) {
+        } catch (...) {
+            // An engine that an error has stopped only skips input. The error may be that of a full disk, too.
             dropInstance();
             throw;
         }

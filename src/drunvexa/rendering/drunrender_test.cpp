@@ -740,3 +740,14 @@ TEST_F(Renderer, aRefusedCallLeavesItUsable) {
     EXPECT_THROW(render(gray, {NAN, 0, 4, 1}, 4, 1), CEDLError);
     EXPECT_EQ(render(gray, {0, 0, 4, 1}, 4, 1)[0], "5555\n");
 }
+
+TEST_F(Renderer, aFullStoreCostsOneImageOnly) {
+    page.reset();
+    root.reset(); // There can be only one.
+    root = IDrunVexa::create({}, {}, {.memoryBytes = 1 << 20, .diskBytes = 1 << 20});
+    page = IDOMFixedPage::create(root.get(), 12, 6);
+    renderer = IDrunRenderer::create(root);
+    renderer->setCompressBandFiles(false);
+    EXPECT_NE(errorOf([&] { renderer->render(page, {}, 20'000); }), 0);
+    EXPECT_EQ(errorOf([&] { renderer->render(page, {}, 96); }), 0);
+}

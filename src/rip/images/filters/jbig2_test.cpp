@@ -733,6 +733,21 @@ TEST(JBIG2, fewBytesDoNotFillTheMemoryWithEmptySymbolsOrPatterns) {
     EXPECT_STREQ(second.damage(), "Too many patterns");
 }
 
+TEST(JBIG2, aDictionaryEndsWhereItsDataDo) {
+    bytes data{0x08, 0, 1, 0};
+    put(data, 1000, 4);
+    put(data, 1000, 4);
+    append(data, {0x1d, 0xba, 0xfe, 0, 0xff, 0xff, 0, 0, 0, 0}); // What follows the marker is never read.
+    struct endless {};
+    jbig2_decoder decoder;
+    decoder.between_rows = [questions = 0]() mutable {
+        if (++questions > 1'000'000)
+            throw endless();
+    };
+    EXPECT_NO_THROW(decoder.read(segment(0, 0, {}, data)));
+    EXPECT_STREQ(decoder.damage(), "Data end too early");
+}
+
 // A dictionary that exports the empty symbols of an earlier one, and adds some.
 bytes empty_symbols(uint32_t number, const bytes& earlier, uint32_t before, uint32_t added) {
     bytes data{0, 0};

@@ -137,6 +137,7 @@ private:
         bits = 8;
         if (byte(0) == 0xff) {
             if (byte(1) > 0x8f) {
+                end = next; // The data end at a marker, whatever follows it.
                 code += int64_t{0xff} << (mq_fraction - 8);
                 return;
             }
