@@ -241,6 +241,8 @@ TEST_F(PDFOutput, optionsReachTheFile) {
         {photograph, {{"reencodeimages", "true"}, {"colorimagecompression", "DCT"}}, "pdfimages -list $F", "jpeg"},
         {photograph, {{"colorimagedownsamplingresolution", "50"}}, "pdfimages -list $F", " 50    50  rgb"},
         {keyed, {{"grayimagedownsamplingresolution", "36"}}, "pdfimages -list $F", " smask "}, // The edge is soft.
+        // Where it has to stay hard, the page beneath the image must not become a part of it.
+        {keyed, {{"pdfversion", "1.3"}, {"grayimagedownsamplingresolution", "36"}}, "pdfimages -list $F", " mask "},
         {cutOut, {{"grayimagecompression", "DCT"}}, "pdfimages -list $F | grep smask", " image "},
     };
     for (const auto& c : cases) {

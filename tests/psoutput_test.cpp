@@ -192,14 +192,15 @@ TEST_F(PSOutput, imagesOfEachKindHaveTheirOwnResolution) {
     Objects objects = document("72 0 0 72 0 0 cm /C Do /G Do /M Do", 1,
                                "/MediaBox [0 0 72 72] /Resources << /XObject << /C 20 0 R /G 21 0 R /M 22 0 R >> >>");
     objects[20] = stream(samples, size + "8 /ColorSpace /DeviceRGB");
-    objects[21] = stream(samples.substr(0, 64 * 64), size + "8 /ColorSpace /DeviceGray");
+    // A colour key must not make the image and the page beneath one picture.
+    objects[21] = stream(samples.substr(0, 64 * 64), size + "8 /ColorSpace /DeviceGray /Mask [48 48]");
     objects[22] = stream(samples.substr(0, 64 * 8), size + "1 /ColorSpace /DeviceGray");
     output->setConvertAllObjectsToTargetColorSpace(false);
     output->setColorImageDownsampling(32, 4, eDownsampleMethod::average);
     output->setGrayImageDownsampling(16, 4, eDownsampleMethod::bicubic);
     output->setMonoImageDownsampling(8, 4, eDownsampleMethod::subsample);
     write(objects);
-    EXPECT_EQ(PDFFile(PDFFile(written).run("ps2pdf $F -")).run("pdfimages -list $F | awk 'NR > 2 { print $4 }'"),
+    EXPECT_EQ(PDFFile(PDFFile(written).run("ps2pdf $F -")).run("pdfimages -list $F | awk 'NR > 2 { print $4 }' | uniq"),
               "32\n16\n8\n");
 }
 

@@ -30,8 +30,8 @@ protected:
     void skipRows(uint32_t) override {}
 
     // Filters that mix pixels call this: the edges of a hard mask become soft.
-    void softenMask() {
-        if (hasExtra() && !hasAlpha())
+    void softenMask(const Filter::Data& data) {
+        if (hasExtra() && !hasAlpha() && !data.keepsHardMask)
             m_info.extraChannel = eECAlpha;
     }
 
@@ -211,7 +211,7 @@ public:
           m_weighted(m_mask || m_hasHidden ? m_info.space->getNumComponents() : 0),
           m_sums(samplesPerRow(m_sourceWidth, m_channels)), m_shares(m_weighted ? m_sourceWidth : 0),
           m_result(samplesPerRow(m_info.width, m_channels)) {
-        softenMask();
+        softenMask(data);
     }
 
 protected:
@@ -336,7 +336,7 @@ public:
           m_bytes(source->getBitsPerComponent() == 8), m_columns(m_info.width) {
         for (uint32_t x = 0; x < m_info.width; ++x)
             m_columns[x] = tapsOf(x, m_xScale, m_sourceWidth);
-        softenMask();
+        softenMask(data);
     }
 
 protected:

@@ -62,7 +62,7 @@ public:
     CRecordHash& operator<<(const IDOMImageColorSpaceSubstitutionFilter::Data& data) { return *this << data.space; }
     CRecordHash& operator<<(const IDOMImageBleederFilter::Data& data) { return *this << data.bleed; }
     CRecordHash& operator<<(const IDOMImageDownsamplerFilter::Data& data) {
-        return *this << data.xResolution << data.yResolution << data.method << data.mask;
+        return *this << data.xResolution << data.yResolution << data.method << data.mask << data.keepsHardMask;
     }
     CRecordHash& operator<<(const IDOMImageMaskExpanderFilter::Data& data) { return *this << data.color; }
     CRecordHash& operator<<(const IDOMImageDeindexerFilter::Data&) { return *this; }
@@ -160,7 +160,7 @@ shared_ptr<IDOMImageFilter> IDOMImageBleederFilter::create(IEDLClassFactory* fac
 }
 shared_ptr<IDOMImageFilter> IDOMImageDownsamplerFilter::create(IEDLClassFactory* factory, double xResolution,
                                                                double yResolution, eMethod method,
-                                                               const shared_ptr<IDOMImage>& mask) {
+                                                               const shared_ptr<IDOMImage>& mask, bool keepsHardMask) {
     if (!(xResolution > 0 && yResolution >= 0))
         throwError(errBadArguments);
     Data data;
@@ -168,6 +168,7 @@ shared_ptr<IDOMImageFilter> IDOMImageDownsamplerFilter::create(IEDLClassFactory*
     data.yResolution = yResolution > 0 ? yResolution : xResolution;
     data.method = method;
     data.mask = mask;
+    data.keepsHardMask = keepsHardMask;
     return createFilter(factory, classid::CDOMImageDownsamplerFilter, data);
 }
 shared_ptr<IDOMImageFilter> IDOMImageMaskExpanderFilter::create(IEDLClassFactory* factory,

@@ -61,10 +61,13 @@ public:
         // The image is painted through this mask, which covers the same area in any number of pixels. What it hides
         // lends no colour to what shows. It may be null, and images with an alpha of their own ignore it.
         shared_ptr<IDOMImage> mask;
+        // Where pixels are mixed, the edges of an image's own mask become soft, unless it is to stay a mask.
+        bool keepsHardMask = false;
     };
     // A yResolution of 0 stands for xResolution.
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, double xResolution, double yResolution,
-                                              eMethod method, const shared_ptr<IDOMImage>& mask = nullptr);
+                                              eMethod method, const shared_ptr<IDOMImage>& mask = nullptr,
+                                              bool keepsHardMask = false);
 };
 
 // Turns a mask into an image of one colour, with the mask as its alpha.

@@ -315,6 +315,7 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     if (const auto downsampler = createDownsampler(root, options.colorImages, options.grayImages, options.monoImages)) {
         downsampler->setDownsampleMaskedImages(options.downsampleMaskedImages);
         downsampler->setUseMaskResolutionForMaskedImages(options.useMaskResolutionForMaskedImages);
+        downsampler->setKeepHardMasks(!allowsTransparency(options.version));
         chain->append(downsampler);
     }
     if (options.version == ePDFA1b)

@@ -169,8 +169,10 @@ CPSOutputWriter::CPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared
     m_layerFixer->setResolveAlternateImages(true);
     m_chain->append(m_layerFixer);
     m_chain->append(IPageCropperTransform::create(root));
-    if (const auto downsampler = createDownsampler(root, options.colorImages, options.grayImages, options.monoImages))
+    if (const auto downsampler = createDownsampler(root, options.colorImages, options.grayImages, options.monoImages)) {
+        downsampler->setKeepHardMasks(true);
         m_chain->append(downsampler);
+    }
     m_chain->append(createRenderer(root, options));
     m_chain->append(createColorConverter(root, options));
     m_job = CPostScriptOutputJob::beginPostScriptOutputJob(root, makeJobSettings(options, monitor), stream);

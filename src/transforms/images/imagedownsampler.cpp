@@ -51,6 +51,10 @@ public:
         m_followMask = use;
         settingsChanged();
     }
+    void setKeepHardMasks(bool keep) override {
+        m_keepsHardMasks = keep;
+        settingsChanged();
+    }
 
     shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> image, const State& state) override {
         const shared_ptr<IDOMColorSpace> space = findColorSpace(*image);
@@ -79,7 +83,8 @@ public:
         if (masked && method == Filter::eBicubic)
             method = Filter::eAverage;
         const shared_ptr<IDOMImage> reduced = IDOMFilteredImage::create(
-            getFactory(), image, Filter::create(getFactory(), x, y, method, masked ? masked->mask : nullptr));
+            getFactory(), image,
+            Filter::create(getFactory(), x, y, method, masked ? masked->mask : nullptr, m_keepsHardMasks));
         if (!m_cachesImages)
             return reduced;
         return IDOMCachedImage::create(getFactory(), reduced, true, false);
@@ -204,6 +209,7 @@ private:
     std::array<CRule, 3> m_rules = {CRule{}, CRule{}, CRule{Filter::eSubsample}};
     bool m_maskedImages = true;
     bool m_followMask = false;
+    bool m_keepsHardMasks = false;
     const bool m_cachesImages = dizGetEnv("VEXA_DONT_CACHE_DOWNSAMPLED_IMAGES").empty();
 };
 

@@ -35,6 +35,8 @@ public:
     virtual void setDownsampleMaskedImages(bool downsample) = 0;
     // Gives such an image the resolution and the threshold of its mask's kind. This is off by default.
     virtual void setUseMaskResolutionForMaskedImages(bool use) = 0;
+    // Keeps the edges of colour-keyed images hard, for outputs without transparency. This is off by default.
+    virtual void setKeepHardMasks(bool keep) = 0;
 
     // These are shorthands for each kind of image, and for all kinds together.
     void setColorImageDownsamplingMethod(eMethod method) { setDownsamplingMethod(eColor, method); }
