@@ -327,9 +327,10 @@ private:
         }
         const bool endsAtCorner = dashed && m_remaining <= rounding;
         m_closes = m_closes && !endsAtCorner;
-        // Where an open line ends with a gap, a dot that comes next still belongs to it.
+        // Where a line ends with a gap, a dot that comes next still belongs to it, unless one lies there from the
+        // start.
         const auto dotFollows = [&] { return m_entry % 2 && m_dashes[(m_entry + 1) % m_dashes.size()] == 0; };
-        if (endsAtCorner && !closed && !m_line.back().gap && dotFollows())
+        if (endsAtCorner && (!closed || m_firstEntry % 2) && !m_line.back().gap && dotFollows())
             m_piece.assign(1, m_line.back());
         endLastPiece(closed ? m_style.dashCap : m_style.endLineCap, way);
     }

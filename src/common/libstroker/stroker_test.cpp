@@ -265,6 +265,15 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
          }),
          {{4, 0.9}, {8, -0.9}, {20, 0.9}},
          {{2, 0}, {6, 0}}},
+        {"the last dot falls where the square closes",
+         "M 0,0 L 10,0 L 10,10 L 0,10 Z",
+         style([](auto& s) {
+             s.dashes = {0, 6};
+             s.dashOffset = 4;
+             s.dashCap = eCapRound;
+         }),
+         {{4, 0.9}, {0, 0.9}, {-0.9, 0}},
+         {{2, 0}, {0, 2}}},
         // The last dash goes on into the first, around the corner.
         {"a closed dashed square",
          "M 0,0 L 10,0 L 10,10 L 0,10 Z",
