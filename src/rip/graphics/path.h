@@ -156,8 +156,9 @@ rip_status path_arct(rip_context* ctx, float x1, float y1, float x2, float y2, f
 // follows.
 rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h);
 rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&corners)[4]); // device space
-// `rectangles` is an array of numbers, or an encoded number string, of x y w h quadruples.
-rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles);
+// `rectangles` is an array of numbers, or an encoded number string, of x y w h quadruples. When `one_way` is set, those
+// with a negative side run round the same way as the others, so that a nonzero fill takes in all of them.
+rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles, bool one_way);
 rip_status path_reverse(rip_context* ctx, rip_path* path);
 rip_status path_flatten_current(rip_context* ctx);
 // True when shapes are written down. Then another device draws them, at any resolution.

@@ -54,15 +54,21 @@ rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, flo
     return path_add_quad(ctx, path, corners);
 }
 
-rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles) {
+rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles, bool one_way) {
     std::vector<float> v;
     if (rip_status status = upath_numbers(rectangles, v); status != rip_status::ok)
         return status;
     if (v.size() % 4 || (v.empty() && ps_is_string(rectangles)))
         return rip_status::typecheck;
-    for (size_t i = 0; i < v.size(); i += 4)
-        if (rip_status status = path_add_rect(ctx, path, v[i], v[i + 1], v[i + 2], v[i + 3]); status != rip_status::ok)
-            return status;
+    for (size_t i = 0; i < v.size(); i += 4) {
+        float x = v[i], w = v[i + 2];
+        const float y = v[i + 1], h = v[i + 3];
+        if (one_way && (w < 0) != (h < 0)) {
+            x += w;
+            w = -w;
+        }
+        RETURN_IF_FAILED(path_add_rect(ctx, path, x, y, w, h));
+    }
     return rip_status::ok;
 }
 

@@ -425,8 +425,8 @@ rip_status op_rects(rip_context* ctx, ps_object* self) {
     rip_path* path = path_new(ctx, numbers ? 4 : 20);
     if (!path)
         return rip_status::VMerror;
-    const rip_status status =
-        numbers ? path_add_rect(ctx, path, v[0], v[1], v[2], v[3]) : path_add_rect_list(ctx, path, *top);
+    const rip_status status = numbers ? path_add_rect(ctx, path, v[0], v[1], v[2], v[3])
+                                      : path_add_rect_list(ctx, path, *top, what != shape_frame::stroke);
     if (status != rip_status::ok) {
         ps_unref(ctx, path);
         return status;
