@@ -669,6 +669,19 @@ TEST(TranslatorFonts, accentedLettersStandAsFarFromTheirOriginAsPlainOnes) {
         expectAlike(drawnByGhostscript(translate(options, job)), expected, options.c_str());
 }
 
+// Each letter is a square of 1,000 units. The second page brings another one, which is wider.
+TEST(TranslatorFonts, trueTypeLettersKeepTheWidthsThatCameWithThem) {
+    const std::string job = trueTypeFont() + R"(
+        /square { % width square glyph
+            <00000000 0001 0000 0000 03e8 03e8 0003 0000 01010101 0000 03e8 0000 fc18 0000 0000 03e8 0000>
+            38 string copy dup 0 4 -1 roll putinterval } def
+        /T /Serif findfont dup length 3 add dict copy dup /FID undef dup /MetricsCount 2 put
+            dup /GlyphDirectory 9 dict dup 0 <00000000> put dup 36 <0bb8> square put put definefont pop
+        /T 20.48 selectfont 5 50 moveto (AA) show showpage
+        /T findfont /GlyphDirectory get 37 <0fa0> square put /T 20.48 selectfont 5 50 moveto (BAB) show showpage)";
+    expectAlike(drawnByGhostscript(translate("level3;type42;streamable", job)), drawnByUs(job), "Ghostscript");
+}
+
 TEST(TranslatorFonts, aMissingCIDFontIsAskedOfThePrinterByItsOwnName) {
     const std::string job =
         "/Mincho /NimbusSansFallback-Japan1 /CIDFont /Category findresource begin SubstituteMissingResource end "

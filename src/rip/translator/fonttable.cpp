@@ -7,7 +7,7 @@
 #include "rip/fonts/entries.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/scaledfonts.h"
-#include "rip/fonts/truetype/sfnt.h"
+#include "rip/fonts/truetype/font.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/names.h"
 #include "rip/pdf/fonts.h"
@@ -176,24 +176,31 @@ bool copy_tables(const xlat_job& job, const glyph_program& program, xlat_font& f
         !tt_copy_tables(*program.tables(), build))
         return false;
     if (job.options.mode == xlat_mode::streamed) {
-        constexpr size_t metrics_count = 34, glyph_count = 4;
-        byte_buffer& metrics = build.tables[sfnt_tag("hmtx")];
-        byte_buffer& header = build.tables[sfnt_tag("hhea")];
-        if (font.has_metrics_in_glyphs(job.options)) {
-            metrics.resize(4);
-            store_be_n(1, &header[metrics_count], 2, 0);
-        } else {
-            const font_bytes own = program.tables()->table(sfnt_tag("hmtx"));
-            const size_t full = be16_at(header, metrics_count),
-                         all = be16_at(build.tables[sfnt_tag("maxp")], glyph_count);
-            if (full == 0 || full > all || own.size() < 4 * full)
-                return false;
-            metrics.assign(own.begin(), own.end());
-            metrics.resize(2 * (full + all));
-        }
+        // The source's `hmtx` lacks the metrics of glyphs that the job has brought since it defined the font.
+        const tt_font& own = *dynamic_cast<const face_program&>(program).truetype();
+        std::map<uint32_t, exported_glyph> metrics;
+        const uint32_t count = font.has_metrics_in_glyphs(job.options) ? 1 : own.glyph_count();
+        for (uint32_t number = 0; number < count; ++number)
+            metrics[number] = {.advance = static_cast<float>(own.advance(number)),
+                               .left_bearing = own.left_bearing(number)};
+        if (metrics.empty())
+            return false;
+        tt_put_metrics(metrics, build.tables);
     }
     return std::ranges::all_of(build.tables,
                                [](const auto& table) { return table.second.size() <= longest_table - 2; });
+}
+
+// False if the font's tables give the glyph other metrics than it has by now. They are written before all of its glyphs
+// are known.
+bool has_metrics_of(const xlat_job& job, const xlat_font& font, uint32_t number, const exported_glyph& glyph) {
+    if (font.kind != xlat_font_kind::type42 || job.options.mode != xlat_mode::streamed ||
+        font.has_metrics_in_glyphs(job.options))
+        return true;
+    const std::map<uint32_t, byte_buffer>& tables = font.outlines.tables;
+    const sfnt_metrics written{tables.at(sfnt_tag("hmtx")), be16_at(tables.at(sfnt_tag("hhea")), 34)};
+    return static_cast<float>(written.advance(number)) == glyph.advance &&
+           written.left_bearing(number) == glyph.left_bearing;
 }
 
 void describe(rip_context* ctx, glyph_program& program, xlat_font& font) {
@@ -385,11 +392,16 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
     const int64_t own_code = by_cid ? source.selector.integer() : source.code;
 
     const std::optional<float> kept_width = resident ? std::nullopt : width_to_keep(job.ctx, source);
-    const bool own_widths = kept_width && program.kind() == program_kind::truetype;
 
     constexpr uint64_t all_dicts = 256;
-    xlat_font*& font = job.fonts.open[{source.record->serial, by_cid ? all_dicts : exported.dict, resident,
-                                       source.variant() + (own_widths ? 4 : 0)}];
+    const auto open_font = [&](bool own_widths) -> xlat_font*& {
+        return job.fonts.open[{source.record->serial, by_cid ? all_dicts : exported.dict, resident,
+                               source.variant() + (own_widths ? 4 : 0)}];
+    };
+    const xlat_font* const usual = open_font(false);
+    const bool own_widths = program.kind() == program_kind::truetype &&
+                            (kept_width || (usual && !has_metrics_of(job, *usual, source.number, exported)));
+    xlat_font*& font = open_font(own_widths);
     if (!font || !free_code(*font, own_code))
         font = &add_font(job, source, resident, by_cid, exported.dict, own_widths);
     const std::optional<uint16_t> code = free_code(*font, own_code);

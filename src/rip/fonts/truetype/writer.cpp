@@ -52,22 +52,6 @@ std::vector<tt_component> parts_of(const exported_glyph& glyph) {
     return parts;
 }
 
-// The last entry with an advance also tells that of the glyphs which follow, so these need only their bearings.
-void put_metrics(const tt_build& font, table_set& tables) {
-    const auto advance = [](const exported_glyph& glyph) { return static_cast<size_t>(std::lround(glyph.advance)); };
-    size_t full = font.glyphs.size();
-    for (auto last = font.glyphs.rbegin(); full > 1 && advance(last->second) == advance(std::next(last)->second);
-         ++last)
-        --full;
-    byte_buffer& hmtx = tables[sfnt_tag("hmtx")];
-    for (size_t number = 0; const auto& [source, glyph] : font.glyphs) {
-        if (number++ < full)
-            put_words(hmtx, {advance(glyph)});
-        put_words(hmtx, {static_cast<size_t>(glyph.left_bearing)});
-    }
-    set_field(tables[sfnt_tag("hhea")], hhea_metrics_count, 2, full);
-}
-
 void add_glyph_tables(const tt_build& font, const glyph_numbers& numbers, table_set& tables) {
     byte_buffer &glyf = tables[sfnt_tag("glyf")], &loca = tables[sfnt_tag("loca")];
     std::vector<size_t> offsets;
@@ -87,7 +71,7 @@ void add_glyph_tables(const tt_build& font, const glyph_numbers& numbers, table_
             put_words(loca, {offset / 2});
     if (glyf.empty()) // Readers take an empty table for a missing one.
         glyf.resize(10);
-    put_metrics(font, tables);
+    tt_put_metrics(font.glyphs, tables);
     set_field(tables[sfnt_tag("head")], head_loca_format, 2, is_long);
     set_field(tables[sfnt_tag("maxp")], maxp_glyph_count, 2, font.glyphs.size());
 }
@@ -309,6 +293,21 @@ bool tt_copy_tables(const sfnt_file& source, tt_build& font) {
         set_field(hhea, descent, 2, be16_at(head, lowest));
     }
     return is_complete;
+}
+
+// The last entry with an advance also tells that of the glyphs which follow, so these need only their bearings.
+void tt_put_metrics(const std::map<uint32_t, exported_glyph>& glyphs, table_set& tables) {
+    const auto advance = [](const exported_glyph& glyph) { return static_cast<size_t>(std::lround(glyph.advance)); };
+    size_t full = glyphs.size();
+    for (auto last = glyphs.rbegin(); full > 1 && advance(last->second) == advance(std::next(last)->second); ++last)
+        --full;
+    byte_buffer& hmtx = tables[sfnt_tag("hmtx")];
+    for (size_t number = 0; const auto& [source, glyph] : glyphs) {
+        if (number++ < full)
+            put_words(hmtx, {advance(glyph)});
+        put_words(hmtx, {static_cast<size_t>(glyph.left_bearing)});
+    }
+    set_field(tables[sfnt_tag("hhea")], hhea_metrics_count, 2, full);
 }
 
 std::map<uint32_t, uint16_t> tt_new_numbers(const tt_build& font) {

@@ -33,6 +33,8 @@ struct tt_build {
 
 // Copies the tables that don't depend on the choice of glyphs. Returns false if one that every font needs is missing.
 bool tt_copy_tables(const sfnt_file& source, tt_build& font);
+// Writes the glyphs' advances and left bearings into `hmtx`, which is empty before, and their count into `hhea`.
+void tt_put_metrics(const std::map<uint32_t, exported_glyph>& glyphs, std::map<uint32_t, byte_buffer>& tables);
 // Returns the new number of each glyph, by its number in the source.
 std::map<uint32_t, uint16_t> tt_new_numbers(const tt_build& font);
 // The result is empty if there are too many glyphs.
