@@ -433,6 +433,24 @@ TEST(DistillerText, wholeTrueTypeFonts) {
     EXPECT_GT(file.bytes.size(), 100000U);
 }
 
+// The copy draws the same glyphs, but says that its A stands for an X.
+TEST(DistillerText, copiesOfAFontHaveTheirOwnText) {
+    const std::string copy = R"( findresource dup length 2 add dict copy dup /FID undef
+        dup /FontInfo << /GlyphNames2Unicode << /A <0058> 1 <0058> >> >> put )";
+    const struct {
+        std::string job, words;
+    } cases[] = {
+        {"/Copy /Serif /Font" + copy + "definefont pop /say { 10 selectfont (A) show } def /Serif", "A X A "},
+        {"/Copy /SerifCID /CIDFont" + copy +
+             "/CIDFont defineresource pop /say { /C /Identity-H 3 -1 roll 1 array astore "
+             "composefont 10 scalefont setfont <0001> show } def /SerifCID",
+         "B X B "},
+    };
+    for (const auto& [job, words] : cases)
+        EXPECT_EQ(wordsOf(distil(trueTypeFont() + job + " dup 9 9 moveto say 40 9 moveto /Copy say 70 9 moveto say")),
+                  words);
+}
+
 // Glyph 36, the A, is a square of 1,000 units that comes with its own width and bearing.
 TEST(DistillerText, trueTypeFontsWithMetricsInTheirGlyphsNeedNoOthers) {
     const PDFFile file = distil(trueTypeFont() + R"(

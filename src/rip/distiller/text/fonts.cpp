@@ -200,10 +200,15 @@ dist_face* dist_font_entry_create(dist_state& state, const text_code& shown, dis
     return table.by_program.emplace(program, &table.faces.emplace_back(std::move(face)))->second;
 }
 
-// Fonts over one program may lead the same CID to different glyphs; then they need a face each.
-bool has_room_for_cid(const dist_face& face, uint32_t cid, uint32_t number) {
-    const auto found = face.glyphs.find({cid, 0});
-    return found == face.glyphs.end() || found->second.number == number;
+using glyph_key = decltype(dist_face::glyphs)::key_type;
+
+// Fonts over one program may lead the same CID to different glyphs, or tell different text for a glyph. Then they need
+// a face each. The page model's fonts see to that themselves.
+bool has_room_for(dist_state& state, const dist_face& face, const glyph_key& key, const text_code& shown) {
+    const auto found = face.glyphs.find(key);
+    return found == face.glyphs.end() ||
+           (found->second.number == shown.glyph &&
+            (state.ctx->dom || found->second.unicode == dist_glyph_unicode(state, face, shown)));
 }
 
 // A restore may have taken a glyph away that the face has a copy of, and the job may have put another one in its place.
@@ -226,7 +231,7 @@ bool is_up_to_date(rip_context* ctx, dist_face& face, uint32_t number) {
     return is_same;
 }
 
-dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, bool by_cid, uint32_t cid) {
+dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, bool by_cid, const glyph_key& key) {
     const bool embedded = (by_cid && !shown.record()->by_cid()) || dist_glyph_is_embedded(state, shown);
     const dist_collection collection = collection_of(state.ctx, shown);
     // One program may stand in for several missing fonts.
@@ -235,7 +240,7 @@ dist_face* dist_font_find_or_create(dist_state& state, const text_code& shown, b
     for (auto known = first; known != end; ++known)
         if (dist_face& face = *known->second; face.embedded == embedded && face.by_cid == by_cid &&
                                               face.collection == collection && face.wanted == wanted &&
-                                              (!by_cid || has_room_for_cid(face, cid, shown.glyph)) &&
+                                              has_room_for(state, face, key, shown) &&
                                               is_up_to_date(state.ctx, face, shown.glyph))
             return &face;
     dist_face face;
@@ -387,12 +392,12 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
     const int64_t cid = host_cid ? host_cid : own_cid;
     if (by_cid && (cid < 0 || cid > 0xFFFF || dist_compat_level(state) < 13))
         return {};
-    dist_face* face = host_cid ? dist_cid_font_wrap(state, shown, *host)
-                               : dist_font_find_or_create(state, shown, by_cid, static_cast<uint32_t>(cid));
+    const auto key = by_cid ? std::pair{static_cast<uint64_t>(cid), 0U} : std::pair{shown.selector.bits, shown.glyph};
+    dist_face* face =
+        host_cid ? dist_cid_font_wrap(state, shown, *host) : dist_font_find_or_create(state, shown, by_cid, key);
     if (!face || (face->embedded ? dist_font_is_restricted(state, shown.font) : shown.notdef))
         return {};
 
-    const auto key = by_cid ? std::pair{static_cast<uint64_t>(cid), 0U} : std::pair{shown.selector.bits, shown.glyph};
     auto found = face->glyphs.find(key);
     if (face->embedded && (found == face->glyphs.end() || program.grows) && !copy_outline(ctx, *face, shown.glyph))
         return {};
