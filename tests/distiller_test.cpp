@@ -200,6 +200,7 @@ TEST(DistillerPages, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull)
         {"2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { showpage } repeat", "/Count 2"},
         {"2 copy 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { showpage } repeat", "/Count 2"},
         {"2 eq { clear true } { 2 mod 1 eq } ifelse", "3 { showpage } repeat", "/Count 2"},
+        {"2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { red all showpage } repeat nulldevice all", "/Count 2"},
         {"2 ne exch 2 mod 1 eq and", "3 { red all showpage } repeat", "/Count 1"},
         {"pop pop true", "red all showpage", "/Count 1"}, // and no empty sheet behind it
     };
@@ -215,6 +216,7 @@ TEST(DistillerPages, anErrorCostsNoPageThatWasFinishedOnTheSameSheet) {
         const char *lastAnswer, *ending, *sheets;
     } cases[] = {
         {"2 mod 0 ne", "blue 0 0 1 1 rectfill oops", "/Count 2"},
+        {"2 mod 0 ne", "gsave nulldevice oops", "/Count 2"},
         {"oops", "", "/Count 1"}, // EndPage itself fails, and the full sheet is left.
     };
     for (const auto& c : cases) {

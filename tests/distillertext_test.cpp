@@ -433,6 +433,16 @@ TEST(DistillerText, wholeTrueTypeFonts) {
     EXPECT_GT(file.bytes.size(), 100000U);
 }
 
+// The CIDs are the numbers of the glyphs, and only the file's own character map tells what they stand for.
+TEST(DistillerText, wholeTrueTypeFilesTellTheTextOfTheirCIDFonts) {
+    const PDFFile file = distil(trueTypeFont() + R"(
+        /n 0 def /piece { n sfnts length lt { sfnts n get /n n 1 add def } { () } ifelse } def
+        /Own << /DataSource { piece } 0 () /SubFileDecode filter /CIDFont true >> definesfntfontset 0 get
+        /CIDFont defineresource pop
+        /C /Identity-H [/Own] composefont 10 scalefont setfont 9 9 moveto <002400440086> show)");
+    EXPECT_EQ(wordsOf(file), "AaÄ ");
+}
+
 // The copy draws the same glyphs, but says that its A stands for an X.
 TEST(DistillerText, copiesOfAFontHaveTheirOwnText) {
     const std::string copy = R"( findresource dup length 2 add dict copy dup /FID undef

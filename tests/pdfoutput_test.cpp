@@ -190,6 +190,27 @@ TEST_F(PDFOutput, photographsOfPostScriptJobsLoseNothingInOtherFormats) {
     }
 }
 
+// Its samples have to be compressed anew: without loss for the job, and as JPEG for the PDF file.
+TEST_F(PDFOutput, aPhotographThatComesFromAJobAndFromAPDFFileIsCompressedAsEachWantsIt) {
+    const Source source{.content = "99 0 0 99 0 0 cm /I Do",
+                        .resources = "/XObject << /I 6 0 R >>",
+                        .page = "/MediaBox [0 0 99 99]",
+                        .objects = {stream("/Subtype /Image /Width 256 /Height 256 /BitsPerComponent 8 /ColorSpace "
+                                           "/DeviceRGB /Filter /DCTDecode /DecodeParms << /ColorTransform 0 >>",
+                                           red)}};
+    for (const bool jobFirst : {true, false}) {
+        const auto job = IInput::create(root, eFormatPostScript)->open(streamOf(redJob("99 99")));
+        const auto assembly = open(source.bytes());
+        assembly->insertDocument(job->getDocument(0), jobFirst ? 0 : 1);
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        IOutput::create(root, eFormatXPS)->writeAssembly(assembly, file->createWriter());
+        CEDLString bytes;
+        IInputStream::readAllToString(file->createReader(false), bytes);
+        EXPECT_TRUE(bytes.find(".tif") != CEDLString::npos) << jobFirst;
+        EXPECT_TRUE(bytes.find(".jpg") != CEDLString::npos) << jobFirst;
+    }
+}
+
 TEST_F(PDFOutput, printJobsBringTheirTitle) {
     for (const char* title : {"Müller", "M\xFCller"}) { // the second is in the code page of Windows
         const std::string job =

@@ -908,6 +908,32 @@ TEST_F(PdfPages, aSpotMayBeCalledLikeAProcessColour) {
     EXPECT_NE(draw(true), (std::array<uint8_t, 4>{255, 255, 255, 255}));
 }
 
+// The spot takes a plate of its own there, and prints as cyan where there is one for the opacity instead.
+TEST_F(PdfPages, aSpotMayBeCalledLikeThePlateOfTheOpacity) {
+    Objects objects = onePage("0 0 0 1 k" + cells(0, 4) + "/Spot cs 1 scn" + cells(4, 4), {});
+    std::string& resources = objects[4];
+    resources.replace(resources.find("/Sky"), 4, "/VEXAAlphaAsSpot");
+    const auto page = open(PdfText(objects).withTable())->getPage(0);
+    using Planes = std::array<std::array<uint8_t, 2>, 5>;
+    const auto draw = [&](bool hasOpacity) {
+        CRenderParameters parameters;
+        parameters.colorSpace = IDOMColorSpaceDeviceCMYK::create(root.get());
+        parameters.width = 2;
+        parameters.height = 1;
+        parameters.alpha = hasOpacity;
+        if (!hasOpacity)
+            parameters.retainedSpots = {"VEXAAlphaAsSpot"};
+        Planes pixels{};
+        std::vector<CFrameBufferInfo> planes;
+        for (auto& plane : pixels)
+            planes.push_back({plane.data(), 0, 1, 0});
+        renderer->renderToFrameBuffers(page->getContent(), parameters, planes);
+        return pixels;
+    };
+    EXPECT_EQ(draw(false), (Planes{{{0, 0}, {0, 0}, {0, 0}, {255, 0}, {0, 255}}}));
+    EXPECT_EQ(draw(true), (Planes{{{0, 255}, {0, 0}, {0, 0}, {255, 0}, {255, 255}}}));
+}
+
 TEST_F(PdfPages, thinLinesHaveAnOlderRule) {
     // The line is 1.45 pixels wide.
     const auto page =

@@ -159,6 +159,7 @@ TEST(Translator, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull) {
     } cases[] = {
         {pairs, "3 " + dots, "%%Pages: 2\n"},
         {pairs, "save 4 " + dots + "restore", "%%Pages: 2\n"},
+        {pairs, "3 " + dots + "nulldevice", "%%Pages: 2\n"},
         {"2 ne exch 2 mod 1 eq and", "3 " + dots, "%%Pages: 1\n"},
         {"pop pop true", "1 " + dots, "%%Pages: 1\n"}, // and no empty sheet behind it
     };

@@ -362,7 +362,8 @@ CRenderJob::CPlates CRenderJob::choosePlates(const CRenderParameters& parameters
     CPageContext& context = *m_pageContext;
     context.spotNamesToRename.clear();
     if (!isSet("VEXA_DISABLE_SPOT_COLOR_RENAME")) {
-        // An ink may be called like a process colorant, without being one.
+        // An ink may be called like a process colorant or the plate of the opacity, without being one.
+        context.spotNamesToRename.push_back(alphaSpot);
         for (const char* name : processNames) {
             if (contains(parameters.retainedSpots, CEDLString(name)) ||
                 contains(parameters.droppedSpots, CEDLString(name)))

@@ -490,7 +490,7 @@ private:
     static CDOMPointsList flattened(const CDOMPointsList& elements, const Matrix& m) {
         CDOMPointsList result;
         result.reserve(elements.size() * 2);
-        Point current;
+        Point current, start;
         for (uint32_t i = 0; i < elements.size(); ++i) {
             if (elements.kind(i) == eCurveTo) {
                 Point cubic[4] = {current, m.map(elements.point(i)), m.map(elements.point(i + 1)),
@@ -501,6 +501,10 @@ private:
             } else {
                 current = m.map(elements.point(i));
                 result.append(elements.kind(i), elements.flag(i), current);
+                if (elements.kind(i) == eMoveTo)
+                    start = current;
+                else if (elements.kind(i) == eClosePath) // Its own point may be anything.
+                    current = start;
             }
         }
         return result;

@@ -222,6 +222,15 @@ TEST_F(GeometryTest, compactAndExpandedAgree) {
     for (const char* path : paths)
         for (const Matrix& transform : transforms)
             check(*parse(path), transform, path);
+    // Callers may leave out the point of a close: the next curve begins where the figure did all the same.
+    for (const Matrix& transform : transforms)
+        check(*fromElements({{eMoveTo, true, {20, 20}},
+                             {eLineTo, true, {30, 20}},
+                             {eClosePath, true, {}},
+                             {eCurveTo, true, {20, 40}},
+                             {eCurveTo, true, {40, 40}},
+                             {eCurveTo, true, {40, 20}}}),
+              transform, "a curve behind a close");
     for (bool closed : {false, true})
         for (const Matrix& transform : transforms)
             check(*IDOMPathGeometry::createFromRect(factory, {1, 2, 30, 40}, closed), transform, "rectangle");

@@ -84,7 +84,8 @@ private:
         if (!m_data.space && m_data.imageType != eImageJPX)
             return false;
         CHashes hashes(state);
-        hashes.addValue(m_data.streamHash).add(m_data.space);
+        // Outputs treat the same data in another way if the type differs.
+        hashes.addValue(m_data.streamHash).add(m_data.space).addValue(m_data.imageType);
         for (eDOMImageType kind : m_data.filterKinds)
             hashes.addValue(kind);
         hashes.addValue(m_data.width)

@@ -58,7 +58,7 @@ struct CPageContext : rip::dom_globals {
     bool preserveBlackText = false, preserveBlackGraphics = false;
     bool exactPatternSteps = false, solidHairlines = false; // See CRenderParameters.
     shared_ptr<IDOMColorSpace> defaultBlendingSpace;        // Pages whose group has no blending space get this one.
-    std::vector<CEDLString> spotNamesToRename;              // These spot names clash with process colorants.
+    std::vector<CEDLString> spotNamesToRename;              // These spot names clash with the engine's own plates.
     std::optional<CPageView> view;                          // Without a view the page has its own size.
     bool cachesImages = true;     // If true, rendering keeps decoded images for the next band.
     bool cropsImages = true;      // If true, rendering sends only the part of an image that the clip shows.

@@ -153,7 +153,7 @@ uint32_t unicode_of_glyph(rip_context* ctx, ps_value name) {
     return error == std::errc() && end == digits.data() + digits.size() && is_character(code) ? code : 0;
 }
 
-static void append_character(std::u16string& text, uint32_t c) {
+void append_character(std::u16string& text, uint32_t c) {
     if (c > 0xFFFF) {
         text += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
         text += static_cast<char16_t>(0xDC00 + (c & 0x3FF));

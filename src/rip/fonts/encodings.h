@@ -21,6 +21,8 @@ bool is_symbol_face(const face_program& face);
 encoding encoding_of_face(rip_context* ctx, face_program& face);
 // Returns the character of a name in the glyph list, or of one like uniXXXX or uXXXXX. Returns 0 for other names.
 uint32_t unicode_of_glyph(rip_context* ctx, ps_value name);
+// Appends the character as UTF-16, unless it is 0.
+void append_character(std::u16string& text, uint32_t c);
 // Returns the text that a glyph of this name stands for, as UTF-16. A ligature's name joins those of its parts by
 // underscores, or lists them after "uni".
 std::u16string text_of_glyph_name(rip_context* ctx, std::string_view name);

@@ -495,13 +495,18 @@ rip_status device_frame::settle_state(rip_context* ctx) {
     return rip_status::ok;
 }
 
+rip_status leave_null_device(rip_context* ctx) {
+    while (ctx->gs->device_flags & dev_null && ctx->gs->device_chain->next)
+        RETURN_IF_FAILED(dev_pop(ctx));
+    return rip_status::ok;
+}
+
 // The request laid over the current dictionary, or over that of a new output device.
 rip_status merge_request(rip_context* ctx, ps_object* argument) {
     auto* request = static_cast<ps_dict*>(argument);
     gstate* gs = ctx->gs;
     // The null device, which `nulldevice` puts in front, would swallow the marks of the new pages as well.
-    while (gs->device_flags & dev_null && gs->device_chain->next)
-        RETURN_IF_FAILED(dev_pop(ctx));
+    RETURN_IF_FAILED(leave_null_device(ctx));
     // A job can't leave the distiller: the file that it is writing would be lost.
     if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
         RETURN_IF_FAILED(pd_install_device(ctx, request));
@@ -777,6 +782,7 @@ const operator_row page_operators[] = {
     {"copypage", op_showpage, 1},
     {"erasepage", op_erasepage},
     {"nulldevice", op_nulldevice},
+    {".leavenulldevice", [](rip_context* ctx, ps_object*) { return leave_null_device(ctx); }},
     {},
 };
 

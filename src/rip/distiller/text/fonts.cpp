@@ -19,7 +19,24 @@ const ps_dict* dict_entry(rip_context* ctx, const ps_dict* dict, std::string_vie
     return ps_is_dict(value) ? value.as<ps_dict>() : nullptr;
 }
 
-std::u16string dist_glyph_unicode(dist_state& state, const dist_face& face, const text_code& shown) {
+// Returns what a TrueType file's own character map says of a glyph. Readers of the PDF file can't look it up, since the
+// font programs of its CIDFonts have no such map.
+std::u16string text_in_program(rip_context* ctx, dist_face& face, uint32_t glyph) {
+    constexpr uint32_t last_ideograph = 0x323AF;
+    std::u16string text;
+    auto* const program = dynamic_cast<face_program*>(face.program.get());
+    if (!glyph || !program || !program->truetype() || program->tables()->cmaps().empty())
+        return text;
+    // The first of several characters is the usual one, such as the space before the one that doesn't break.
+    if (face.characters.empty())
+        for (uint32_t character = last_ideograph; character >= ' '; --character)
+            face.characters[program->glyph_of_unicode(ctx, character)] = character;
+    if (const auto found = face.characters.find(glyph); found != face.characters.end())
+        append_character(text, found->second);
+    return text;
+}
+
+std::u16string dist_glyph_unicode(dist_state& state, dist_face& face, const text_code& shown) {
     rip_context* ctx = state.ctx;
     if (const dist_host_font* host = dist_host_font_of(state, shown); host && host->character_of(shown))
         return {host->character_of(shown)};
@@ -35,6 +52,8 @@ std::u16string dist_glyph_unicode(dist_state& state, const dist_face& face, cons
                 text += static_cast<char16_t>(get_be16(reinterpret_cast<const uint8_t*>(&bytes[at])));
             return text;
         }
+    if (!given && shown.selector.is_int() && face.collection.ordering == "Identity" && !(options & unread))
+        return text_in_program(ctx, face, shown.glyph);
     if (!shown.selector.is_name() || (options & font_no_unicode_from_names))
         return {};
     return text_of_glyph_name(ctx, ps_name_chars(ctx, shown.selector));
@@ -204,7 +223,7 @@ using glyph_key = decltype(dist_face::glyphs)::key_type;
 
 // Fonts over one program may lead the same CID to different glyphs, or tell different text for a glyph. Then they need
 // a face each. The page model's fonts see to that themselves.
-bool has_room_for(dist_state& state, const dist_face& face, const glyph_key& key, const text_code& shown) {
+bool has_room_for(dist_state& state, dist_face& face, const glyph_key& key, const text_code& shown) {
     const auto found = face.glyphs.find(key);
     return found == face.glyphs.end() ||
            (found->second.number == shown.glyph &&

@@ -146,6 +146,8 @@ struct dist_face {
     std::map<std::pair<uint64_t, uint32_t>, dist_glyph> glyphs;
     // This gives the number of each glyph name. A font that is embedded whole also has those that were never shown.
     std::map<std::string, uint32_t> numbers;
+    // The characters of a TrueType program's glyphs are found once a CIDFont that doesn't tell its text needs them.
+    std::unordered_map<uint32_t, uint32_t> characters;
     std::list<dist_font> fonts;
 
     // The rest serves faces whose glyphs are procedures.
