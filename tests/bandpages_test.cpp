@@ -723,6 +723,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("6"),
          "0.4 setlinewidth 1 1 moveto 4 3 lineto stroke 0 2 5 { 0 2 5 { 1 index 1 1 rectfill } for pop } for",
          "20 matrix rotate", 0.29},
+        // These have room for all pixels, and would become scattered dots if they were drawn by their tone.
+        {squares("8"), "0.3 setlinewidth 1 1 6 6 rectstroke 3 3 2 2 rectfill", "20 matrix rotate", 0.5},
         // Squares that are a little larger than the pixels lie side by side.
         {squares("10", "1"), "0 1.25 9 { 0 1.25 9 { 1 index 1.25 1.25 rectfill } for pop } for", "matrix", 1},
         // These lie on the edge, as much in the neighbour as in the cell, which may draw them at the other edge, too.

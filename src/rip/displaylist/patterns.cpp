@@ -238,8 +238,9 @@ struct cell_frame {
 
     // Marks that get each pixel that they touch need more room than lines of one pixel.
     rip_status find_whether_pixels_show_marks(rip_context* ctx, const display_list& cell, bool& do_show) const {
-        const bool stay_thin = keeps_area || !(cell.flags & (dl_has_fill | dl_has_glyphs));
-        const double least_distance = stay_thin ? 2 : 3; // pixels
+        double least_distance = 2; // pixels
+        if (!keeps_area && cell.flags & (dl_has_fill | dl_has_glyphs))
+            least_distance = cell.flags & dl_has_stroke ? 2.5 : 3;
         const tiling_data& t = *pattern->tiling;
         const rip_matrix& m = t.cell_state.ctm;
         fine_view view;

@@ -15,7 +15,9 @@ namespace {
 class ccitt_decoder final : public row_decoder {
 public:
     ccitt_decoder(const fax_params& params, int32_t damaged_rows, bool repairs)
-        : params(params), damaged_rows(damaged_rows), repairs(repairs) {}
+        : params(params), damaged_rows(damaged_rows), repairs(repairs) {
+        repeats_rows = true;
+    }
 
     file_step fill(rip_context* ctx) override {
         const file_step step = row_decoder::fill(ctx);

@@ -204,6 +204,16 @@ TEST_F(DCTFilters, anImageOfUnknownHeightEndsWithItsData) {
     EXPECT_EQ(decoded(packed, rip_status::ok, {}, 7), whole);
 }
 
+// In PostScript the program goes on right behind the image, however long its last scan is.
+TEST_F(DCTFilters, whatFollowsALongScanStaysInTheSource) {
+    bytes packed, expected;
+    make_jpeg({16, 16, 3, 75, true, 0, 2, 2, false}, picture(16, 16, 3), packed, expected);
+    packed.insert(packed.end() - 2, 1'200'000, uint8_t{0});
+    const std::string program(300'000, 'p');
+    packed.insert(packed.end(), program.begin(), program.end());
+    EXPECT_EQ(decoded(packed, rip_status::ok, program, 4000).size(), size_t{16 * 16 * 3});
+}
+
 // A small file may have any number of scans. The first one tells the mean colours of the blocks.
 TEST_F(DCTFilters, anImageOfEndlessScansShowsTheFirstOnes) {
     bytes packed, expected;

@@ -174,7 +174,7 @@ TEST_F(Filters, endlessChainsAreRefused) {
 
 TEST_F(Filters, aRowOfManyPiecesIsTriedAFewTimes) {
     struct endless_row final : row_decoder {
-        explicit endless_row(int& tries) : tries(tries) {}
+        explicit endless_row(int& tries) : tries(tries) { repeats_rows = true; }
         progress next_row() override {
             ++tries;
             return progress::needs_data;

@@ -19,10 +19,9 @@ file_step row_decoder::decode(rip_context* ctx, std::span<uint8_t> room, size_t&
             row_at = 0;
             break;
         case progress::needs_data: {
-            // A row is tried again from its start. With each small piece of its data, that would take hours for one of
-            // many megabytes.
+            // To try a row of many megabytes again with each small piece of its data would take hours.
             constexpr size_t long_row = 1 << 20;
-            const size_t wanted = data.size() > long_row ? 2 * data.size() : 0;
+            const size_t wanted = repeats_rows && data.size() > long_row ? 2 * data.size() : 0;
             do {
                 if (file_step got = fetch(ctx); got != file_step::ready)
                     return got;

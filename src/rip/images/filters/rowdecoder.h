@@ -21,6 +21,9 @@ protected:
     std::vector<uint8_t> row;
     std::span<const uint8_t> data; // The decoder moves its start on when it has used bytes.
     bool source_ended = false;
+    // Decoders that try a row again from its start when more data come set this. Long rows then get their data in large
+    // amounts, which may reach beyond the image.
+    bool repeats_rows = false;
     std::string message; // The decoder sets it before it returns `failed`.
 
     // Decoders that keep their data override this. It gets all bytes that come into `data`; those that are left there
