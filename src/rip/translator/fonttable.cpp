@@ -180,9 +180,11 @@ bool copy_tables(const xlat_job& job, const glyph_program& program, xlat_font& f
         const tt_font& own = *dynamic_cast<const face_program&>(program).truetype();
         std::map<uint32_t, exported_glyph> metrics;
         const uint32_t count = font.has_metrics_in_glyphs(job.options) ? 1 : own.glyph_count();
-        for (uint32_t number = 0; number < count; ++number)
-            metrics[number] = {.advance = static_cast<float>(own.advance(number)),
-                               .left_bearing = own.left_bearing(number)};
+        for (uint32_t number = 0; number < count; ++number) {
+            exported_glyph& glyph = metrics[number];
+            glyph.advance = static_cast<float>(own.advance(number));
+            glyph.left_bearing = own.left_bearing(number);
+        }
         if (metrics.empty())
             return false;
         tt_put_metrics(metrics, build.tables);
