@@ -154,7 +154,7 @@ rip_status path_arct(rip_context* ctx, float x1, float y1, float x2, float y2, f
 
 // These append closed rectangles and quadrilaterals to any path. When it is the current path, the current point
 // follows.
-rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h);
+rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h, bool other_way = false);
 rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&corners)[4]); // device space
 // `rectangles` is an array of numbers, or an encoded number string, of x y w h quadruples. When `one_way` is set, those
 // with a negative side run round the same way as the others, so that a nonzero fill takes in all of them.

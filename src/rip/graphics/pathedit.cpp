@@ -46,8 +46,10 @@ rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&
     return rip_status::ok;
 }
 
-rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h) {
+rip_status path_add_rect(rip_context* ctx, rip_path* path, float x, float y, float w, float h, bool other_way) {
     device_point corners[4] = {{x, y}, {x + w, y}, {x + w, y + h}, {x, y + h}};
+    if (other_way)
+        std::swap(corners[1], corners[3]);
     for (device_point& p : corners)
         if (!mtx_transform(ctx->gs->ctm, p.x, p.y, p.x, p.y))
             return rip_status::rangecheck;
@@ -61,13 +63,8 @@ rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectang
     if (v.size() % 4 || (v.empty() && ps_is_string(rectangles)))
         return rip_status::typecheck;
     for (size_t i = 0; i < v.size(); i += 4) {
-        float x = v[i], w = v[i + 2];
-        const float y = v[i + 1], h = v[i + 3];
-        if (one_way && (w < 0) != (h < 0)) {
-            x += w;
-            w = -w;
-        }
-        RETURN_IF_FAILED(path_add_rect(ctx, path, x, y, w, h));
+        const float w = v[i + 2], h = v[i + 3];
+        RETURN_IF_FAILED(path_add_rect(ctx, path, v[i], v[i + 1], w, h, one_way && (w < 0) != (h < 0)));
     }
     return rip_status::ok;
 }
