@@ -211,6 +211,16 @@ TEST(DistillerPages, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull)
     }
 }
 
+TEST(DistillerPages, endPageDrawsOnTheLastSheetWhateverTheJobHasClipped) {
+    for (const std::string ending : {"", "0 0 1 1 rectclip", "nulldevice"}) {
+        const PDFFile file = distil(smallPage +
+                                    "<< /EndPage { 2 eq { blue 0 0 1 2 rectfill 2 mod 0 ne } { 2 mod 1 eq } "
+                                    "ifelse } >> setpagedevice 3 { red all showpage } repeat " +
+                                    ending);
+        EXPECT_EQ(file.picture(2), "BRRRRRRR/BRRRRRRR") << ending;
+    }
+}
+
 TEST(DistillerPages, anErrorCostsNoPageThatWasFinishedOnTheSameSheet) {
     const struct {
         const char *lastAnswer, *ending, *sheets;
