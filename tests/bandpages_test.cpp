@@ -770,10 +770,10 @@ TEST_F(BandPages, ShapesInSmallCellsKeepTheirPixels) {
          "-1 -1 moveto 6 -1 lineto 6 6 lineto -1 6 lineto closepath 0.4 0.4 moveto 4.6 0.4 lineto 4.6 4.6 lineto 0.4 "
          "4.6 lineto closepath eofill",
          "#.... #.... #.... #.... #####"},
-        // Holes of about a pixel stay, too.
+        // Holes of about a pixel stay, too, also between the middles of two rows.
         {"7",
          "1 1 moveto 6 1 lineto 6 6 lineto 1 6 lineto closepath 2 2 moveto 2 3.3 lineto 3.3 3.3 lineto 3.3 2 lineto "
-         "closepath 4.4 4.4 moveto 4.4 5.1 lineto 5.1 5.1 lineto 5.1 4.4 lineto closepath fill",
+         "closepath 4.4 4.6 moveto 4.4 5.3 lineto 5.1 5.3 lineto 5.1 4.6 lineto closepath fill",
          "....... .#####. .###.#. .#####. .#.###. .#####. ......."},
         // These holes have two edges in common with the area around them.
         {"6",

@@ -178,6 +178,7 @@ public:
 
 private:
     ISource& sourceLocked() const;
+    void giveOwnTicketLocked(DIZ::IDOMFixedPage& content);
     DIZ::Rect boxLocked(DIZ::Rect (DIZ::IDOMFixedPage::*ofContent)() const, DIZ::Rect CPageBoxes::*ofRecord);
     void applyMediaBoxChangeLocked(double dx, double dy, double width, double height);
     void setRoot(const shared_ptr<IDrunVexa>& root);

@@ -49,11 +49,14 @@ public:
         m_period = total * dashUnit;
         if (m_dashes.empty())
             return;
-        // The start is found before anything is scaled: rounding must not decide whether a dash begins there.
+        // Rounding must not decide whether a dash begins or ends at the start of a line. So the start is found before
+        // anything is scaled, and lengths that were divided by the width may miss it by a little. What the numbers of a
+        // PDF file lack counts: rendering shows it, too.
+        const double rounding = total * 1e-8;
         double offset = std::fmod(style.dashOffset, total);
         if (offset < 0)
             offset += total;
-        while (offset > 0 && offset >= m_dashes[m_firstEntry]) {
+        while (offset > rounding && offset >= m_dashes[m_firstEntry] - rounding) {
             offset -= m_dashes[m_firstEntry];
             m_firstEntry = (m_firstEntry + 1) % m_dashes.size();
         }

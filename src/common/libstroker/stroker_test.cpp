@@ -238,6 +238,16 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
          }),
          {{2.1, 0}, {5.9, 0}},
          {{1.9, 0}, {6.1, 0}}},
+        // A dash ends where the line starts, though the offset is a little short of that.
+        {"dash offset with rounding errors",
+         "M 0,0 L 20,0",
+         style([](auto& s) {
+             s.dashes = {0.8, 0.8};
+             s.dashOffset = 2.4;
+             s.startLineCap = s.dashCap = eCapRound;
+         }),
+         {{0.8, 0}, {3, 0}},
+         {{0, 0}, {0.5, 0}}},
         {"an odd number of dashes",
          "M 0,0 L 20,0",
          style([](auto& s) { s.dashes = {1}; }),

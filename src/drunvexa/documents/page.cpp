@@ -58,6 +58,12 @@ void takeOver(const IDOMFixedPage& content, CPageLevelMetadata& metadata) {
     metadata.jobTicket = content.getJobTicket();
 }
 
+// Copies of a page share the settings of its ticket.
+bool haveSameTicket(const IDOMFixedPage& a, const IDOMFixedPage& b) {
+    const shared_ptr<IDOMJobTk> ticket = a.getJobTicket(), other = b.getJobTicket();
+    return ticket && other && ticket->getContent() == other->getContent();
+}
+
 } // namespace
 
 shared_ptr<IPage> IPage::create(const shared_ptr<IDrunVexa>& root) {
@@ -163,15 +169,22 @@ shared_ptr<IDOMFixedPage> CPage::editContent() {
     shared_ptr<IDOMFixedPage> content = getContent();
     if (!m_edited || content->isComplete())
         content->markTreeIncomplete();
-    if (!m_edited) // The content's ticket shares its settings with other pages, or is older than the page's own.
-        content->setJobTicket(m_ownMetadata ? m_metadata->jobTicket
-                                            : cloneJobTicket(content->getJobTicket(), m_root.get()));
+    if (!m_edited)
+        giveOwnTicketLocked(*content);
     m_edited = true;
     return content;
 }
 
+// The ticket of content from the source shares its settings with other pages, or is older than the page's own.
+void CPage::giveOwnTicketLocked(IDOMFixedPage& content) {
+    content.setJobTicket(m_ownMetadata ? m_metadata->jobTicket : cloneJobTicket(content.getJobTicket(), m_root.get()));
+}
+
 void CPage::setContent(const shared_ptr<IDOMFixedPage>& content) {
     CEDLLock lock(m_lock);
+    // Transforms replace the content by a changed copy of it.
+    if (!m_edited && m_content && content && haveSameTicket(*content, *m_content))
+        giveOwnTicketLocked(*content);
     m_edited = true;
     m_content = content;
 }

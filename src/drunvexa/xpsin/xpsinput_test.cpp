@@ -423,15 +423,22 @@ TEST_F(XPSInput, aChangedTicketStaysWithItsPageAlone) {
             ->getValue()
             ->setValue(PValue(CEDLWString(value)));
     };
-    for (const bool editsFirst : {true, false}) {
-        SCOPED_TRACE(editsFirst);
+    // Transforms replace the content by a changed copy.
+    const auto edit = [this](const shared_ptr<IPage>& page, bool replaces) {
+        if (replaces)
+            page->setContent(dynamicCast<IDOMFixedPage>(page->getContent()->cloneTree(root.get())));
+        else
+            page->editContent();
+    };
+    for (const auto [editsFirst, replaces] : {std::pair(true, false), {false, false}, {true, true}, {false, true}}) {
+        SCOPED_TRACE(std::to_string(editsFirst) + std::to_string(replaces));
         const auto assembly = open(package);
         const shared_ptr<IPage> page = assembly->getDocument(0)->getPage(0);
         page->getContent();
         if (editsFirst)
-            page->editContent();
+            edit(page, replaces);
         change(page, u"new");
-        page->editContent();
+        edit(page, replaces);
         const shared_ptr<IPage> copy = page->clone();
         change(copy, u"newer");
         EXPECT_EQ(valueIn(copy->getJobTicket()), u"newer");

@@ -162,6 +162,7 @@ void dropout_converter::begin(device_point p) {
     start = last = least = most = {float_to_fixed12(p.x), float_to_fixed12(p.y)};
     rows_before = rows.count;
     columns_before = columns.count;
+    twice_area = 0;
     ++contour;
 }
 void dropout_converter::line_to(device_point to) { advance({float_to_fixed12(to.x), float_to_fixed12(to.y)}); }
@@ -170,14 +171,12 @@ void dropout_converter::close() {
     constexpr int64_t speck = whole_pixel * 3 / 2;
     if (!keeps_specks || most.x - least.x >= speck || most.y - least.y >= speck)
         return;
-    int64_t width = 0; // in the middle of its rows, and negative if the contour runs the other way round
-    for (; rows.count > rows_before; --rows.count)
-        width -= rows.items[rows.count - 1].winding() * rows.items[rows.count - 1].at;
+    rows.count = rows_before;
+    columns.count = columns_before;
     // Within a larger shape it may be a hole, which shows unless it is far smaller than a pixel.
     int32_t hole = 0;
-    if (most.y - least.y >= least_gap && std::abs(width) >= least_gap)
-        hole = width > 0 ? contour : -contour;
-    columns.count = columns_before;
+    if (std::abs(twice_area) >= 2.0 * least_gap * least_gap)
+        hole = twice_area > 0 ? contour : -contour;
     // Specks that are larger than a pixel may lie side by side, and mustn't leave gaps. So each gets the pixels whose
     // centres it holds in both directions, or else the one in its middle.
     struct pixels {
@@ -206,6 +205,7 @@ void dropout_converter::advance(point to) {
     cross(rows, last.y, to.y, last.x, to.x);
     if (!rows_only)
         cross(columns, last.x, to.x, last.y, to.y);
+    twice_area += static_cast<double>(last.y + to.y - 2 * start.y) * static_cast<double>(to.x - last.x);
     last = to;
     least = {std::min(least.x, to.x), std::min(least.y, to.y)};
     most = {std::max(most.x, to.x), std::max(most.y, to.y)};

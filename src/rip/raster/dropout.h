@@ -90,6 +90,7 @@ private:
     // These are the corners of the current contour's box, and the numbers of crossings before it.
     point least{}, most{};
     uint32_t rows_before = 0, columns_before = 0;
+    double twice_area = 0; // of the current contour, and negative if it runs the other way round
     crossing_list rows, columns;
     crossing_list marks; // single pixels that are painted as well
 };

@@ -455,6 +455,7 @@ TEST_F(Annotations, markupDrawsItself) {
         {"/Subtype /Square /Rect [0 0 100 50] /BS << /W 2 /S /D >> /C [0]", "1 1 98 48 s0 w2 d1.5;"},
         {"/Subtype /Square /Rect [0 0 100 4] /Border [0 0 4] /C [0.5] /IC [1]", "0 0 100 4 f0.5;"},
         {"/Subtype /Square /Rect [0 0 100 4] /Border [0 0 5] /IC [1]", "0 0 100 4 f1;"},
+        {"/Subtype /Square /Rect [0 0 100 0.7] /Border [0 0 0.7] /C [0.5]", "0 0 100 0.7 f0.5;"}, // 0.7F is less
         {"/Subtype /Circle /RD [10 5 10 15] /Border [0 0 0] /IC [1]", "10 5 80 80 f1;"},
         {"/Subtype /Circle /RD [60 0 60 0] /IC [1]", ""},
     };

@@ -111,14 +111,14 @@ shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* fact
     const Rect outer{insets.left, insets.top, rect.width - insets.left - insets.right,
                      rect.height - insets.top - insets.bottom};
     const Rect box{outer.x + width / 2, outer.y + width / 2, outer.width - width, outer.height - width};
-    const bool ellipse = shape.getType() != IAnnotation::eSquare;
-    auto outline = createShapeInBox(factory, box, ellipse);
+    // The width of the border is a float, and may be a trace less than the shape that it covers.
+    constexpr double leastInside = 0.001;
+    const bool hasInside = std::min(box.width, box.height) > leastInside;
+    const auto outline = createShapeInBox(factory, hasInside ? box : outer, shape.getType() != IAnnotation::eSquare);
     shared_ptr<IDOMBrush> fill = createAppearanceBrush(factory, shape.getInteriorColor());
     shared_ptr<IDOMBrush> stroke = width > 0 ? createAppearanceBrush(factory, shape.getColor()) : nullptr;
-    if (!outline) { // A border as thick as the whole shape is all that is seen of it.
-        outline = createShapeInBox(factory, outer, ellipse);
-        fill = stroke ? std::exchange(stroke, nullptr) : fill;
-    }
+    if (stroke && !hasInside) // A border as thick as the whole shape is all that is seen of it.
+        fill = std::exchange(stroke, nullptr);
     if (!outline)
         return IAnnotationAppearance::create(factory, form);
 
