@@ -201,6 +201,8 @@ TEST(DistillerPages, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull)
         {"2 copy 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { showpage } repeat", "/Count 2"},
         {"2 eq { clear true } { 2 mod 1 eq } ifelse", "3 { showpage } repeat", "/Count 2"},
         {"2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { red all showpage } repeat nulldevice all", "/Count 2"},
+        {"2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse", "3 { red all showpage } repeat nulldevice << >> setpagedevice",
+         "/Count 2"},
         {"2 ne exch 2 mod 1 eq and", "3 { red all showpage } repeat", "/Count 1"},
         {"pop pop true", "red all showpage", "/Count 1"}, // and no empty sheet behind it
     };

@@ -720,9 +720,10 @@ TEST_F(PageDevice, CachedGlyphsLookTheSameWhateverTheFlatness) {
     EXPECT_EQ(letter("50"), fine);
 }
 
-TEST_F(PageDevice, aRequestEndsTheNullDevice) {
+TEST_F(PageDevice, aRequestEndsTheNullDeviceUnlessItFails) {
     EXPECT_EQ(run(device("fileband;bits=8;format=vexaraw", "/ProcessColorModel /DeviceGray") +
-                  "nulldevice nulldevice << /NumCopies 1 >> setpagedevice 1 1 2 2 rectfill showpage"),
+                  "nulldevice nulldevice << /NumCopies 1 >> setpagedevice 1 1 2 2 rectfill gsave nulldevice "
+                  "{ << /PageSize 0 >> setpagedevice } stopped clear initclip 5 0 2 2 rectfill grestore showpage"),
               "");
     EXPECT_EQ(picture("Gray"), "......../.##...../.##...../........");
 }

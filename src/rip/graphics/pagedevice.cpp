@@ -82,6 +82,15 @@ rip_status page_begun(rip_context* ctx) {
 
 // ----- setpagedevice, and saved states whose page device comes back
 
+// The null device, which `nulldevice` puts in front, swallows finished pages and the marks of new ones.
+rip_status leave_null_device(rip_context* ctx) {
+    while (ctx->gs->device_flags & dev_null && ctx->gs->device_chain->next)
+        RETURN_IF_FAILED(dev_pop(ctx));
+    return rip_status::ok;
+}
+
+rip_status op_nulldevice(rip_context* ctx, ps_object* self);
+
 struct device_frame {
     enum stage : int32_t {
         end_page,
@@ -116,6 +125,7 @@ struct device_frame {
     float old_resolution[2];
     stage at;
     bool reinstate, force_output;
+    bool left_null_device; // It comes back when the request fails.
 
     ps_value run(cont_frame& frame) {
         for (;;) {
@@ -139,6 +149,8 @@ struct device_frame {
             return !argument || vm_object_survives_restore(ctx, argument);
         if (reason == cleanup_reason::popped && at != finished && at > install)
             put_back(ctx);
+        if (reason == cleanup_reason::popped && at != finished && left_null_device)
+            static_cast<void>(op_nulldevice(ctx, nullptr));
         release(ctx);
         return true;
     }
@@ -175,6 +187,10 @@ ps_value device_frame::step(rip_context* ctx) {
         at = marks_end;
         if (!gs->page_dict)
             return go_on;
+        if (!reinstate && gs->device_flags & dev_null) {
+            left_null_device = true;
+            RETURN_IF_FAILED(leave_null_device(ctx));
+        }
         const ps_value procedure = page_procedure(gs->page_dict, "EndPage"_n);
         if (procedure == ps_no_value)
             return go_on;
@@ -495,17 +511,10 @@ rip_status device_frame::settle_state(rip_context* ctx) {
     return rip_status::ok;
 }
 
-rip_status leave_null_device(rip_context* ctx) {
-    while (ctx->gs->device_flags & dev_null && ctx->gs->device_chain->next)
-        RETURN_IF_FAILED(dev_pop(ctx));
-    return rip_status::ok;
-}
-
 // The request laid over the current dictionary, or over that of a new output device.
 rip_status merge_request(rip_context* ctx, ps_object* argument) {
     auto* request = static_cast<ps_dict*>(argument);
     gstate* gs = ctx->gs;
-    // The null device, which `nulldevice` puts in front, would swallow the marks of the new pages as well.
     RETURN_IF_FAILED(leave_null_device(ctx));
     // A job can't leave the distiller: the file that it is writing would be lost.
     if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
