@@ -50,8 +50,9 @@ public:
         if (m_dashes.empty())
             return;
         // Rounding must not decide whether a dash begins or ends at the start of a line. So the start is found before
-        // anything is scaled, and lengths that were divided by the width may miss it by a little.
-        const double rounding = total * 1e-6;
+        // anything is scaled, and lengths that were divided by the width may miss it by a little. What the numbers of a
+        // PDF file lack counts: rendering shows it, too.
+        const double rounding = total * 1e-8;
         double offset = std::fmod(style.dashOffset, total);
         if (offset < 0)
             offset += total;
