@@ -723,6 +723,7 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("6"),
          "0.4 setlinewidth 1 1 moveto 4 3 lineto stroke 0 2 5 { 0 2 5 { 1 index 1 1 rectfill } for pop } for",
          "20 matrix rotate", 0.29},
+        {squares("6"), "1 1 3 3 rectclip 6 6 scale 1 1 8 matrix { <00> } image", "30 matrix rotate", 0.25},
         // These have room for all pixels, and would become scattered dots if they were drawn by their tone.
         {squares("8"), "0.3 setlinewidth 1 1 6 6 rectstroke 3 3 2 2 rectfill", "20 matrix rotate", 0.5},
         // Squares that are a little larger than the pixels lie side by side.

@@ -26,7 +26,7 @@ struct CDrunStart {
     CEDLString fontDirectory{}, resourceDirectory{};
 };
 
-// One thread at a time uses an instance. Drop it after an error of the engine (errRIP), or one that isFatal.
+// One thread at a time uses an instance. Drop it after an error: an engine that was stopped only skips its input.
 //
 // idle -> running   startDrun
 // running -> idle   endJob

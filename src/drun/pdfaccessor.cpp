@@ -593,7 +593,7 @@ void CPdfObjectAccessor::findPage(uint32_t page) {
         }
         const ps_value value = walk.kids.items()[walk.next++];
         const CDrunPtr kid = resolveCached(value);
-        if (!ps_is_dict(kid.get())) {
+        if (pdf_is_lost_kid(m_context, kid.get())) {
             walk.page += walk.countsLost; // A lost page keeps its number where it was counted.
         } else if (!isTreeNode(kid.dictionary())) {
             m_pages[walk.page++] = toPDFReference(value);
@@ -623,7 +623,7 @@ uint32_t CPdfObjectAccessor::countPages() {
         const bool countsLost = pdf_pages_below(m_context, m_document, node.dictionary(), number).includes_lost;
         for (const ps_value value : *kids.get().as<ps_array>()) {
             const CDrunPtr kid = resolveCached(value);
-            if (!ps_is_dict(kid.get()))
+            if (pdf_is_lost_kid(m_context, kid.get()))
                 count += countsLost;
             else if (!isTreeNode(kid.dictionary()))
                 ++count;

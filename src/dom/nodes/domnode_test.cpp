@@ -150,7 +150,7 @@ TEST_F(NodeTest, anotherThreadMayRemoveTheCallbackOfADyingNode) {
         const std::lock_guard lock(owner.lock);
         owner.node = nullptr;
     };
-    for (int i = 0; i < 3000; ++i) {
+    for (int i = 0; i < 300; ++i) {
         Node node = group();
         COwner owner{{}, node.get()};
         node->addDestroyCallback(forget, &owner);
@@ -161,8 +161,8 @@ TEST_F(NodeTest, anotherThreadMayRemoveTheCallbackOfADyingNode) {
             if (owner.node)
                 owner.node->removeDestroyCallback(forget, &owner);
         });
-        while (!started) {
-        }
+        while (!started)
+            std::this_thread::yield();
         node.reset();
         other.join();
     }

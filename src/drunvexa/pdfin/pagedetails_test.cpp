@@ -297,7 +297,7 @@ TEST_F(PageDetails, pagesHaveTheirAnnotationsBehindNodesAndLostPages) {
     const auto page = [](const CEDLString& subtype) {
         return "<< /Type /Page /Parent 7 0 R /Annots [<< /Rect [0 0 9 9] /Subtype /" + subtype + " >>] >>";
     };
-    for (const CEDLString lost : {"", "9 0 R "}) {
+    for (const CEDLString lost : {"", "9 0 R ", "<< /Type /Pages /Count 1 >> "}) {
         const uint32_t first = lost.empty() ? 0 : 1;
         const shared_ptr<IDocument> document = open(
             with(onePage,

@@ -38,7 +38,7 @@ struct display_list : ps_object {
     bool marks_inside_clip;
     // The pixels of a cell that has few, so that thin shapes on its edge are kept. Otherwise it is empty.
     pixel_box small_cell;
-    bool thins_strokes;  // Strokes of a small turned cell get about as many pixels as their area has.
+    bool thins_strokes;  // Strokes and clips of a small turned cell get about as many pixels as their area has.
     bool is_fine;        // The cell was recorded as dl_fine_cells paints it.
     int64_t bytes;       // The list keeps this many bytes, samples included.
     device_box box;      // The box holds all marks. While there are none, its minimum lies above its maximum.

@@ -319,6 +319,8 @@ rip_status dl_player::apply_clip(dl_position at) {
     if (!record->is_region) {
         const device_point by = exact_move();
         error = get_path(ctx, bytes, by.x, by.y, path);
+        if (path && list->thins_strokes)
+            path->flags |= path_keeps_area;
         region* shape = nullptr;
         if (error == rip_status::ok)
             error = find_pixels_in_small_cell(path, rule, shape);

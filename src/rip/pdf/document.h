@@ -226,6 +226,8 @@ private:
 
 // Returns a new reference to the page's dictionary. Pages are numbered from 1.
 ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page);
+// Tells whether a resolved kid of a page tree node is neither a page nor, where damage is repaired, a node with kids.
+bool pdf_is_lost_kid(const rip_context* ctx, ps_value kid);
 // Counts the pages below a node of the page tree, whatever the node says. `number` is its object number, or 0.
 pdf_page_count pdf_pages_below(rip_context* ctx, pdf_document* doc, ps_dict* node, int32_t number);
 // Returns the entry of the page or, if it has none, that of its nearest ancestor.

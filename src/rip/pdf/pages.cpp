@@ -22,6 +22,14 @@ static bool is_tree_node(const ps_dict* dict) {
     return type == "Pages"_n || (!(type == "Page"_n) && ps_dict_get(dict, "Kids"_n) != ps_no_value);
 }
 
+bool pdf_is_lost_kid(const rip_context* ctx, ps_value kid) {
+    if (!ps_is_dict(kid))
+        return true;
+    const auto* dict = kid.as<ps_dict>();
+    const ps_value kids = ps_dict_get(dict, "Kids"_n);
+    return ctx->params.repair_broken_pdf && is_tree_node(dict) && !ps_is_array(kids) && !pdf_is_ref(kids);
+}
+
 namespace {
 
 // Counts the pages below a node of the tree, and remembers those of each node on the way, so that none is counted
@@ -88,7 +96,7 @@ private:
         if (const auto known = doc->pages_below.find(number); known != doc->pages_below.end())
             return known->second.pages;
         const ps_holder object(ctx, pdf_resolve(ctx, doc, kid));
-        if (!ps_is_dict(object.get())) {
+        if (pdf_is_lost_kid(ctx, object.get())) {
             ++open.back().lost;
             return 0;
         }
@@ -212,7 +220,7 @@ ps_value pdf_page_lookup(rip_context* ctx, pdf_document* doc, int32_t page) {
         tree_place at = path.back();
         for (; at.kid < array->length && node == ps_no_value; ++at.kid) {
             ps_holder kid(ctx, read_kid(ctx, doc, array, at.kid));
-            if (!ps_is_dict(kid.get())) {
+            if (pdf_is_lost_kid(ctx, kid.get())) {
                 const rip_status fault = kid.get().is_error() ? kid.get().status() : rip_status::typecheck;
                 if (!pdf_is_tolerated(ctx, fault))
                     return fault;

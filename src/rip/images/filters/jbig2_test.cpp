@@ -706,6 +706,21 @@ TEST(JBIG2, aRegionWithoutWidthIsRefused) {
     }
 }
 
+TEST(JBIG2, wideRegionsOfNextToNoRowsTakeLittleMemory) {
+    const struct {
+        int32_t width, height;
+        const char* damage;
+    } cases[] = {{2'000'000'000, 0, nullptr}, {100'000'000, 1, "Image is too large"}};
+    for (const auto& c : cases) {
+        bytes file = page_segment(64, 40), data = region_start(c.width, c.height);
+        append(data, {6, 0, 128, 0, 0, 0, 0, 0}); // Its template looks 128 rows up.
+        append(file, segment(2, 38, {}, data));
+        jbig2_decoder decoder;
+        decoder.read(file);
+        EXPECT_STREQ(decoder.damage(), c.damage) << c.width;
+    }
+}
+
 TEST(JBIG2, largeDrawingsHaveRoom) {
     EXPECT_NO_THROW(jbig2_bitmap(19866, 28087)); // A0 at 600 dpi
     EXPECT_THROW(jbig2_bitmap(1 << 20, 1 << 20), jbig2_trouble);

@@ -287,6 +287,9 @@ class pixel_window {
 public:
     static constexpr int32_t margin = 260; // patterns look 255 to the left
     pixel_window(int32_t width, int rows) : length(static_cast<size_t>(width) + 2 * margin), rows(rows) {
+        constexpr size_t most_pixels = size_t{1} << 28; // A single row can be as long as a whole page.
+        if (length * static_cast<size_t>(rows) > most_pixels)
+            throw jbig2_trouble{"Image is too large"};
         pixels.resize(length * static_cast<size_t>(rows));
     }
     // dy: 0 or above.
@@ -317,6 +320,8 @@ void pack_row(const uint8_t* pixels, jbig2_bitmap& bitmap, int32_t y) {
 
 void jbig2_decode_generic(mq_decoder& in, jbig2_contexts& contexts, const jbig2_generic_params& params,
                           jbig2_bitmap& bitmap) {
+    if (bitmap.height == 0)
+        return; // Such a bitmap may have any width.
     const template_shape& shape = shapes[params.shape];
     jbig2_pixel places[16];
     size_t next_adaptive = 0;
