@@ -50,8 +50,8 @@ public:
         if (m_dashes.empty())
             return;
         // Rounding must not decide whether a dash begins or ends at the start of a line. So the start is found before
-        // anything is scaled, and lengths that were divided by the width may miss it by a little. What the numbers of a
-        // PDF file lack counts: rendering shows it, too.
+        // anything is scaled, and may be missed by the tiny errors of a division by the width. Those of the numbers in
+        // a PDF file are larger. They count, as they do when its pages are rendered.
         const double rounding = total * 1e-8;
         double offset = std::fmod(style.dashOffset, total);
         if (offset < 0)
