@@ -276,6 +276,8 @@ shared_ptr<CPageLevelMetadata> CPage::getEditablePageLevelMetadata() {
         m_metadata = getPageLevelMetadata()->clone();
         m_ownMetadata = true;
         m_metadataShared = false;
+        if (m_edited) // The ticket of edited content is the one that counts.
+            m_content->setJobTicket(m_metadata->jobTicket);
     }
     return m_metadata;
 }

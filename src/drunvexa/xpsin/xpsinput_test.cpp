@@ -437,6 +437,7 @@ TEST_F(XPSInput, aChangedTicketStaysWithItsPageAlone) {
         page->getContent();
         if (editsFirst)
             edit(page, replaces);
+        page->markMetadataShared(); // The change then goes to a fresh record.
         change(page, u"new");
         edit(page, replaces);
         const shared_ptr<IPage> copy = page->clone();
