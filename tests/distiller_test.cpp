@@ -213,13 +213,15 @@ TEST(DistillerPages, endPageDecidesWhetherTheLastSheetIsWrittenWhenItIsHalfFull)
     }
 }
 
-TEST(DistillerPages, endPageDrawsOnTheLastSheetWhateverTheJobHasClipped) {
-    for (const std::string ending : {"", "0 0 1 1 rectclip", "nulldevice"}) {
+TEST(DistillerPages, endPageSparesTheFinishedPagesOfTheLastSheet) {
+    const struct { const char *ending, *row; } cases[] = {{"", "RRRRBBBB"}, {"nulldevice", "RRRR...."}};
+    for (const auto& c : cases) {
         const PDFFile file = distil(smallPage +
-                                    "<< /EndPage { 2 eq { blue 0 0 1 2 rectfill 2 mod 0 ne } { 2 mod 1 eq } "
-                                    "ifelse } >> setpagedevice 3 { red all showpage } repeat " +
-                                    ending);
-        EXPECT_EQ(file.picture(2), "BRRRRRRR/BRRRRRRR") << ending;
+                                    "<< /BeginPage { 2 mod 4 mul 0 4 2 rectclip } "
+                                    "/EndPage { 2 eq { blue all 2 mod 0 ne } { 2 mod 1 eq } ifelse } >> setpagedevice "
+                                    "3 { red all showpage } repeat " +
+                                    c.ending);
+        EXPECT_EQ(file.picture(2).substr(0, 8), c.row) << c.ending;
     }
 }
 
