@@ -430,7 +430,7 @@ TEST_F(XPSInput, aChangedTicketStaysWithItsPageAlone) {
         else
             page->editContent();
     };
-    for (const auto [editsFirst, replaces] : {std::pair(true, false), {false, false}, {true, true}, {false, true}}) {
+    for (const auto& [editsFirst, replaces] : {std::pair(true, false), {false, false}, {true, true}, {false, true}}) {
         SCOPED_TRACE(std::to_string(editsFirst) + std::to_string(replaces));
         const auto assembly = open(package);
         const shared_ptr<IPage> page = assembly->getDocument(0)->getPage(0);
