@@ -839,6 +839,24 @@ TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {
     EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 0);
 }
 
+// Between the small tiles of a turned pattern, widespread readers show the paper.
+TEST_F(PDFOutputPaint, manySlantedStripesLeaveNoGaps) {
+    constexpr int height = 300;
+    const PDFFile written = writeNodes(
+        [this](IDOMGroup& page) {
+            IDOMLinearGradientBrush::Data data;
+            data.endPoint = {4, 3};
+            data.spreadMethod = IDOMGradientBrush::eRepeat;
+            for (const float offset : {0.0F, 1.0F})
+                data.stops.push_back(IDOMGradientStop::create(factory, rgb(1, 0, 0), offset));
+            page.appendChild(box({0, 0, 8, height}, createFromRecord<IDOMLinearGradientBrush>(
+                                                        factory, classid::CDOMLinearGradientBrush, data)));
+        },
+        {}, height);
+    EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 1);
+    EXPECT_EQ(countOf(written.picture(), "R"), 8 * height);
+}
+
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.
 TEST_F(PDFOutputPaint, aRadialGradientNeedsNoBackgroundAroundItsOrigin) {
     for (const double origin : {4.0, 9.0}) {
