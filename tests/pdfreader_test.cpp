@@ -384,6 +384,19 @@ TEST_F(PdfReader, showsThePagesOfAFileWithoutAPageTree) {
     }
 }
 
+// The pages have the order of the tree then, not that of the file.
+TEST_F(PdfReader, findsACompressedCatalogWithoutATrailer) {
+    const std::string catalog = "<< /Type /Catalog /Pages 9 0 R >> ";
+    const std::string tree = "<< /Type /Pages /Count 2 /MediaBox [0 0 8 4] /Kids [2 0 R 1 0 R] >>";
+    const std::string places = "8 0 9 " + std::to_string(catalog.size()) + " ";
+    const std::string packed =
+        stream("/Type /ObjStm /N 2 /First " + std::to_string(places.size()), places + catalog + tree);
+    const std::string page = "<< /Type /Page /Parent 9 0 R /Contents ";
+    const std::string text =
+        PdfText({page + "3 0 R >>", page + "4 0 R >>", stream("", "0 0 8 4 re f"), stream("", square), packed}).text;
+    EXPECT_EQ(draw(text), repaired + squarePicture);
+}
+
 // Each object here goes on to the end of its stream. To read them all would take an hour.
 TEST_F(PdfReader, theSearchForPagesEnds) {
     constexpr int objects = 20'000;

@@ -707,6 +707,32 @@ TEST_F(XPSOutput, placedSidewaysGlyphsAreWrittenUpright) {
     }
 }
 
+// The abbreviated syntax of geometries can't say which sides have no stroke, and which figures no fill.
+TEST_F(XPSOutput, sidesWithoutStrokeAndFiguresWithoutFillStay) {
+    const CEDLString paint = "<Path Fill='#FF0000' Stroke='#0000FF' StrokeThickness='4'><Path.Data><PathGeometry>",
+                     end = "</PathGeometry></Path.Data></Path>";
+    const Assembly source = open(TestPackage::ofPage(
+        paint +
+        "<PathFigure StartPoint='4,4' IsClosed='true'><PolyLineSegment Points='16,4 16,16'/>"
+        "<PolyLineSegment Points='4,16' IsStroked='false'/></PathFigure>"
+        "<PathFigure StartPoint='24,4' IsFilled='false'><PolyLineSegment Points='36,4 36,16'/></PathFigure>" +
+        end + paint +
+        "<PathFigure StartPoint='4,36'><ArcSegment Point='16,36' Size='6,6' RotationAngle='0' IsLargeArc='false' "
+        "SweepDirection='Clockwise'/></PathFigure><PathFigure StartPoint='24,36'>"
+        "<PolyQuadraticBezierSegment Points='30,24 36,36'/></PathFigure>" +
+        end));
+    const Assembly written = read(write(source, {{"copyexistingxpspartswherepossible", "false"}}));
+    const Picture picture = draw(pageOf(written)->getContent());
+    struct {
+        uint32_t x, y, colour;
+    } cases[] = {
+        {10, 4, 0x0000ff}, {10, 10, 0xff0000}, {10, 15, 0xff0000}, {10, 17, 0xffffff}, {30, 4, 0x0000ff},
+        {32, 8, 0xffffff}, {10, 30, 0x0000ff}, {10, 34, 0xff0000}, {30, 30, 0x0000ff}, {30, 34, 0xff0000},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(picture.at(c.x, c.y), c.colour) << c.x << ' ' << c.y;
+}
+
 TEST_F(XPSOutput, aGradientWithoutStopsStaysUnpainted) {
     const Assembly source = open(TestPackage::ofPage(
         "<Path Data='M 0,0 H 9 V 9 H 0 Z'><Path.Fill><LinearGradientBrush MappingMode='Absolute' StartPoint='0,0' "

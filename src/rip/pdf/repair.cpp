@@ -590,8 +590,41 @@ private:
             }
             if (failed(set_root()) || root_leads_to_pages(doc))
                 return;
+        } else if (find_compressed_catalog(doc) && (failed(set_root()) || root_leads_to_pages(doc))) {
+            return;
         }
         static_cast<void>(make_catalog(doc));
+    }
+
+    // Where an object's text lies: the offset, the index in the object stream there, and the object's number.
+    using text_place = std::array<int64_t, 3>;
+    static text_place place_of(const pdf_document* doc, size_t number) {
+        const xref_entry& entry = doc->xref[number];
+        const bool is_compressed = entry.type == xref_type::compressed;
+        const int64_t offset = is_compressed ? doc->xref[static_cast<size_t>(entry.offset)].offset : entry.offset;
+        return {offset, is_compressed ? entry.generation : 0, static_cast<int64_t>(number)};
+    }
+    // The order is that of the file, so that each object stream is unpacked only once.
+    static std::vector<text_place> list_compressed(const pdf_document* doc) {
+        std::vector<text_place> places;
+        for (size_t number = 0; number < doc->xref.size(); ++number)
+            if (doc->xref[number].type == xref_type::compressed)
+                places.push_back(place_of(doc, number));
+        std::sort(places.begin(), places.end());
+        return places;
+    }
+
+    // A file that was cut off may have lost no more than the trailer, which tells the catalog's number.
+    bool find_compressed_catalog(pdf_document* doc) {
+        work = 0;
+        for (const text_place& place : list_compressed(doc)) {
+            if (work >= most_work())
+                break;
+            const auto number = static_cast<int32_t>(place[2]);
+            if (kind_of_node(ps_holder(ctx, read_object(doc, number)).get()) == "Catalog"_n)
+                catalog.number = number;
+        }
+        return catalog.number >= 0;
     }
 
     // The page tree's root is all that is needed to see the pages. Optional content needs the rest of the catalog.
@@ -616,19 +649,10 @@ private:
     // Many writers add the tree last, so that it is missing from a file that was cut off. The pages then come in the
     // order in which they lie in the file.
     ps_value make_page_tree(pdf_document* doc) {
-        std::vector<std::array<int64_t, 3>> places; // the offset, the index in the object stream there, the number
-        const auto add = [&](size_t number) {
-            const xref_entry& entry = doc->xref[number];
-            const bool is_compressed = entry.type == xref_type::compressed;
-            const int64_t offset = is_compressed ? doc->xref[static_cast<size_t>(entry.offset)].offset : entry.offset;
-            places.push_back({offset, is_compressed ? entry.generation : 0, static_cast<int64_t>(number)});
-        };
+        std::vector<text_place> places = list_compressed(doc);
         for (const int32_t number : pages)
             if (doc->xref[static_cast<size_t>(number)].type == xref_type::offset)
-                add(static_cast<size_t>(number));
-        for (size_t number = 0; number < doc->xref.size(); ++number)
-            if (doc->xref[number].type == xref_type::compressed)
-                add(number);
+                places.push_back(place_of(doc, static_cast<size_t>(number)));
         std::sort(places.begin(), places.end());
         places.erase(std::unique(places.begin(), places.end()), places.end());
         work = 0;

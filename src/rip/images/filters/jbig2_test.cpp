@@ -389,7 +389,22 @@ void expect_page(const bytes& file, const jbig2_bitmap& expected) {
     EXPECT_TRUE(reference(file).bits == expected.bits) << "jbig2dec sees something else";
 }
 
-// Two symbols of height 12, then one of height 20.
+bytes facsimile(const jbig2_bitmap& b) {
+    bytes data;
+    fax_writer out{&data};
+    fax_row reference, row;
+    for (int32_t y = 0; y < b.height; ++y) {
+        fax_scan({b.row(y), b.stride}, b.width, true, row);
+        fax_encode_2d(out, b.width, reference, row);
+        std::swap(row, reference);
+    }
+    out.put(fax_end_of_block >> 12, 12);
+    out.put(fax_end_of_block & 0xfff, 12);
+    out.align();
+    return data;
+}
+
+// Two symbols of height 12 as plain pixels, then one of height 20 as facsimile data.
 bytes huffman_dictionary(const std::vector<jbig2_bitmap>& symbols, bool has_empty_class) {
     bytes data;
     put(data, 1, 2); // Huffman codes, the first standard tables
@@ -415,9 +430,10 @@ bytes huffman_dictionary(const std::vector<jbig2_bitmap>& symbols, bool has_empt
             x += symbols[i].width;
         }
         dictionary.encode(2, number_encoder::out_of_band);
-        dictionary.encode(1, 0); // as it is
+        const bytes pixels = first ? facsimile(all) : all.bits;
+        dictionary.encode(1, first ? static_cast<int32_t>(pixels.size()) : 0); // 0 stands for plain pixels.
         dictionary.align();
-        append(dictionary.out, all.bits);
+        append(dictionary.out, pixels);
     }
     dictionary.encode(1, 0);
     dictionary.encode(1, 3);
@@ -639,21 +655,6 @@ TEST(JBIG2, aRegionInColourIsLeftOut) {
     append(file, generic_segment(2, source, 0, false, usual[0]));
     append(file, region);
     EXPECT_EQ(decoded(file).bits, source.bits);
-}
-
-bytes facsimile(const jbig2_bitmap& b) {
-    bytes data;
-    fax_writer out{&data};
-    fax_row reference, row;
-    for (int32_t y = 0; y < b.height; ++y) {
-        fax_scan({b.row(y), b.stride}, b.width, true, row);
-        fax_encode_2d(out, b.width, reference, row);
-        std::swap(row, reference);
-    }
-    out.put(fax_end_of_block >> 12, 12);
-    out.put(fax_end_of_block & 0xfff, 12);
-    out.align();
-    return data;
 }
 
 TEST(JBIG2, wrongBitsInFacsimileDataAreTold) {
