@@ -177,6 +177,12 @@ rip_status halftone_parser::thresholds(ps_dict* dict, ps_value key, size_t bytes
     if (!source.object()->readable())
         return rip_status::invalidaccess;
     file_body* file = ps_as_file(source)->body;
+    // This is what a file was replaced by. Copies of the halftone share it, so it is left unread.
+    if (const ps_value own = file->underlying;
+        file->kind == file_kind::string_source && ps_is_string(own) && own.as<ps_string>()->length == bytes) {
+        entry.source = ps_ref(own);
+        return rip_status::ok;
+    }
     if (file->avail < static_cast<int64_t>(bytes)) {
         unread = {dict, key, source, bytes};
         return rip_status::again;
