@@ -7,7 +7,6 @@
 #include "dom/domclone.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
-#include "dom/geometry/domgeometry.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/domopacity.h"
@@ -42,35 +41,6 @@ bool hasPlatesFor(rip_context* ctx, const CPageContext& page, const IDOMColorSpa
             return false;
     }
     return true;
-}
-
-// Returns a gradient that is repeated along a slanted axis as a pattern, or null for other gradients. Some readers
-// leave gaps between turned tiles. So each holds several stripes, and is as long as the area that these cross.
-shared_ptr<IDOMBrush> makeStripes(IEDLClassFactory* factory, IDOMLinearGradientBrush& gradient, Rect area) {
-    constexpr uint32_t stripesOfTile = 8; // Readers sample a shading coarsely, and this one is long.
-    constexpr double overlap = 0.02;      // of a stripe
-    const Point start = gradient.getStartPoint(), end = gradient.getEndPoint();
-    const double x = end.x - start.x, y = end.y - start.y;
-    const Matrix alongAxis = concat(Matrix{x, y, -y, x, start.x, start.y}, gradient.getTransform());
-    Matrix toAxis;
-    const bool isTurned = alongAxis.a * alongAxis.b != 0 || alongAxis.c * alongAxis.d != 0;
-    if (!isTurned || area.isEmpty() || !invertMatrix(alongAxis, toAxis))
-        return nullptr;
-    transformRectBounds(toAxis, area);
-    const Rect tile{0, area.y - 1, stripesOfTile + overlap, area.height + 2};
-
-    const auto unit = cloneObject(gradient, factory);
-    unit->setStartPoint({0, 0});
-    unit->setEndPoint({1, 0});
-    unit->setTransform({});
-    const auto shading = unit->getRepeatedShadingBrush(factory, {0, 0, stripesOfTile, 1}, stripesOfTile, true);
-    if (!shading)
-        return nullptr;
-    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, tile), shading);
-    // The next row of tiles begins beyond the area.
-    return IDOMTilingPatternBrush::create(factory, content, tile, IDOMTilingPatternBrush::eColored, nullptr,
-                                          stripesOfTile, float(2 * tile.height), IDOMTilingPatternBrush::eNoDistortion,
-                                          alongAxis);
 }
 
 } // namespace
@@ -154,11 +124,8 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
             opaque = cloneObject(*opaque, m_page.factory);
             opaque->setOpacity(1);
         }
-        shared_ptr<IDOMBrush> equivalent = m_page.output ? makeStripes(m_page.factory, *opaque, clipBounds()) : nullptr;
-        if (!equivalent)
-            equivalent = opaque->getEquivalentBrush(m_page.factory, m_page.output != nullptr);
-        if (equivalent)
-            co_await setBrush(*equivalent, management, use);
+        if (const shared_ptr<IDOMBrush> shading = opaque->getEquivalentBrush(m_page.factory, m_page.output != nullptr))
+            co_await setBrush(*shading, management, use);
         break;
     }
     case eRadialGradientBrush: {
