@@ -150,6 +150,18 @@ TEST(Type42, missingGlyphsAndBrokenHints) {
           tools);
 }
 
+TEST(Type42, blankGlyphsMayBeAFewZeros) {
+    constexpr size_t wordsAndOffsets = 3, moreParts = 0x20;
+    const std::string parts =
+        words({0xffff, 0, 0, 200, 200, wordsAndOffsets | moreParts, 2, 0, 0, wordsAndOffsets, 3, 0, 0});
+    const std::string font =
+        withTables({{"glyf", parts + std::string(4, 0) + square(200)}, {"loca", words({0, 0, 13, 15, 32, 32})}});
+    check({{"<< /DisableType42Hints true >> setuserparams << /sfnts" + font +
+                ">> type42 /Test 10 selectfont 0 0 moveto (A) show picture",
+            "................ ................ ##.............. ##.............."}},
+          tools);
+}
+
 // Shows a square of 200 units, whose top edge goes up by what a program computes, in 1/64 pixel.
 std::string raised(const std::string& matrix, const std::string& amount, const std::string& program = {}) {
     const std::string up(1, 0);

@@ -104,7 +104,14 @@ tt_spacing tt_font::spacing(uint32_t glyph) const {
     return {metrics.advance(glyph), metrics.left_bearing(glyph)};
 }
 
+// Some writers store a blank glyph as a few zeros, and not as nothing or as a whole header.
 font_bytes tt_font::glyph_data(uint32_t glyph) const {
+    constexpr size_t header_size = 10;
+    const font_bytes data = stored_data(glyph);
+    return data.size() < header_size && sbe16_at(data, 0) == 0 ? font_bytes() : data;
+}
+
+font_bytes tt_font::stored_data(uint32_t glyph) const {
     if (glyph >= glyphs)
         return {};
     if (const auto given = source ? source->data_of(glyph) : std::nullopt)

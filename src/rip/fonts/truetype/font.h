@@ -59,6 +59,7 @@ public:
 
 private:
     tt_spacing spacing(uint32_t glyph) const;
+    font_bytes stored_data(uint32_t glyph) const;
 
     tt_glyph_source* source = nullptr;
     sfnt_file sfnt;
