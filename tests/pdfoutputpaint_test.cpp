@@ -822,39 +822,27 @@ TEST_F(PDFOutputPaint, picturesWithOneProfileStayApart) {
     EXPECT_EQ(written.picture(), "RRRRBBBB/RRRRBBBB");
 }
 
-TEST_F(PDFOutputPaint, aRepeatedGradientIsOneShading) {
-    const PDFFile written = writeNodes([this](IDOMGroup& page) {
-        IDOMLinearGradientBrush::Data data;
-        data.startPoint = {2, 0};
-        data.endPoint = {4, 0};
-        data.spreadMethod = IDOMGradientBrush::eReflect;
-        for (const auto& [red, offset] : {std::pair{1.0F, 0.0}, {0.0F, 1.0}})
-            data.stops.push_back(IDOMGradientStop::create(factory, rgb(red, 0, 0), offset));
-        const auto brush = dynamicCast<IDOMBrush>(factory->createObject(classid::CDOMLinearGradientBrush));
-        brush->init(&data);
-        page.appendChild(box({0, 0, 8, 2}, brush));
-    });
-    EXPECT_PRED_FORMAT2(IsSubstring, "/Coords [ -2 0 8 0 ]", written.text());
-    EXPECT_PRED_FORMAT2(IsSubstring, "/Encode [ 0 1 1 0 0 1 1 0 0 1 ]", written.text());
-    EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 0);
-}
-
-// Between the small tiles of a turned pattern, widespread readers show the paper.
-TEST_F(PDFOutputPaint, manySlantedStripesLeaveNoGaps) {
-    constexpr int height = 300;
-    const PDFFile written = writeNodes(
-        [this](IDOMGroup& page) {
-            IDOMLinearGradientBrush::Data data;
-            data.endPoint = {4, 3};
-            data.spreadMethod = IDOMGradientBrush::eRepeat;
-            for (const float offset : {0.0F, 1.0F})
-                data.stops.push_back(IDOMGradientStop::create(factory, rgb(1, 0, 0), offset));
-            page.appendChild(box({0, 0, 8, height}, createFromRecord<IDOMLinearGradientBrush>(
-                                                        factory, classid::CDOMLinearGradientBrush, data)));
-        },
-        {}, height);
-    EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 1);
-    EXPECT_EQ(countOf(written.picture(), "R"), 8 * height);
+// Some readers leave gaps between turned tiles, and others lose the stripes of a shading that has several.
+TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
+    constexpr int height = 400;
+    for (const double repetitions : {3, 8, 30}) {
+        const PDFFile written = writeNodes(
+            [&](IDOMGroup& page) {
+                IDOMLinearGradientBrush::Data data;
+                data.endPoint = {0.4 * height / repetitions, 0.8 * height / repetitions};
+                data.spreadMethod = IDOMGradientBrush::eRepeat;
+                for (const auto& [gray, offset] : {std::pair{0.0F, 0.0}, {0.0F, 0.5}, {0.5F, 0.5}, {0.5F, 1.0}})
+                    data.stops.push_back(IDOMGradientStop::create(factory, rgb(gray, gray, gray), offset));
+                page.appendChild(box({0, 0, 8, height}, createFromRecord<IDOMLinearGradientBrush>(
+                                                            factory, classid::CDOMLinearGradientBrush, data)));
+            },
+            {}, height);
+        for (const char* reader :
+             {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
+              "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -sDEVICE=pgmraw -o - $F"})
+            EXPECT_NEAR(std::stod(written.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), 64, 3)
+                << repetitions << " " << reader;
+    }
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.

@@ -1,5 +1,6 @@
 #include "dom/paint/domgradient.h"
 
+#include "dom/domclone.h"
 #include "dom/domrecord.h"
 #include "dom/paint/componentrange.h"
 #include "dom/paint/dombrushimpl.h"
@@ -414,14 +415,12 @@ public:
         return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
     }
 
-    shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area,
-                                                                     uint32_t mostRepetitions,
-                                                                     bool useStopColorSpace) override {
+    shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area) override {
+        constexpr double mostRepetitions = 10000;
         CEDLLock lock(m_lock);
         const Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
         Matrix toAxis;
-        if (!repeats() || area.isEmpty() ||
-            !invertMatrix(concat(Matrix{way.x, way.y, -way.y, way.x, from.x, from.y}, m_data.transform), toAxis))
+        if (!repeats() || area.isEmpty() || !invertMatrix(concat(getAxis(), m_data.transform), toAxis))
             return nullptr;
         transformRectBounds(toAxis, area);
         const bool reflects = m_data.spreadMethod == eReflect;
@@ -431,12 +430,58 @@ public:
         // Far from the gradient's start, whole numbers can't be told apart.
         if (!(last - first >= 1 && last - first <= mostRepetitions))
             return nullptr;
-        auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
+        auto shading = getAsShadingPatternBrush(factory, true, false);
         shading->setFunction(repeatFunction(factory, shading->getFunction(), *shading->getColorSpace(),
                                             uint32_t(last - first), reflects));
         shading->setStartPoint({from.x + first * way.x, from.y + first * way.y});
         shading->setEndPoint({from.x + last * way.x, from.y + last * way.y});
         return shading;
+    }
+
+    shared_ptr<IDOMBrush> getUprightPattern(IEDLClassFactory* factory, const Matrix& toPage,
+                                            const Rect& area) override {
+        CEDLLock lock(m_lock);
+        const Matrix gradientToPage = concat(m_data.transform, toPage);
+        // Gradients of one kind then have the same tile, wherever they begin.
+        const Point start = gradientToPage.map(m_data.startPoint);
+        const Matrix axisToTile = concat(getAxis(), concat(gradientToPage, {1, 0, 0, 1, -start.x, -start.y}));
+        Matrix pageToPainted, tileToAxis;
+        if (!repeats() || area.isEmpty() || !invertMatrix(toPage, pageToPainted) ||
+            !invertMatrix(axisToTile, tileToAxis))
+            return nullptr;
+
+        // The colours come again along a row of the page as well as down a column.
+        const double period = m_data.spreadMethod == eReflect ? 2 : 1;
+        Rect tile{area.x - start.x, area.y - start.y, area.width, area.height};
+        limitTile(tile.x, tile.width, period / std::abs(tileToAxis.a));
+        limitTile(tile.y, tile.height, period / std::abs(tileToAxis.c));
+        Rect stripes = tile;
+        transformRectBounds(tileToAxis, stripes);
+        const double first = std::floor(stripes.x), count = std::ceil(stripes.x + stripes.width) - first;
+        // Of finer ones, nothing could be seen. Far from the gradient's start, whole numbers can't be told apart.
+        if (!(std::min(tile.width, tile.height) > 0.01 && count >= 1 && count <= 100))
+            return nullptr;
+
+        const auto forth = getAsShadingPatternBrush(factory, true, true);
+        forth->setStartPoint({0, 0});
+        forth->setEndPoint({1, 0});
+        forth->setTransform({});
+        const auto back = cloneObject(*forth, factory);
+        back->setStartPoint({1, 0});
+        back->setEndPoint({0, 0});
+        const auto content = IDOMGroup::create(factory);
+        for (double i = 0; i < count; ++i) {
+            // Each stripe covers the rest of the tile, too, so no gap shows before the next one.
+            const Rect rest{i == 0 ? -1.0 : 0.0, stripes.y - 1, count - i + 1, stripes.height + 2};
+            const bool isMirrored = period == 2 && std::fmod(first + i, 2) != 0;
+            content->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, rest),
+                                                      isMirrored ? back : forth,
+                                                      concat({1, 0, 0, 1, first + i, 0}, axisToTile)));
+        }
+        content->markTreeComplete();
+        return IDOMTilingPatternBrush::create(
+            factory, content, tile, IDOMTilingPatternBrush::eColored, nullptr, float(tile.width), float(tile.height),
+            IDOMTilingPatternBrush::eNoDistortion, concat({1, 0, 0, 1, start.x, start.y}, pageToPainted));
     }
 
     shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) override {
@@ -447,19 +492,32 @@ public:
 
         // The cell lies along the axis. It is as long as one gradient, or as one and its mirror image.
         auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
-        Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
         shading->setStartPoint({0, 0});
         shading->setEndPoint({1, 0});
         shading->setTransform(Matrix());
         const CDOMTileCopies copies(m_data.spreadMethod == eReflect ? eTileFlipX : eTileTile);
-        const Matrix alongAxis{way.x, way.y, -way.y, way.x, from.x, from.y};
         return copies.createPattern(factory, copies.createFilledCell(factory, shading),
-                                    concat(alongAxis, m_data.transform), 1);
+                                    concat(getAxis(), m_data.transform), 1);
     }
 
 private:
     void hashShape(const Data& data, uint64_t& state) const override {
         hashFields(state, data.startPoint.x, data.startPoint.y, data.endPoint.x, data.endPoint.y);
+    }
+    // Shortens a side of a tile if its colours come again before its end. Readers round tiles to whole pixels, which
+    // moves the stripes less if several of them share a tile.
+    static void limitTile(double& from, double& length, double period) {
+        constexpr double enough = 100, most = 8;
+        const double whole = period * std::clamp(std::ceil(enough / period), 1.0, most);
+        if (whole < length) {
+            from = 0;
+            length = whole;
+        }
+    }
+    // Returns the matrix that leads from the unit square to the one whose lower side is the gradient's axis.
+    Matrix getAxis() const {
+        const Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
+        return {way.x, way.y, -way.y, way.x, from.x, from.y};
     }
     bool isPoint() const {
         return m_data.startPoint.x == m_data.endPoint.x && m_data.startPoint.y == m_data.endPoint.y;

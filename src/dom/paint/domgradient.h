@@ -61,9 +61,13 @@ public:
     virtual shared_ptr<IDOMShadingPatternType2Brush>
     getAsShadingPatternBrush(IEDLClassFactory* factory, bool ignoreSpread, bool useStopColorSpace) = 0;
     // Returns a reflected or repeated gradient as one shading that covers the area, which lies in the space that the
-    // transform maps to. Returns null for other gradients, and if more than mostRepetitions would be needed.
-    virtual shared_ptr<IDOMShadingPatternType2Brush>
-    getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area, uint32_t mostRepetitions, bool useStopColorSpace) = 0;
+    // transform maps to. Returns null for other gradients, and if nobody could tell its stripes apart.
+    virtual shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area) = 0;
+    // Returns a reflected or repeated gradient as a pattern whose tiles stand upright on the page, however slanted its
+    // stripes are. The matrix leads from the painted space to the page's pixels, where the area lies. Returns null for
+    // other gradients, and if nobody could tell its stripes apart. The shadings have the first stop's colour space.
+    virtual shared_ptr<IDOMBrush> getUprightPattern(IEDLClassFactory* factory, const Matrix& toPage,
+                                                    const Rect& area) = 0;
     // Returns a shading, or a tiling pattern of shadings if the gradient is reflected or repeated.
     virtual shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) = 0;
 };

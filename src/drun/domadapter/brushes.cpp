@@ -124,8 +124,15 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
             opaque = cloneObject(*opaque, m_page.factory);
             opaque->setOpacity(1);
         }
-        if (const shared_ptr<IDOMBrush> shading = opaque->getEquivalentBrush(m_page.factory, m_page.output != nullptr))
-            co_await setBrush(*shading, management, use);
+        const device_box& clip = state().clip->box;
+        shared_ptr<IDOMBrush> equivalent;
+        if (m_page.output) // Its readers may leave gaps between turned tiles.
+            equivalent = opaque->getUprightPattern(m_page.factory, toMatrix(state().ctm),
+                                                   {clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
+        if (!equivalent)
+            equivalent = opaque->getEquivalentBrush(m_page.factory, m_page.output != nullptr);
+        if (equivalent)
+            co_await setBrush(*equivalent, management, use);
         break;
     }
     case eRadialGradientBrush: {

@@ -2,9 +2,6 @@
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/domopacity.h"
-#include "dom/domclone.h"
-#include "dom/geometry/domgeometry.h"
-#include "dom/nodes/dompath.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
@@ -124,43 +121,6 @@ void CPainter::countOutline(const rip_path& outline, double penWidth, const IDOM
                 isComposited() || brush.getBrushType() != eSolidColorBrush || brush.getOpacity() < 1);
 }
 
-namespace {
-
-// Returns a gradient that is repeated along a slanted axis as a pattern, or null for other gradients. Some readers
-// leave gaps between turned tiles. So each holds several stripes, and is as long as the area that these cross. Others
-// take seconds for each tile that is much longer than the mark.
-shared_ptr<IDOMBrush> makeStripes(IEDLClassFactory* factory, IDOMLinearGradientBrush& gradient, Rect area) {
-    constexpr uint32_t stripesOfTile = 8; // Readers sample a shading coarsely, and this one is long.
-    constexpr double overlap = 0.02;      // of a stripe
-    const Point start = gradient.getStartPoint(), end = gradient.getEndPoint();
-    const double x = end.x - start.x, y = end.y - start.y;
-    const Matrix alongAxis = concat(Matrix{x, y, -y, x, start.x, start.y}, gradient.getTransform());
-    Matrix toAxis;
-    const bool isTurned = alongAxis.a * alongAxis.b != 0 || alongAxis.c * alongAxis.d != 0;
-    if (!isTurned || area.isEmpty() || !invertMatrix(alongAxis, toAxis))
-        return nullptr;
-    transformRectBounds(toAxis, area);
-    const Rect tile{0, area.y - 1, stripesOfTile + overlap, area.height + 2};
-
-    const auto unit = cloneObject(gradient, factory);
-    unit->setStartPoint({0, 0});
-    unit->setEndPoint({1, 0});
-    unit->setTransform({});
-    unit->setOpacity(1);
-    const auto shading = unit->getRepeatedShadingBrush(factory, {0, 0, stripesOfTile, 1}, stripesOfTile, true);
-    if (!shading)
-        return nullptr;
-    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, tile), shading);
-    // The next row of tiles begins beyond the area.
-    auto stripes =
-        IDOMTilingPatternBrush::create(factory, content, tile, IDOMTilingPatternBrush::eColored, nullptr, stripesOfTile,
-                                       float(2 * tile.height), IDOMTilingPatternBrush::eNoDistortion, alongAxis);
-    stripes->setOpacity(gradient.getOpacity());
-    return stripes;
-}
-
-} // namespace
-
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
@@ -171,20 +131,11 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool pa
         }
         brush = makeOpaque(m_page.factory, brush);
     }
-    // Seams show between the tiles of a pattern. Readers of what we write sample a shading too coarsely for many
-    // repetitions.
-    const uint32_t mostRepetitions = m_page.output ? 16 : 10000;
-    if (brush->getBrushType() == eLinearGradientBrush) {
-        auto& gradient = static_cast<IDOMLinearGradientBrush&>(*brush);
-        shared_ptr<IDOMBrush> stripes =
-            gradient.getRepeatedShadingBrush(m_page.factory, area, mostRepetitions, m_page.output != nullptr);
-        if (!stripes && m_page.output) {
-            intersectRect(area, clipBounds());
-            stripes = makeStripes(m_page.factory, gradient, area);
-        }
-        if (stripes)
+    // Seams show between the tiles of a pattern. Yet readers of what we write lose stripes of a shading that has many.
+    if (!m_page.output && brush->getBrushType() == eLinearGradientBrush)
+        if (const shared_ptr<IDOMBrush> stripes =
+                static_cast<IDOMLinearGradientBrush&>(*brush).getRepeatedShadingBrush(m_page.factory, area))
             brush = stripes;
-    }
     // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
     if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty() && !isDegenerate(*brush))
         if (const shared_ptr<IDOMBrush> rings = static_cast<IDOMRadialGradientBrush&>(*brush).getAsShadingPatternBrush(
@@ -219,6 +170,10 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     case eImageBrush:
     case eMaskedBrush:
         return !fillsPath || isMaskedImage(m_page.factory, brush);
+    case eLinearGradientBrush: { // Repeated ones are tiles, whose stripes overlap.
+        const auto spread = static_cast<IDOMLinearGradientBrush&>(brush).getSpreadMethod();
+        return spread == IDOMGradientBrush::eReflect || spread == IDOMGradientBrush::eRepeat;
+    }
     case eVisualBrush:
     case eTilingPatternBrush:
         return !fillsPath || hasTranslucentCell(brush);
