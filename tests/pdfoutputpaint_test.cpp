@@ -135,6 +135,14 @@ std::string pixelsOf(const PDFFile& file) {
     return file.run("pdftoppm -r 72 -aa no -aaVector no \"$F\" | od -An -tu1");
 }
 
+// Expects every reader to draw the page with this mean level.
+void expectMeanGray(const PDFFile& file, double level) {
+    for (const char* reader : {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
+                               "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -sDEVICE=pgmraw -o - $F"})
+        EXPECT_NEAR(std::stod(file.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), level, 3)
+            << reader;
+}
+
 const std::string grayRamp = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >>";
 const std::string inverse = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] /C1 [0] >>";
 const std::string fourSamples = "/Width 4 /Height 1 /BitsPerComponent 8 ";
@@ -868,11 +876,21 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
                                                             factory, classid::CDOMLinearGradientBrush, data)));
             },
             {}, height);
-        for (const char* reader :
-             {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
-              "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -sDEVICE=pgmraw -o - $F"})
-            EXPECT_NEAR(std::stod(written.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), 64, 3)
-                << repetitions << " " << reader;
+        SCOPED_TRACE(repetitions);
+        expectMeanGray(written, 64);
+    }
+}
+
+// Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
+TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
+    for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
+                                "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Extend [true false] /Function "
+                                "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >>"}) {
+        SCOPED_TRACE(shading);
+        expectMeanGray(write(open({"8 0 0 2 0 0 cm /S sh",
+                                   std::string("/Shading << /S << /ColorSpace /DeviceGray ") + shading + " >> >>",
+                                   {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop pop 0.5 }")}})),
+                       128);
     }
 }
 
@@ -895,7 +913,7 @@ TEST_F(PDFOutputPaint, aRadialGradientNeedsNoBackgroundAroundItsOrigin) {
         });
         const bool isAround = origin == 4;
         EXPECT_EQ(countOf(written.text(), "/Background"), isAround ? 0 : 2) << origin;
-        EXPECT_EQ(countOf(written.text(), "/Extend [ true false ]"), isAround ? 2 : 0) << origin;
+        EXPECT_EQ(countOf(written.text(), "/Extend [ true true ]"), isAround ? 2 : 0) << origin;
     }
 }
 
