@@ -29,6 +29,7 @@
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
+#include <map>
 #include <sstream>
 
 using namespace DIZ;
@@ -74,8 +75,8 @@ protected:
 
     shared_ptr<IDocumentAssembly> open(const CSource& source) const { return openFile(source.bytes()); }
 
-    shared_ptr<IDocumentAssembly> openFile(const std::string& bytes) const {
-        return IInput::create(root, eFormatPDF)
+    shared_ptr<IDocumentAssembly> openFile(const std::string& bytes, eFormat format = eFormatPDF) const {
+        return IInput::create(root, format)
             ->open(IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
     }
 
@@ -133,6 +134,18 @@ protected:
 // In full colour, so that shades count, too.
 std::string pixelsOf(const PDFFile& file) {
     return file.run("pdftoppm -r 72 -aa no -aaVector no \"$F\" | od -An -tu1");
+}
+
+// The mean shade of what each reader shows, from 0 to 255. The filter works on a gray picture.
+std::map<std::string, double> meanShades(const PDFFile& file, int resolution, const std::string& filter = "cat") {
+    const std::string start = "R=" + std::to_string(resolution) + "; (";
+    const std::string end = " | " + filter + " | pamsumm -mean -brief) 2>/dev/null";
+    std::map<std::string, double> means;
+    for (const std::string reader :
+         {"pdftoppm -r $R -gray $F", "pdftocairo -r $R -gray -png -singlefile $F - | pngtopnm",
+          "mutool draw -q -r $R -F pgm -o - $F", "gs -q -r$R -sDEVICE=pgmraw -o - $F"})
+        means[reader] = std::stod(file.run(start + reader + end));
+    return means;
 }
 
 const std::string grayRamp = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >>";
@@ -837,12 +850,19 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
                                                             factory, classid::CDOMLinearGradientBrush, data)));
             },
             {}, height);
-        for (const char* reader :
-             {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
-              "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -sDEVICE=pgmraw -o - $F"})
-            EXPECT_NEAR(std::stod(written.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), 64, 3)
-                << repetitions << " " << reader;
+        for (const auto& [reader, mean] : meanShades(written, 360))
+            EXPECT_NEAR(mean, 64, 3) << repetitions << " " << reader;
     }
+}
+
+// The raster is 2 inches wide. It is painted in a shade with 28 black pixels of 64, between which the page shows.
+TEST_F(PDFOutputPaint, shadedRastersKeepTheirToneInAllReaders) {
+    std::string job = "\x1b*p300x300Y\x1b*c50G\x1b*v2T\x1b*l240O\x1b*t75R\x1b*r1A";
+    for (int row = 0; row < 150; ++row)
+        job += "\x1b*b19W" + std::string(19, '\xff');
+    const PDFFile written = write(openFile(job + "\x1b*rC", eFormatPCL5));
+    for (const auto& [reader, mean] : meanShades(written, 60, "pamcut -left 90 -top 110 -width 60 -height 60"))
+        EXPECT_NEAR(mean, 255 * 36 / 64, 2) << reader;
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.
