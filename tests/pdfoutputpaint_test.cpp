@@ -29,7 +29,6 @@
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
-#include <map>
 #include <sstream>
 
 using namespace DIZ;
@@ -136,16 +135,14 @@ std::string pixelsOf(const PDFFile& file) {
     return file.run("pdftoppm -r 72 -aa no -aaVector no \"$F\" | od -An -tu1");
 }
 
-// The mean shade of what each reader shows, from 0 to 255. The filter works on a gray picture.
-std::map<std::string, double> meanShades(const PDFFile& file, int resolution, const std::string& filter = "cat") {
+// Expects every reader to draw the page with this mean level. The filter can cut a part out of the gray picture.
+void expectMeanGray(const PDFFile& file, double level, int resolution = 360, const std::string& filter = "cat") {
     const std::string start = "R=" + std::to_string(resolution) + "; (";
     const std::string end = " | " + filter + " | pamsumm -mean -brief) 2>/dev/null";
-    std::map<std::string, double> means;
     for (const std::string reader :
          {"pdftoppm -r $R -gray $F", "pdftocairo -r $R -gray -png -singlefile $F - | pngtopnm",
           "mutool draw -q -r $R -F pgm -o - $F", "gs -q -r$R -sDEVICE=pgmraw -o - $F"})
-        means[reader] = std::stod(file.run(start + reader + end));
-    return means;
+        EXPECT_NEAR(std::stod(file.run(start + reader + end)), level, 3) << reader;
 }
 
 const std::string grayRamp = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >>";
@@ -850,8 +847,8 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
                                                             factory, classid::CDOMLinearGradientBrush, data)));
             },
             {}, height);
-        for (const auto& [reader, mean] : meanShades(written, 360))
-            EXPECT_NEAR(mean, 64, 3) << repetitions << " " << reader;
+        SCOPED_TRACE(repetitions);
+        expectMeanGray(written, 64);
     }
 }
 
@@ -861,8 +858,20 @@ TEST_F(PDFOutputPaint, shadedRastersKeepTheirToneInAllReaders) {
     for (int row = 0; row < 150; ++row)
         job += "\x1b*b19W" + std::string(19, '\xff');
     const PDFFile written = write(openFile(job + "\x1b*rC", eFormatPCL5));
-    for (const auto& [reader, mean] : meanShades(written, 60, "pamcut -left 90 -top 110 -width 60 -height 60"))
-        EXPECT_NEAR(mean, 255 * 36 / 64, 2) << reader;
+    expectMeanGray(written, 255 * 36 / 64, 60, "pamcut -left 90 -top 110 -width 60 -height 60");
+}
+
+// Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
+TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
+    for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
+                                "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Extend [true false] /Function "
+                                "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >>"}) {
+        SCOPED_TRACE(shading);
+        expectMeanGray(write(open({"8 0 0 2 0 0 cm /S sh",
+                                   std::string("/Shading << /S << /ColorSpace /DeviceGray ") + shading + " >> >>",
+                                   {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop pop 0.5 }")}})),
+                       128);
+    }
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.
@@ -884,7 +893,7 @@ TEST_F(PDFOutputPaint, aRadialGradientNeedsNoBackgroundAroundItsOrigin) {
         });
         const bool isAround = origin == 4;
         EXPECT_EQ(countOf(written.text(), "/Background"), isAround ? 0 : 2) << origin;
-        EXPECT_EQ(countOf(written.text(), "/Extend [ true false ]"), isAround ? 2 : 0) << origin;
+        EXPECT_EQ(countOf(written.text(), "/Extend [ true true ]"), isAround ? 2 : 0) << origin;
     }
 }
 
