@@ -861,6 +861,23 @@ TEST_F(PDFOutputPaint, shadedRastersKeepTheirToneInAllReaders) {
     expectMeanGray(written, 255 * 36 / 64, 60, "pamcut -left 90 -top 110 -width 60 -height 60");
 }
 
+// The pattern is a board of black and clear squares, which are a fifth of the reader's pixels wide.
+TEST_F(PDFOutputPaint, fineColorPatternsKeepTheirToneWhenShownSmaller) {
+    using namespace std::string_literals;
+    std::string board = "\1\0\10\0\0\10\0\10"s;
+    for (int i = 0; i < 64; ++i)
+        board += char((i / 8 + i) % 2);
+    const std::string job =
+        "\x1b*v6W\0\1\1\10\10\10\x1b*c1G\x1b*c72W"s + board + "\x1b*p300x300Y\x1b*v4T\x1b*c600a600b5P";
+    const PDFFile written = write(openFile(job, eFormatPCL5));
+    for (const std::string reader :
+         {"pdftoppm -r 60 -gray $F", "pdftocairo -r 60 -gray -png -singlefile $F - | pngtopnm"})
+        EXPECT_NEAR(
+            std::stod(written.run(reader + " | pamcut -left 90 -top 110 -width 60 -height 60 | pamsumm -mean -brief")),
+            128, 3)
+            << reader;
+}
+
 // Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
 TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
