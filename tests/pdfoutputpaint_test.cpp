@@ -891,6 +891,16 @@ TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     }
 }
 
+// Many readers paint a shading's background first, each with the mark's opacity.
+TEST_F(PDFOutputPaint, aBackgroundIsHiddenBehindATranslucentShading) {
+    const std::string pattern = "<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Background [0] "
+                                "/Coords [0 0 8 0] /Extend [true true] /Function "
+                                "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >> >> >>";
+    expectMeanGray(write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f",
+                               "/ExtGState << /A << /ca 0.5 >> >> /Pattern << /P " + pattern + " >>"})),
+                   191);
+}
+
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.
 TEST_F(PDFOutputPaint, aRadialGradientNeedsNoBackgroundAroundItsOrigin) {
     for (const double origin : {4.0, 9.0}) {
