@@ -891,6 +891,23 @@ TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     }
 }
 
+// Some readers mix the outermost colours of a shading that begins with them, and fill all of the surroundings so.
+TEST_F(PDFOutputPaint, theColourAroundARadialGradientIsTheSameInAllReaders) {
+    constexpr int height = 400;
+    const PDFFile written = writeNodes(
+        [&](IDOMGroup& page) {
+            IDOMRadialGradientBrush::Data data;
+            data.center = data.gradientOrigin = {4, height / 2};
+            data.radiusX = data.radiusY = height / 4;
+            for (const auto& [gray, offset] : {std::pair{0.5F, 0.0}, {0.5F, 1.0}, {1.0F, 1.0}})
+                data.stops.push_back(IDOMGradientStop::create(factory, rgb(gray, gray, gray), offset));
+            page.appendChild(box({0, 0, 8, height}, createFromRecord<IDOMRadialGradientBrush>(
+                                                        factory, classid::CDOMRadialGradientBrush, data)));
+        },
+        {}, height);
+    expectMeanGray(written, 191);
+}
+
 // Many readers paint a shading's background first, each with the mark's opacity.
 TEST_F(PDFOutputPaint, aBackgroundIsHiddenBehindATranslucentShading) {
     const std::string pattern = "<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Background [0] "
