@@ -135,6 +135,15 @@ std::string pixelsOf(const PDFFile& file) {
     return file.run("pdftoppm -r 72 -aa no -aaVector no \"$F\" | od -An -tu1");
 }
 
+// The gray is the mean of the page.
+void expectGrayInAllReaders(const PDFFile& file, double gray) {
+    for (const char* reader :
+         {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
+          "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -dGraphicsAlphaBits=4 -sDEVICE=pgmraw -o - $F"})
+        EXPECT_NEAR(std::stod(file.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), gray, 3)
+            << reader;
+}
+
 const std::string grayRamp = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >>";
 const std::string inverse = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1] /C1 [0] >>";
 const std::string fourSamples = "/Width 4 /Height 1 /BitsPerComponent 8 ";
@@ -837,12 +846,21 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
                                                             factory, classid::CDOMLinearGradientBrush, data)));
             },
             {}, height);
-        for (const char* reader :
-             {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
-              "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -sDEVICE=pgmraw -o - $F"})
-            EXPECT_NEAR(std::stod(written.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), 64, 3)
-                << repetitions << " " << reader;
+        SCOPED_TRACE(repetitions);
+        expectGrayInAllReaders(written, 64);
     }
+}
+
+// Some readers paint an opaque line with the opacity of the fill that shares its operator.
+TEST_F(PDFOutputPaint, anOpaqueLineAroundATranslucentFillIsOpaqueInAllReaders) {
+    const auto black = rgb(0, 0, 0);
+    const PDFFile written = writeNodes([&](IDOMGroup& page) {
+        const auto path = box({0, 0, 8, 2}, IDOMSolidColorBrush::create(factory, black, 0.5));
+        path->setStroke(IDOMSolidColorBrush::create(factory, black));
+        path->setStrokeThickness(2);
+        page.appendChild(path);
+    });
+    expectGrayInAllReaders(written, 0);
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.
