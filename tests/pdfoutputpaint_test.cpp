@@ -135,12 +135,12 @@ std::string pixelsOf(const PDFFile& file) {
     return file.run("pdftoppm -r 72 -aa no -aaVector no \"$F\" | od -An -tu1");
 }
 
-// The gray is the mean of the page.
-void expectGrayInAllReaders(const PDFFile& file, double gray) {
+// Expects every reader to draw the page with this mean level.
+void expectMeanGray(const PDFFile& file, double level) {
     for (const char* reader :
          {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
           "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -dGraphicsAlphaBits=4 -sDEVICE=pgmraw -o - $F"})
-        EXPECT_NEAR(std::stod(file.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), gray, 3)
+        EXPECT_NEAR(std::stod(file.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), level, 3)
             << reader;
 }
 
@@ -847,7 +847,20 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
             },
             {}, height);
         SCOPED_TRACE(repetitions);
-        expectGrayInAllReaders(written, 64);
+        expectMeanGray(written, 64);
+    }
+}
+
+// Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
+TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
+    for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
+                                "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Extend [true false] /Function "
+                                "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >>"}) {
+        SCOPED_TRACE(shading);
+        expectMeanGray(write(open({"8 0 0 2 0 0 cm /S sh",
+                                   std::string("/Shading << /S << /ColorSpace /DeviceGray ") + shading + " >> >>",
+                                   {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop pop 0.5 }")}})),
+                       128);
     }
 }
 
@@ -860,7 +873,7 @@ TEST_F(PDFOutputPaint, anOpaqueLineAroundATranslucentFillIsOpaqueInAllReaders) {
         path->setStrokeThickness(2);
         page.appendChild(path);
     });
-    expectGrayInAllReaders(written, 0);
+    expectMeanGray(written, 0);
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.
@@ -882,7 +895,7 @@ TEST_F(PDFOutputPaint, aRadialGradientNeedsNoBackgroundAroundItsOrigin) {
         });
         const bool isAround = origin == 4;
         EXPECT_EQ(countOf(written.text(), "/Background"), isAround ? 0 : 2) << origin;
-        EXPECT_EQ(countOf(written.text(), "/Extend [ true false ]"), isAround ? 2 : 0) << origin;
+        EXPECT_EQ(countOf(written.text(), "/Extend [ true true ]"), isAround ? 2 : 0) << origin;
     }
 }
 
