@@ -19,6 +19,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/domvisualbrush.h"
 #include "drun/domdv/formextent.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
@@ -874,6 +875,42 @@ TEST_F(PDFOutputPaint, anOpaqueLineAroundATranslucentFillIsOpaqueInAllReaders) {
         page.appendChild(path);
     });
     expectMeanGray(written, 0);
+}
+
+// Some readers forget a soft mask over lines and tiles, apply an opacity twice beside it, or let what a translucent
+// tile hides show through.
+TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
+    const Rect all{0, 0, 11, 3}; // in units of 1/96 inch
+    const auto flat = [&](float level, float opacity = 1) {
+        return IDOMSolidColorBrush::create(factory, rgb(level, level, level), opacity);
+    };
+    const auto cell = IDOMGroup::create(factory);
+    cell->appendChild(box(all, flat(1)));
+    cell->appendChild(box(all, flat(0)));
+    const auto tiles = IDOMVisualBrush::create(factory, cell, {0, 0, 1, 1}, {0, 0, 1, 1}, Matrix(), 1, eTileTile);
+    const struct {
+        const char* name;
+        shared_ptr<IDOMBrush> fill, stroke, mask;
+        float opacity;
+        double level;
+    } cases[] = {
+        {"masked line", nullptr, flat(0), flat(0, 0.5), 1, 128},
+        {"masked tiles", tiles, nullptr, flat(0, 0.5), 1, 128},
+        {"translucent masked mark", flat(0), nullptr, flat(0, 0.5), 0.5, 191},
+        {"masked mark of a translucent colour", flat(0, 0.5), nullptr, flat(0, 0.5), 1, 191},
+        {"translucent tiles", tiles, nullptr, nullptr, 0.5, 128},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto path = box(all, c.fill);
+        path->setStroke(c.stroke);
+        path->setStrokeThickness(4);
+        path->setOpacityMask(c.mask);
+        path->setOpacity(c.opacity);
+        const auto assembly = open({.pageEntries = "/Group << /S /Transparency /CS /DeviceRGB >>"});
+        assembly->getDocument(0)->getPage(0)->editContent()->appendChild(path);
+        expectMeanGray(write(assembly), c.level);
+    }
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.

@@ -141,6 +141,10 @@ private:
     // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They
     // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text.
     bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
+    // True if a mark with this opacity mask, and perhaps nothing but a fill, must be written as a group to look the
+    // same in all readers. Some forget soft masks over lines, text and tiles, or apply a colour's own opacity twice.
+    // The soft masks of PDF pages stay as they are.
+    bool masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const;
     // Counts the pixels of a mark or group as work. The bounds are in user space, and unknown if they are empty.
     void countPixels(const Rect& bounds, bool areComposited);
     void countPixels(double pixels, bool areComposited);

@@ -132,7 +132,8 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
                    (m_page.writesPDF() && isMaskedImage(m_page.factory, *brush));
         };
         const bool grouped =
-            m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke));
+            m_page.pageHasTransparency &&
+            ((fill && stroke && !plain) || splits(fill) || splits(stroke) || masksGroup(mask, stroke ? nullptr : fill));
         if (grouped)
             beginGroup({-1, -1, 0}, bounds);
         const tr_params marks = m_page.transparency;
