@@ -82,6 +82,9 @@ private:
     CPaintTask paintPath(IDOMPathNode& path);
     // True if the outline, in device space, surrounds all of the brush's image.
     bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);
+    rip_path* makeTilePath(const IDOMImageBrush& image);
+    // Returns the image without its other tiles if the outline shows none of them, or null.
+    shared_ptr<IDOMBrush> singleTileOf(const rip_path& outline, IDOMBrush& brush);
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
 
