@@ -201,7 +201,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         const bool masked = m_page.transparency.soft_mask &&
                             (brushNeedsMask(m_page.factory, *brush) || masksGroup(run.getOpacityMask(), nullptr));
         if (masked)
-            beginGroup({-1, -1, 0});
+            beginGroup({-1, -1, 0}, bounds);
         const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
         co_await splitBrush(brush, bounds, bold);
         brush = fitToMark(brush, bounds);
