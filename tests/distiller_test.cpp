@@ -78,6 +78,21 @@ TEST(DistillerContent, clipsFollowEveryWayOfChangingThem) {
         EXPECT_EQ(distil(smallPage + c.job).picture().substr(0, 8), c.row) << c.job;
 }
 
+TEST(DistillerContent, patternsOfAnOddNumberOfDashesBeginWhereTheJobSays) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"[3] 1", "##...###"},
+        {"[3] 4", "..###..."},
+        {"[3] -1", ".###...#"},
+        {"[1 1 2] 5", "#..#.##."},
+    };
+    for (const auto& [dashes, row] : cases)
+        EXPECT_EQ(distil(smallPage + "2 setlinewidth 0 1 moveto 8 1 lineto " + dashes + " setdash stroke")
+                      .picture()
+                      .substr(0, 8),
+                  row)
+            << dashes;
+}
+
 TEST(DistillerContent, aFormIsWrittenOnceForEachStateThatItInherits) {
     const PDFFile file = distil(smallPage + R"(
         /form { << exch /PaintProc exch /FormType 1 /BBox [0 0 1 2] /Matrix matrix >> } def

@@ -45,13 +45,15 @@ void add_geometry(const shading_record& shading, dist_dict& entries) {
     if (domain != std::vector<float_range>(domain.size(), {0, 1}))
         entries["Domain"] = dist_ranges_array(domain);
     if (shading.type == 1) {
-        if (!mtx_is_identity(data.matrix))
-            entries["Matrix"] = dist_matrix_array(data.matrix);
+        entries["Matrix"] = dist_matrix_array(data.matrix); // Some readers draw nothing without it.
         return;
     }
     entries["Coords"] = dist_numbers(std::span(data.coords).first(shading.type == 2 ? 4 : 6));
+    // Behind a circle without a radius there is nothing, but some readers lose all rings unless both ends go on.
+    const bool startsAtPoint = shading.type == 3 && data.coords[2] == 0,
+               endsAtPoint = shading.type == 3 && data.coords[5] == 0;
     if (data.extend[0] || data.extend[1])
-        entries["Extend"] = dist_array{data.extend[0], data.extend[1]};
+        entries["Extend"] = dist_array{data.extend[0] || startsAtPoint, data.extend[1] || endsAtPoint};
 }
 
 // An Indexed space whose palette holds what these transfer functions make of its colours.

@@ -187,16 +187,22 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
 std::string dash_operands(dist_state& state, const dash_record* dash, float scale) {
     if (!dash || dash->count == 0)
         return "[]0";
-    std::string text = "[";
-    for (float length : dash->all()) {
-        dist_format_number(state, text, std::max(1.0, std::round(length * scale * 1e4)) / 1e4, 4);
-        text += ' ';
-    }
-    text.back() = ']';
+    const double length = std::accumulate(dash->all().begin(), dash->all().end(), 0.0);
     // Only PDF 2.0 says what a negative phase means, and readers differ.
     double phase = dash->offset;
-    if (const double period = 2 * std::accumulate(dash->all().begin(), dash->all().end(), 0.0); phase < 0 && period > 0)
-        phase = std::fmod(phase, period) + period;
+    if (phase < 0 && length > 0)
+        phase = std::fmod(phase, 2 * length) + 2 * length;
+    // An odd number of lengths swaps dashes and gaps each time it repeats. Some readers forget that when they skip
+    // whole repetitions at the start, so the pattern is then written with both of its halves.
+    const int repetitions = dash->count % 2 && phase >= length ? 2 : 1;
+    std::string text = "[";
+    for (int i = 0; i < repetitions; ++i) {
+        for (float part : dash->all()) {
+            dist_format_number(state, text, std::max(1.0, std::round(part * scale * 1e4)) / 1e4, 4);
+            text += ' ';
+        }
+    }
+    text.back() = ']';
     dist_format_number(state, text, phase * scale, 4);
     return text;
 }
@@ -236,6 +242,9 @@ bool dist_stroke_joins_fill(dist_content& content) {
     dist_ext_state wanted;
     if (!(content.knocks_out || tr_is_plain(content.transparency)) || content.ctx->gs->overprint() ||
         !content.clips.in_force(content.ctx->gs->clip) || failed(wanted_ext_state(content, dist_paint::stroke, wanted)))
+        return false;
+    // Some readers paint the line with the opacity of the fill if one operator paints both.
+    if (!content.knocks_out && wanted.transparency.fill_alpha != wanted.transparency.stroke_alpha)
         return false;
     const dist_dict missing = ext_state_difference(content, wanted);
     return missing.empty() || (content.knocks_out && missing.size() == 1 && missing.has("CA"));
