@@ -787,6 +787,37 @@ TEST_F(PDFOutputPaint, aHardMaskLeavesTheOpacityMask) {
     EXPECT_PRED_FORMAT2(IsSubstring, " mask ", written.run("pdfimages -list \"$F\""));
 }
 
+// Some readers forget the opacity of an image that has a stencil as its mask, and others its blend mode.
+TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
+    const std::string readers[] = {"gs -q -r360 -sDEVICE=pgmraw -o - $F", "pdftoppm -r 360 -gray $F",
+                                   "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
+                                   "mutool draw -q -r 360 -F pgm -o - $F"};
+    const std::string bit = "/Width 8 /Height 1 /BitsPerComponent 1 /ColorSpace /DeviceGray /Mask 5 0 R";
+    const std::string resources = "/ExtGState << /Half << /ca .5 >> /Multiply << /BM /Multiply >> >> "
+                                  "/XObject << /Black 6 0 R /White 7 0 R /Knockout 8 0 R >> ";
+    const struct {
+        const char* content;
+        double mean;
+        size_t readers;
+    } cases[] = {
+        {"/Half gs 8 0 0 2 0 0 cm /Black Do", 191, 4},
+        {"/Multiply gs 8 0 0 2 0 0 cm /White Do", 255, 4},
+        // The hidden half leaves the black beneath it. Only the first reader knows such groups.
+        {"/Knockout Do", 127, 1},
+    };
+    for (const auto& [content, mean, count] : cases) {
+        const PDFFile written = write(open(
+            {content,
+             resources,
+             {image("/Width 8 /Height 1 /ImageMask true", "\xf0"), image(bit, std::string(1, '\0')), image(bit, "\xff"),
+              form("/Group << /S /Transparency /K true >> /Resources << " + resources + ">>",
+                   "0 0 8 2 re f /Half gs 8 0 0 2 0 0 cm /White Do")}}));
+        for (const std::string& reader : std::span(readers).first(count))
+            EXPECT_NEAR(std::stod(written.run(reader + " 2>/dev/null | pamsumm -mean -brief")), mean, 3)
+                << content << " " << reader;
+    }
+}
+
 TEST_F(PDFOutputPaint, aMaskedBrushMasksByItsLevelsInAnySpaceOfTheFile) {
     const auto gray = IDOMColorSpaceDeviceGray::create(factory);
     const auto palette = IDOMColorSpaceIndexed::createFromTable(factory, gray, {102, 0});
