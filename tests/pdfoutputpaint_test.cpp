@@ -935,6 +935,23 @@ TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     }
 }
 
+// Some readers mix the outermost colours of a shading that begins with them, and fill all of the surroundings so.
+TEST_F(PDFOutputPaint, theColourAroundARadialGradientIsTheSameInAllReaders) {
+    constexpr int height = 400;
+    const PDFFile written = writeNodes(
+        [&](IDOMGroup& page) {
+            IDOMRadialGradientBrush::Data data;
+            data.center = data.gradientOrigin = {4, height / 2};
+            data.radiusX = data.radiusY = height / 4;
+            for (const auto& [gray, offset] : {std::pair{0.5F, 0.0}, {0.5F, 1.0}, {1.0F, 1.0}})
+                data.stops.push_back(IDOMGradientStop::create(factory, rgb(gray, gray, gray), offset));
+            page.appendChild(box({0, 0, 8, height}, createFromRecord<IDOMRadialGradientBrush>(
+                                                        factory, classid::CDOMRadialGradientBrush, data)));
+        },
+        {}, height);
+    expectMeanGray(written, 191);
+}
+
 // Some readers paint an opaque line with the opacity of the fill that shares its operator.
 TEST_F(PDFOutputPaint, anOpaqueLineAroundATranslucentFillIsOpaqueInAllReaders) {
     const auto black = rgb(0, 0, 0);
