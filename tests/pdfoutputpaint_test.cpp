@@ -74,8 +74,8 @@ protected:
 
     shared_ptr<IDocumentAssembly> open(const CSource& source) const { return openFile(source.bytes()); }
 
-    shared_ptr<IDocumentAssembly> openFile(const std::string& bytes) const {
-        return IInput::create(root, eFormatPDF)
+    shared_ptr<IDocumentAssembly> openFile(const std::string& bytes, eFormat format = eFormatPDF) const {
+        return IInput::create(root, format)
             ->open(IInputStream::createFromMemory(factory, bytes.data(), std::ssize(bytes), true, false));
     }
 
@@ -135,12 +135,14 @@ std::string pixelsOf(const PDFFile& file) {
     return file.run("pdftoppm -r 72 -aa no -aaVector no \"$F\" | od -An -tu1");
 }
 
-// Expects every reader to draw the page with this mean level.
-void expectMeanGray(const PDFFile& file, double level) {
-    for (const char* reader : {"pdftoppm -r 360 -gray $F", "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
-                               "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -sDEVICE=pgmraw -o - $F"})
-        EXPECT_NEAR(std::stod(file.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), level, 3)
-            << reader;
+// Expects every reader to draw the page with this mean level. The filter can cut a part out of the gray picture.
+void expectMeanGray(const PDFFile& file, double level, int resolution = 360, const std::string& filter = "cat") {
+    const std::string start = "R=" + std::to_string(resolution) + "; (";
+    const std::string end = " | " + filter + " | pamsumm -mean -brief) 2>/dev/null";
+    for (const std::string reader :
+         {"pdftoppm -r $R -gray $F", "pdftocairo -r $R -gray -png -singlefile $F - | pngtopnm",
+          "mutool draw -q -r $R -F pgm -o - $F", "gs -q -r$R -sDEVICE=pgmraw -o - $F"})
+        EXPECT_NEAR(std::stod(file.run(start + reader + end)), level, 3) << reader;
 }
 
 const std::string grayRamp = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [1] >>";
@@ -785,6 +787,37 @@ TEST_F(PDFOutputPaint, aHardMaskLeavesTheOpacityMask) {
     EXPECT_PRED_FORMAT2(IsSubstring, " mask ", written.run("pdfimages -list \"$F\""));
 }
 
+// Some readers forget the opacity of an image that has a stencil as its mask, and others its blend mode.
+TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
+    const std::string readers[] = {"gs -q -r360 -sDEVICE=pgmraw -o - $F", "pdftoppm -r 360 -gray $F",
+                                   "pdftocairo -r 360 -gray -png -singlefile $F - | pngtopnm",
+                                   "mutool draw -q -r 360 -F pgm -o - $F"};
+    const std::string bit = "/Width 8 /Height 1 /BitsPerComponent 1 /ColorSpace /DeviceGray /Mask 5 0 R";
+    const std::string resources = "/ExtGState << /Half << /ca .5 >> /Multiply << /BM /Multiply >> >> "
+                                  "/XObject << /Black 6 0 R /White 7 0 R /Knockout 8 0 R >> ";
+    const struct {
+        const char* content;
+        double mean;
+        size_t readers;
+    } cases[] = {
+        {"/Half gs 8 0 0 2 0 0 cm /Black Do", 191, 4},
+        {"/Multiply gs 8 0 0 2 0 0 cm /White Do", 255, 4},
+        // The hidden half leaves the black beneath it. Only the first reader knows such groups.
+        {"/Knockout Do", 127, 1},
+    };
+    for (const auto& [content, mean, count] : cases) {
+        const PDFFile written = write(open(
+            {content,
+             resources,
+             {image("/Width 8 /Height 1 /ImageMask true", "\xf0"), image(bit, std::string(1, '\0')), image(bit, "\xff"),
+              form("/Group << /S /Transparency /K true >> /Resources << " + resources + ">>",
+                   "0 0 8 2 re f /Half gs 8 0 0 2 0 0 cm /White Do")}}));
+        for (const std::string& reader : std::span(readers).first(count))
+            EXPECT_NEAR(std::stod(written.run(reader + " 2>/dev/null | pamsumm -mean -brief")), mean, 3)
+                << content << " " << reader;
+    }
+}
+
 TEST_F(PDFOutputPaint, aMaskedBrushMasksByItsLevelsInAnySpaceOfTheFile) {
     const auto gray = IDOMColorSpaceDeviceGray::create(factory);
     const auto palette = IDOMColorSpaceIndexed::createFromTable(factory, gray, {102, 0});
@@ -850,6 +883,32 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
     }
 }
 
+// The raster is 2 inches wide. It is painted in a shade with 28 black pixels of 64, between which the page shows.
+TEST_F(PDFOutputPaint, shadedRastersKeepTheirToneInAllReaders) {
+    std::string job = "\x1b*p300x300Y\x1b*c50G\x1b*v2T\x1b*l240O\x1b*t75R\x1b*r1A";
+    for (int row = 0; row < 150; ++row)
+        job += "\x1b*b19W" + std::string(19, '\xff');
+    const PDFFile written = write(openFile(job + "\x1b*rC", eFormatPCL5));
+    expectMeanGray(written, 255 * 36 / 64, 60, "pamcut -left 90 -top 110 -width 60 -height 60");
+}
+
+// The pattern is a board of black and clear squares, which are a fifth of the reader's pixels wide.
+TEST_F(PDFOutputPaint, fineColorPatternsKeepTheirToneWhenShownSmaller) {
+    using namespace std::string_literals;
+    std::string board = "\1\0\10\0\0\10\0\10"s;
+    for (int i = 0; i < 64; ++i)
+        board += char((i / 8 + i) % 2);
+    const std::string job =
+        "\x1b*v6W\0\1\1\10\10\10\x1b*c1G\x1b*c72W"s + board + "\x1b*p300x300Y\x1b*v4T\x1b*c600a600b5P";
+    const PDFFile written = write(openFile(job, eFormatPCL5));
+    for (const std::string reader :
+         {"pdftoppm -r 60 -gray $F", "pdftocairo -r 60 -gray -png -singlefile $F - | pngtopnm"})
+        EXPECT_NEAR(
+            std::stod(written.run(reader + " | pamcut -left 90 -top 110 -width 60 -height 60 | pamsumm -mean -brief")),
+            128, 3)
+            << reader;
+}
+
 // Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
 TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
@@ -861,6 +920,16 @@ TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
                                    {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop pop 0.5 }")}})),
                        128);
     }
+}
+
+// Many readers paint a shading's background first, each with the mark's opacity.
+TEST_F(PDFOutputPaint, aBackgroundIsHiddenBehindATranslucentShading) {
+    const std::string pattern = "<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Background [0] "
+                                "/Coords [0 0 8 0] /Extend [true true] /Function "
+                                "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >> >> >>";
+    expectMeanGray(write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f",
+                               "/ExtGState << /A << /ca 0.5 >> >> /Pattern << /P " + pattern + " >>"})),
+                   191);
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.

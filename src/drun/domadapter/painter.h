@@ -139,7 +139,8 @@ private:
     // True if the parameters in force make a mark anything but opaque.
     bool isComposited() const;
     // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They
-    // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text.
+    // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text. The
+    // background of a shading may show through the shading itself.
     bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
     // Counts the pixels of a mark or group as work. The bounds are in user space, and unknown if they are empty.
     void countPixels(const Rect& bounds, bool areComposited);

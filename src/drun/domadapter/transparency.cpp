@@ -9,6 +9,7 @@
 #include "dom/domproperties.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/page.h"
 #include "rip/graphics/path.h"
@@ -166,6 +167,9 @@ bool CPainter::hasTranslucentCell(const IDOMBrush& brush) const {
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
+    if (const pattern_record* pattern = state().colour.pattern;
+        pattern && pattern->shading && pattern->shading->has_background)
+        return true;
     switch (brush.getBrushType()) {
     case eImageBrush:
     case eMaskedBrush:

@@ -128,8 +128,7 @@ rip_path* history_as_path(rip_context* ctx, const rip_path* clip) {
         const rip_path* shape = step->clip_shape ? step->clip_shape : step;
         if (is_exact_rect(shape))
             continue;
-        if (only || !inside(shape->box, clip->box) ||
-            !fills_by_winding(ctx, step->clip_shape, step->clip_shape_rule))
+        if (only || !inside(shape->box, clip->box) || !fills_by_winding(ctx, step->clip_shape, step->clip_shape_rule))
             return history_as_region(ctx, clip);
         only = shape;
     }

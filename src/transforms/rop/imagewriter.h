@@ -30,11 +30,16 @@ public:
     DIZ::shared_ptr<DIZ::IDOMBrush> finish(const DIZ::Matrix& fromDevice);
 
 private:
+    void writeColors(const uint8_t* pixels, const uint8_t* mask);
+
     IDrunVexa& m_root;
     const DIZ::CDOMIntRect m_area;
+    const size_t m_numComponents;
     DIZ::CStoredImageWriter m_image;
     std::optional<DIZ::CStoredImageWriter> m_mask;
-    std::vector<uint8_t> m_bits; // one row of the mask
+    std::vector<uint8_t> m_bits;   // one row of the mask
+    std::vector<uint8_t> m_colors; // the last row of the image; empty before the first opaque pixel
+    int32_t m_missingRows = 0;     // rows of the image that wait for the first opaque pixel
     bool m_hasTransparentPixel = false;
 };
 

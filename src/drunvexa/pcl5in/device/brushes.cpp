@@ -55,6 +55,22 @@ Pcl5ColorTable simplifyPalette(const Pcl5ColorTable& palette, size_t highestInde
     return gray;
 }
 
+// Gives white pixels the colour of one before them. Programs that show a written pattern smaller mix its colours apart
+// from the mask that leaves the white out, and it would fade.
+void replaceWhite(Bytes& indices, const Pcl5ColorTable& palette) {
+    const auto isWhite = [&](uint8_t index) { return palette.getColor(index).isWhite(); };
+    // The last pixel comes before the first, as the pattern repeats.
+    const auto last = std::find_if_not(indices.rbegin(), indices.rend(), isWhite);
+    if (last == indices.rend())
+        return;
+    uint8_t color = *last;
+    for (uint8_t& index : indices) {
+        if (isWhite(index))
+            index = color;
+        color = index;
+    }
+}
+
 } // namespace
 
 shared_ptr<IDOMImage> createTrivialImage(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,
@@ -109,12 +125,14 @@ shared_ptr<IDOMImage> CPcl5Brushes::createMaskOfColors(const PatternDefinition& 
     return hasWhite ? createStencil(bitmap, rows) : nullptr;
 }
 
-shared_ptr<IDOMImage> CPcl5Brushes::createColorImage(const PatternDefinition& pattern) const {
+shared_ptr<IDOMImage> CPcl5Brushes::createColorImage(const PatternDefinition& pattern, ePatternGround ground) const {
     const PatternBitmap& bitmap = *pattern.bitmap;
     Bytes indices;
     for (uint32_t y = 0; y < bitmap.height; ++y)
         for (uint32_t x = 0; x < bitmap.width; ++x)
             indices.push_back(uint8_t(pattern.palette.wrap(bitmap.getPixel(x, y))));
+    if (ground == ePatternGround::transparent)
+        replaceWhite(indices, pattern.palette);
     const Pcl5ColorTable palette = simplifyPalette(pattern.palette, std::ranges::max(indices));
     return createTrivialImage(m_factory, createIndexedSpace(m_factory, palette), 8, bitmap.width, bitmap.height,
                               indices);
@@ -134,7 +152,8 @@ shared_ptr<IDOMNode> CPcl5Brushes::getCell(const Pcl5Color& color, const Pattern
         cell->appendChild(IDOMPathNode::create(m_factory, outline, brush));
     };
     if (pattern.bitmap->colour) {
-        shared_ptr<IDOMBrush> brush = IDOMImageBrush::create(m_factory, createColorImage(pattern), emptyRect, area);
+        shared_ptr<IDOMBrush> brush =
+            IDOMImageBrush::create(m_factory, createColorImage(pattern, ground), emptyRect, area);
         if (ground == ePatternGround::transparent)
             if (const shared_ptr<IDOMImage> mask = createMaskOfColors(pattern))
                 brush = IDOMMaskedBrush::create(m_factory, mask, brush, emptyRect, area);

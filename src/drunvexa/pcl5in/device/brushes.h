@@ -31,7 +31,7 @@ private:
     shared_ptr<DIZ::IDOMImage> createStencil(const PatternBitmap& bitmap, ByteSpan rows) const;
     shared_ptr<DIZ::IDOMImage> createWhitePixel() const;
     shared_ptr<DIZ::IDOMImage> createMaskOfColors(const PatternDefinition& pattern) const;
-    shared_ptr<DIZ::IDOMImage> createColorImage(const PatternDefinition& pattern) const;
+    shared_ptr<DIZ::IDOMImage> createColorImage(const PatternDefinition& pattern, ePatternGround ground) const;
 
     DIZ::IEDLClassFactory* const m_factory;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMBrush>> m_solidBrushes{256};

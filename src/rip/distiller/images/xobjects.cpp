@@ -2,6 +2,7 @@
 
 #include "rip/distiller/writer/encoder.h"
 #include "rip/distiller/writer/serialise.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -76,6 +77,23 @@ rip_status paint(dist_content& content, const image_record& placed, dist_object&
     return content.state.error;
 }
 
+// Widespread readers paint an image with a stencil as its mask without the opacity or blend mode in force. A soft mask
+// does the same and is drawn right. It would take the place of the one in force, though, and hidden parts of the image
+// would knock out what lies behind them.
+bool needs_soft_mask(const dist_content& content) {
+    const tr_params& params = content.transparency;
+    return !tr_is_plain(params) && params.soft_mask == 0 && !content.knocks_out;
+}
+
+void turn_into_soft_mask(dist_dict& stencil) {
+    const bool paints_ones = stencil.has("Decode");
+    stencil.erase("ImageMask");
+    stencil.erase("Decode");
+    stencil["ColorSpace"] = dist_name{"DeviceGray"};
+    if (!paints_ones)
+        stencil["Decode"] = dist_array{1, 0};
+}
+
 rip_status add_masks(dist_content& content, dist_image_stream mask, dist_dict& entries) {
     dist_image_requests& requests = content.part<dist_image_requests>();
     if (const std::optional<int32_t> number = std::exchange(requests.soft_mask, std::nullopt)) {
@@ -88,10 +106,13 @@ rip_status add_masks(dist_content& content, dist_image_stream mask, dist_dict& e
     }
     if (!mask.data)
         return rip_status::ok;
+    const bool is_soft = needs_soft_mask(content);
+    if (is_soft)
+        turn_into_soft_mask(mask.entries);
     mask.entries.merge(std::exchange(requests.mask_entries, {}));
     dist_object* object = nullptr;
     RETURN_IF_FAILED(write_object(content.state, std::move(mask), object));
-    entries["Mask"] = object;
+    entries[is_soft ? "SMask" : "Mask"] = object;
     return rip_status::ok;
 }
 
