@@ -787,6 +787,19 @@ TEST_F(PDFOutputPaint, aHardMaskLeavesTheOpacityMask) {
     EXPECT_PRED_FORMAT2(IsSubstring, " mask ", written.run("pdfimages -list \"$F\""));
 }
 
+// Some readers forget a soft mask when they have painted a group with it.
+TEST_F(PDFOutputPaint, aSoftMaskHoldsAfterAGroupInAllReaders) {
+    const PDFFile written =
+        write(open({"/Masked gs /F Do 0 0 4 2 re f",
+                    "/ExtGState << /Masked << /SMask << /S /Luminosity /G 6 0 R >> >> >> /XObject << /F 5 0 R >>",
+                    {form("/Group << /S /Transparency >>", "4 0 4 2 re f"),
+                     form("/Group << /S /Transparency /CS /DeviceGray >>", ".5 g 0 0 8 2 re f")}}));
+    for (const char* reader : {"pdftoppm -r 72 -gray $F", "pdftocairo -r 72 -gray -png -singlefile $F - | pngtopnm",
+                               "mutool draw -q -r 72 -F pgm -o - $F", "gs -q -r72 -sDEVICE=pgmraw -o - $F"})
+        EXPECT_NEAR(std::stod(written.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), 127, 3)
+            << reader;
+}
+
 // Some readers forget the opacity of an image that has a stencil as its mask, and others its blend mode.
 TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
     const std::string readers[] = {"gs -q -r360 -sDEVICE=pgmraw -o - $F", "pdftoppm -r 360 -gray $F",
