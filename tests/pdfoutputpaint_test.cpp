@@ -19,6 +19,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/domvisualbrush.h"
 #include "drun/domdv/formextent.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
@@ -141,7 +142,7 @@ void expectMeanGray(const PDFFile& file, double level, int resolution = 360, con
     const std::string end = " | " + filter + " | pamsumm -mean -brief) 2>/dev/null";
     for (const std::string reader :
          {"pdftoppm -r $R -gray $F", "pdftocairo -r $R -gray -png -singlefile $F - | pngtopnm",
-          "mutool draw -q -r $R -F pgm -o - $F", "gs -q -r$R -sDEVICE=pgmraw -o - $F"})
+          "mutool draw -q -r $R -F pgm -o - $F", "gs -q -r$R -dGraphicsAlphaBits=4 -sDEVICE=pgmraw -o - $F"})
         EXPECT_NEAR(std::stod(file.run(start + reader + end)), level, 3) << reader;
 }
 
@@ -922,6 +923,18 @@ TEST_F(PDFOutputPaint, fineColorPatternsKeepTheirToneWhenShownSmaller) {
             << reader;
 }
 
+// Each strip covers a third of a reader's pixel. The bars of a bar code must keep their width.
+TEST_F(PDFOutputPaint, thinStripsOfGradientsHideThePageInAllReaders) {
+    const auto writeStrips = [&](const char* one, const char* other) {
+        std::ostringstream content;
+        for (int i = 0; i < 1000; ++i)
+            content << (i % 2 ? one : other) << " g 0 " << i * 0.4 << " 8 0.4 re f ";
+        return write(open({.content = content.str(), .height = 400}));
+    };
+    expectMeanGray(writeStrips("0.45", "0.55"), 128, 60);
+    EXPECT_EQ(countOf(writeStrips("0", "1").text(), " 8 0.4 re"), 1000);
+}
+
 // Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
 TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
@@ -932,6 +945,82 @@ TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
                                    std::string("/Shading << /S << /ColorSpace /DeviceGray ") + shading + " >> >>",
                                    {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop pop 0.5 }")}})),
                        128);
+    }
+}
+
+// Some readers mix the outermost colours of a shading that begins with them, and fill all of the surroundings so.
+TEST_F(PDFOutputPaint, theColourAroundARadialGradientIsTheSameInAllReaders) {
+    constexpr int height = 400;
+    const PDFFile written = writeNodes(
+        [&](IDOMGroup& page) {
+            IDOMRadialGradientBrush::Data data;
+            data.center = data.gradientOrigin = {4, height / 2};
+            data.radiusX = data.radiusY = height / 4;
+            for (const auto& [gray, offset] : {std::pair{0.5F, 0.0}, {0.5F, 1.0}, {1.0F, 1.0}})
+                data.stops.push_back(IDOMGradientStop::create(factory, rgb(gray, gray, gray), offset));
+            page.appendChild(box({0, 0, 8, height}, createFromRecord<IDOMRadialGradientBrush>(
+                                                        factory, classid::CDOMRadialGradientBrush, data)));
+        },
+        {}, height);
+    expectMeanGray(written, 191);
+}
+
+// Some readers paint an opaque line with the opacity of the fill that shares its operator.
+TEST_F(PDFOutputPaint, anOpaqueLineAroundATranslucentFillIsOpaqueInAllReaders) {
+    const auto black = rgb(0, 0, 0);
+    const PDFFile written = writeNodes([&](IDOMGroup& page) {
+        const auto path = box({0, 0, 8, 2}, IDOMSolidColorBrush::create(factory, black, 0.5));
+        path->setStroke(IDOMSolidColorBrush::create(factory, black));
+        path->setStrokeThickness(2);
+        page.appendChild(path);
+    });
+    expectMeanGray(written, 0);
+}
+
+// Some readers forget a soft mask over lines and tiles, apply an opacity twice beside it, or let what a translucent
+// tile hides show through.
+TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
+    const Rect all{0, 0, 11, 3}; // in units of 1/96 inch
+    const auto flat = [&](float level, float opacity = 1) {
+        return IDOMSolidColorBrush::create(factory, rgb(level, level, level), opacity);
+    };
+    const auto cell = IDOMGroup::create(factory);
+    cell->appendChild(box(all, flat(1)));
+    cell->appendChild(box(all, flat(0)));
+    const auto tiles = IDOMVisualBrush::create(factory, cell, {0, 0, 1, 1}, {0, 0, 1, 1}, Matrix(), 1, eTileTile);
+    const struct {
+        const char* name;
+        shared_ptr<IDOMBrush> fill, stroke, mask;
+        float opacity;
+        double level;
+    } cases[] = {
+        {"masked line", nullptr, flat(0), flat(0, 0.5), 1, 128},
+        {"masked tiles", tiles, nullptr, flat(0, 0.5), 1, 128},
+        {"translucent masked mark", flat(0), nullptr, flat(0, 0.5), 0.5, 191},
+        {"masked mark of a translucent colour", flat(0, 0.5), nullptr, flat(0, 0.5), 1, 191},
+        {"translucent tiles", tiles, nullptr, nullptr, 0.5, 128},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto path = box(all, c.fill);
+        path->setStroke(c.stroke);
+        path->setStrokeThickness(4);
+        path->setOpacityMask(c.mask);
+        path->setOpacity(c.opacity);
+        const auto assembly = open({.pageEntries = "/Group << /S /Transparency /CS /DeviceRGB >>"});
+        assembly->getDocument(0)->getPage(0)->editContent()->appendChild(path);
+        expectMeanGray(write(assembly), c.level);
+    }
+}
+
+// Word processors place pictures as tiles that just fill their shape.
+TEST_F(PDFOutputPaint, aSingleTileIsAnImage) {
+    for (const double width : {4.0, 4.5}) {
+        const auto image = picture({255, 0, 0}, eECNone, {0, 0, 4, 2});
+        image->setTileMode(eTileTile);
+        const PDFFile written = writeNodes([&](IDOMGroup& page) { page.appendChild(box({0, 0, width, 2}, image)); });
+        EXPECT_EQ(countOf(written.text(), "/PatternType"), width == 4 ? 0 : 1) << width;
+        EXPECT_EQ(written.picture().substr(0, 4), "RRRR") << width;
     }
 }
 

@@ -112,6 +112,7 @@ inline constexpr CClassID CDOMImageDecodeFilter = ownID("CDOMImageDecodeFilter")
 inline constexpr CClassID CDOMImageDeindexerFilter = ownID("CDOMImageDeindexerFilter");
 inline constexpr CClassID CDOMImageDeviceNToBaseFilter = ownID("CDOMImageDeviceNToBaseFilter");
 inline constexpr CClassID CDOMImageDownsamplerFilter = ownID("CDOMImageDownsamplerFilter");
+inline constexpr CClassID CDOMImageEnlargerFilter = ownID("CDOMImageEnlargerFilter");
 inline constexpr CClassID CDOMImageInverterFilter = ownID("CDOMImageInverterFilter");
 inline constexpr CClassID CDOMImageMaskExpanderFilter = ownID("CDOMImageMaskExpanderFilter");
 inline constexpr CClassID CDOMImageMatteRemoverFilter = ownID("CDOMImageMatteRemoverFilter");

@@ -18,6 +18,7 @@ IMAGE_FILTER(IDOMImageChannelSelectorFilter);
 IMAGE_FILTER(IDOMImageColorSpaceSubstitutionFilter);
 IMAGE_FILTER(IDOMImageBleederFilter);
 IMAGE_FILTER(IDOMImageDownsamplerFilter);
+IMAGE_FILTER(IDOMImageEnlargerFilter);
 IMAGE_FILTER(IDOMImageMaskExpanderFilter);
 IMAGE_FILTER(IDOMImageDeindexerFilter);
 IMAGE_FILTER(IDOMImageDeviceNToBaseFilter);

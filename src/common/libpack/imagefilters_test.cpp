@@ -97,9 +97,13 @@ protected:
 
 TEST_F(ImageFilters, chainsGiveWhatTheirFiltersGiveOneByOne) {
     const shared_ptr<IDOMImageFilter> filters[] = {
-        IDOMImageInverterFilter::create(factory),     IDOMImageCropperFilter::create(factory, 0, 0, 3, 3),
-        IDOMImageBleederFilter::create(factory, 2),   IDOMImageBitScalerFilter::create(factory, 16),
-        IDOMImageBitScalerFilter::create(factory, 8), IDOMImagePermuteFilter::create(factory, rgb, {2, 0, 1}),
+        IDOMImageInverterFilter::create(factory),
+        IDOMImageCropperFilter::create(factory, 0, 0, 3, 3),
+        IDOMImageBleederFilter::create(factory, 2),
+        IDOMImageBitScalerFilter::create(factory, 16),
+        IDOMImageEnlargerFilter::create(factory, 3),
+        IDOMImageBitScalerFilter::create(factory, 8),
+        IDOMImagePermuteFilter::create(factory, rgb, {2, 0, 1}),
     };
     std::mt19937 random(5);
     Rows rows(6, Row(5 * 4));
@@ -168,6 +172,13 @@ TEST_F(ImageFilters, bleeder) {
               (Rows{{1, 1, 2, 2}, {1, 1, 2, 2}, {3, 3, 4, 4}, {3, 3, 4, 4}}));
     EXPECT_EQ(through(source, IDOMImageBleederFilter::create(factory, 0)), read(source));
     EXPECT_EQ(through(image(gray, 1, {{1}}), IDOMImageBleederFilter::create(factory, 1)), Rows(3, {1, 1, 1}));
+}
+
+TEST_F(ImageFilters, enlarger) {
+    EXPECT_EQ(through(image(rgb, 8, {{1, 2, 3, 4, 5, 6}}), IDOMImageEnlargerFilter::create(factory, 2)),
+              (Rows{{1, 2, 3, 1, 2, 3, 4, 5, 6, 4, 5, 6}, {1, 2, 3, 1, 2, 3, 4, 5, 6, 4, 5, 6}}));
+    EXPECT_EQ(through(image(gray, 1, {{1, 0}, {0, 1}}), IDOMImageEnlargerFilter::create(factory, 2)),
+              (Rows{{1, 1, 0, 0}, {1, 1, 0, 0}, {0, 0, 1, 1}, {0, 0, 1, 1}}));
 }
 
 TEST_F(ImageFilters, colorKey) {

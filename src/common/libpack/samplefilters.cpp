@@ -168,6 +168,36 @@ private:
     bool m_haveRow = false;
 };
 
+class CEnlargerFrame : public CSampleFilterFrame<CEnlargerFrame> {
+public:
+    CEnlargerFrame(const shared_ptr<IImageFrame>& source, uint32_t factor)
+        : CSampleFilterFrame(source), m_factor(factor), m_sourceWidth(m_info.width) {
+        if (factor == 0)
+            throwError(errBadArguments);
+        if (std::max(m_info.width, m_info.height) > INT32_MAX / factor)
+            throwError(errInvalidImage, "Image is too large");
+        m_info.width *= factor;
+        m_info.height *= factor;
+        m_info.xResolution *= factor;
+        m_info.yResolution *= factor;
+    }
+
+    void skipScanLines(uint32_t count) override { IImageFrame::skipScanLines(count); }
+
+    template<class T> void convert(const T* in, T* out) const {
+        const uint32_t channels = m_info.channels();
+        for (uint32_t x = 0; x < m_sourceWidth; ++x, in += channels)
+            for (uint32_t i = 0; i < m_factor; ++i)
+                out = std::copy_n(in, channels, out);
+    }
+
+protected:
+    bool repeatsRow() const override { return m_nextRow % m_factor != 0; }
+
+private:
+    const uint32_t m_factor, m_sourceWidth;
+};
+
 class CColorKeyFrame : public CSampleFilterFrame<CColorKeyFrame> {
 public:
     CColorKeyFrame(const shared_ptr<IImageFrame>& source, const CEDLVector<uint16_t>& ranges)
@@ -304,6 +334,10 @@ shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const share
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<IImageFrame>& source,
                                           const IDOMImageBleederFilter::Data& data) {
     return new CRCObjectSingle<CBleederFrame>(source, data.bleed);
+}
+shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<IImageFrame>& source,
+                                          const IDOMImageEnlargerFilter::Data& data) {
+    return new CRCObjectSingle<CEnlargerFrame>(source, data.factor);
 }
 shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory*, const shared_ptr<IImageFrame>& source,
                                           const IDOMImageColorKeyFilter::Data& data) {

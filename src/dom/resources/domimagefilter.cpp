@@ -64,6 +64,7 @@ public:
     CRecordHash& operator<<(const IDOMImageDownsamplerFilter::Data& data) {
         return *this << data.xResolution << data.yResolution << data.method << data.mask << data.keepsHardMask;
     }
+    CRecordHash& operator<<(const IDOMImageEnlargerFilter::Data& data) { return *this << data.factor; }
     CRecordHash& operator<<(const IDOMImageMaskExpanderFilter::Data& data) { return *this << data.color; }
     CRecordHash& operator<<(const IDOMImageDeindexerFilter::Data&) { return *this; }
     CRecordHash& operator<<(const IDOMImageDeviceNToBaseFilter::Data& data) { return *this << data.directTable; }
@@ -170,6 +171,11 @@ shared_ptr<IDOMImageFilter> IDOMImageDownsamplerFilter::create(IEDLClassFactory*
     data.mask = mask;
     data.keepsHardMask = keepsHardMask;
     return createFilter(factory, classid::CDOMImageDownsamplerFilter, data);
+}
+shared_ptr<IDOMImageFilter> IDOMImageEnlargerFilter::create(IEDLClassFactory* factory, uint16_t factor) {
+    Data data;
+    data.factor = factor;
+    return createFilter(factory, classid::CDOMImageEnlargerFilter, data);
 }
 shared_ptr<IDOMImageFilter> IDOMImageMaskExpanderFilter::create(IEDLClassFactory* factory,
                                                                 const shared_ptr<IDOMColor>& color) {
@@ -281,6 +287,7 @@ CDOMClasses imageFilterClasses() {
         FILTER(IDOMImageColorSpaceSubstitutionFilter, CDOMImageColorSpaceSubstitutionFilter),
         FILTER(IDOMImageBleederFilter, CDOMImageBleederFilter),
         FILTER(IDOMImageDownsamplerFilter, CDOMImageDownsamplerFilter),
+        FILTER(IDOMImageEnlargerFilter, CDOMImageEnlargerFilter),
         FILTER(IDOMImageMaskExpanderFilter, CDOMImageMaskExpanderFilter),
         FILTER(IDOMImageDeindexerFilter, CDOMImageDeindexerFilter),
         FILTER(IDOMImageDeviceNToBaseFilter, CDOMImageDeviceNToBaseFilter),

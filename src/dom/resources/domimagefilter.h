@@ -70,6 +70,15 @@ public:
                                               bool keepsHardMask = false);
 };
 
+// Repeats each pixel in both directions, and raises the resolution as much.
+class IDOMImageEnlargerFilter : public IDOMImageFilter {
+public:
+    struct Data : CClassParams {
+        uint16_t factor = 1; // at least 1
+    };
+    static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, uint16_t factor);
+};
+
 // Turns a mask into an image of one colour, with the mask as its alpha.
 class IDOMImageMaskExpanderFilter : public IDOMImageFilter {
 public:

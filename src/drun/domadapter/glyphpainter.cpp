@@ -198,9 +198,10 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         const tr_params outside = m_page.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
         // A mark has one mask: that of the run goes to a group when the brush brings another.
-        const bool twoMasks = m_page.transparency.soft_mask && brushNeedsMask(m_page.factory, *brush);
-        if (twoMasks)
-            beginGroup({-1, -1, 0});
+        const bool masked = m_page.transparency.soft_mask &&
+                            (brushNeedsMask(m_page.factory, *brush) || masksGroup(run.getOpacityMask(), nullptr));
+        if (masked)
+            beginGroup({-1, -1, 0}, bounds);
         const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
         co_await splitBrush(brush, bounds, bold);
         brush = fitToMark(brush, bounds);
@@ -228,7 +229,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             if (grouped)
                 co_await endGroup();
         }
-        if (twoMasks)
+        if (masked)
             co_await endGroup();
         restoreTransparency(outside);
     }

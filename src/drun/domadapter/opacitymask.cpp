@@ -112,9 +112,10 @@ bool paintNeedsMask(IEDLClassFactory* factory, const IDOMMaskedBrush& brush) {
     return paint && brushNeedsMask(factory, *paint);
 }
 
-// Makes any brush a mask over the area.
+// Makes any brush a mask over the area, which is as dark as its marks are to be, or else leaves an image's opacity to
+// them.
 shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
-                                         const Rect& area, shared_ptr<IDOMColorSpace> graySpace) {
+                                         const Rect& area, shared_ptr<IDOMColorSpace> graySpace, bool includesOpacity) {
     if (!graySpace)
         graySpace = IDOMColorSpaceDeviceGray::create(factory);
     const shared_ptr<IDOMBrush> gray = readableAlphaAsGray(factory, *brush, graySpace);
@@ -127,8 +128,12 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
     group->appendChild(content);
     const shared_ptr<IDOMSoftMaskBrush> mask =
         IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
-    if (gray && brush->getBrushType() == eImageBrush) // the other kinds have it in their gray values
-        mask->setOpacity(brush->getOpacity());
+    if (gray && brush->getBrushType() == eImageBrush) { // the other kinds have it in their gray values
+        if (includesOpacity)
+            content->setOpacity(brush->getOpacity());
+        else
+            mask->setOpacity(brush->getOpacity());
+    }
     return mask;
 }
 
@@ -210,8 +215,16 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
 CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
     const bool isMade = !mask;
-    if (isMade)
-        mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr);
+    if (isMade) {
+        // Some readers apply an opacity twice where a soft mask is in force, too.
+        if (m_page.writesPDF() && m_page.transparency.fill_alpha != 1) {
+            brush = cloneObject(*brush, m_page.factory);
+            brush->setOpacity(brush->getOpacity() * m_page.transparency.fill_alpha);
+            m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = 1;
+        }
+        mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr,
+                          m_page.writesPDF());
+    }
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const COpenContent open(m_page.openContents, *group);
     if (open.isWithinItself()) {

@@ -82,6 +82,9 @@ private:
     CPaintTask paintPath(IDOMPathNode& path);
     // True if the outline, in device space, surrounds all of the brush's image.
     bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);
+    rip_path* makeTilePath(const IDOMImageBrush& image);
+    // Returns the image without its other tiles if the outline shows none of them, or null.
+    shared_ptr<IDOMBrush> singleTileOf(const rip_path& outline, IDOMBrush& brush);
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
 
@@ -142,6 +145,10 @@ private:
     // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text. The
     // background of a shading may show through the shading itself.
     bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
+    // True if a mark with this opacity mask, and perhaps nothing but a fill, must be written as a group to look the
+    // same in all readers. Some forget soft masks over lines, text and tiles, or apply a colour's own opacity twice.
+    // The soft masks of PDF pages stay as they are.
+    bool masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const;
     // Counts the pixels of a mark or group as work. The bounds are in user space, and unknown if they are empty.
     void countPixels(const Rect& bounds, bool areComposited);
     void countPixels(double pixels, bool areComposited);

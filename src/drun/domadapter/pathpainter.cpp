@@ -1,4 +1,5 @@
 // Path nodes: fills and strokes.
+#include "dom/domclone.h"
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/paint/domimagebrush.h"
@@ -11,6 +12,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
+#include "drun/domadapter/thinstrips.h"
 #include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
 
@@ -97,7 +99,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     const float opacity = path.getOpacity();
     if (opacity == 0 && m_page.dropsClearMarks())
         co_return;
-    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
     if (fill && leavesOut(*fill))
         fill = nullptr;
@@ -112,6 +114,9 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     }
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
+    if (m_page.writesPDF() && m_paper)
+        if (const auto wider = reachBeneathNextStrips(m_page.factory, path, toMatrix(state().ctm), *m_paper))
+            geometry = wider;
     const Rect bounds = path.getBounds(false, true);
     if (!clipIsEmpty() && (stroke || !isBesidePaper(bounds))) {
         if (!m_page.output && hasPrinterPixels(path)) {
@@ -132,7 +137,8 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
                    (m_page.writesPDF() && isMaskedImage(m_page.factory, *brush));
         };
         const bool grouped =
-            m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke));
+            m_page.pageHasTransparency &&
+            ((fill && stroke && !plain) || splits(fill) || splits(stroke) || masksGroup(mask, stroke ? nullptr : fill));
         if (grouped)
             beginGroup({-1, -1, 0}, bounds);
         const tr_params marks = m_page.transparency;
@@ -163,15 +169,32 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     co_await leave(place);
 }
 
+rip_path* CPainter::makeTilePath(const IDOMImageBrush& image) {
+    return makePath(*IDOMPathGeometry::createFromRect(m_page.factory, image.getViewport(), true, image.getTransform()),
+                    true);
+}
+
 // Then the image needs no clip. In a turned pattern cell, it wouldn't lie exactly in its place with one.
 bool CPainter::enclosesImage(const rip_path& outline, const IDOMBrush& brush) {
     const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
     if (!image)
         return false;
-    rip_path* const area = makePath(
-        *IDOMPathGeometry::createFromRect(m_page.factory, image->getViewport(), true, image->getTransform()), true);
+    rip_path* const area = makeTilePath(*image);
     const ps_holder held(m_ctx, area);
     return area && quad_encloses(outline, *area);
+}
+
+// Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
+shared_ptr<IDOMBrush> CPainter::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
+    if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
+        return nullptr;
+    rip_path* const area = makeTilePath(static_cast<IDOMImageBrush&>(brush));
+    const ps_holder held(m_ctx, area);
+    if (!area || !quad_encloses(*area, outline))
+        return nullptr;
+    const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
+    single->setTileMode(eTileNone);
+    return single;
 }
 
 CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
@@ -180,6 +203,10 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_return;
     const ps_holder held(m_ctx, outline);
     countOutline(*outline, 0, brush);
+    if (const shared_ptr<IDOMBrush> single = singleTileOf(*outline, brush)) {
+        co_await fillPath(path, *single, geometry);
+        co_return;
+    }
     if (std::exchange(m_hardensShape, false) && !enclosesImage(*outline, brush)) {
         co_await fillHardShape(path, brush, outline,
                                geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero);

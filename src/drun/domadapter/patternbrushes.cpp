@@ -121,6 +121,16 @@ shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory,
     const shared_ptr<IDOMShadingPatternType3Brush> extended = cloneObject(circles, factory);
     extended->setExtend(true, afterEnd);
     extended->setBackground(nullptr);
+    // Some readers get the colour around the circles right only where the shading ends with it.
+    if (const auto backwards = dynamicCast<IDOMStitchingFunction>(brush.getFunction());
+        backwards && backwards->getNumFunctions() == 1 && backwards->getEncode() == CEDLVector<float>{end, start}) {
+        extended->setFunction(backwards->getFunction(0));
+        extended->setStartCenter(to);
+        extended->setStartRadius(circles.getEndRadius());
+        extended->setEndCenter(from);
+        extended->setEndRadius(circles.getStartRadius());
+        extended->setExtend(afterEnd, true);
+    }
     return extended;
 }
 

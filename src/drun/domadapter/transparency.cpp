@@ -39,13 +39,12 @@ bool CPainter::leavesOut(const IDOMBrush& brush) const {
 CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                          const IDOMNode* node) {
     m_page.transparency = {};
+    m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
     if (mask && m_page.pageHasTransparency)
         co_await setOpacityMask(std::move(mask), area);
     m_page.transparency.mode = engineBlendMode(blendMode);
     m_page.transparency.alpha_is_shape = node && isPropertySet(*node, "AlphaIsShape", false);
     m_page.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
-    m_page.transparency.fill_alpha *= opacity;
-    m_page.transparency.stroke_alpha *= opacity;
     if (!node || node->getNodeType() != eNodePath) // Paths are counted by their outlines.
         countPixels(area, isComposited());
     sendTransparency();
@@ -178,12 +177,21 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         const auto spread = static_cast<IDOMLinearGradientBrush&>(brush).getSpreadMethod();
         return spread == IDOMGradientBrush::eReflect || spread == IDOMGradientBrush::eRepeat;
     }
-    case eVisualBrush:
+    case eVisualBrush: // Its marks may overlap, and would show through each other.
+        return true;
     case eTilingPatternBrush:
         return !fillsPath || hasTranslucentCell(brush);
     default:
         return false;
     }
+}
+
+bool CPainter::masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const {
+    if (!m_page.writesPDF() || !mask || mask->getBrushType() == eSoftMaskBrush)
+        return false;
+    const eBrushType type = onlyFill ? onlyFill->getBrushType() : eNullBrush;
+    const bool isPlain = type == eSolidColorBrush || type == eLinearGradientBrush || type == eRadialGradientBrush;
+    return !isPlain || onlyFill->getOpacity() * getColorAlpha(*onlyFill) < 1;
 }
 
 void CPainter::restoreTransparency(const tr_params& before) {

@@ -19,6 +19,7 @@
 #include "transforms/framework/customtransform.h"
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/images/imageencoder.h"
+#include "transforms/images/imageenlarger.h"
 #include "transforms/images/imagemerger.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/pagecropper.h"
@@ -28,6 +29,9 @@
 #include "transforms/strokertransform.h"
 #include "transforms/type3unpacker.h"
 #include "transforms/unicodestripper.h"
+
+#include <algorithm>
+#include <array>
 
 using namespace DIZ;
 
@@ -49,6 +53,14 @@ shared_ptr<IColorConverterTransform> createColorConverter(const shared_ptr<IDrun
     converter->setConvertICCComponents(1, true);
     converter->setConvertICCComponents(2, true);
     return converter;
+}
+
+bool makesCoarseImages(const IImageDownsamplerTransform& downsampler) {
+    using Downsampler = IImageDownsamplerTransform;
+    return std::ranges::any_of(std::array{Downsampler::eColor, Downsampler::eGray, Downsampler::eMono}, [&](auto kind) {
+        const float resolution = downsampler.getDownsamplingResolution(kind);
+        return resolution > 0 && resolution < IImageEnlargerTransform::coarse;
+    });
 }
 
 // It renders all that no later transform can turn into something of XPS.
@@ -193,6 +205,8 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     chain->append(layerFixer);
     if (imageDownsampler)
         chain->append(imageDownsampler);
+    if (!imageDownsampler || !makesCoarseImages(*imageDownsampler)) // These would be enlarged again.
+        chain->append(IImageEnlargerTransform::create(root));
     chain->append(ICustomTransform::create(root, std::make_shared<CDeviceColorants>(root.get(), colorConverter)));
     chain->append(IComplexColorSimplifierTransform::create(root));
     chain->append(createTransferFunctionApplier(root, eTransferTarget::screen, colorConverter->getTargetColorSpace()));

@@ -411,6 +411,38 @@ TEST_F(XPSOutput, scansKeepTheirBitsAndPalettes) {
     }
 }
 
+// Readers of XPS smooth whatever they enlarge, which would blur a barcode whose bars are a pixel wide.
+TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
+    const struct {
+        const char *size, *entries;
+        Settings settings;
+        int width; // of the written image
+    } cases[] = {
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5},
+        {"72", "/ImageMask true", {}, 64 * 5},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/SMask 13 0 R", {}, 64 * 5},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true/SMask 13 0 R", {}, 64},
+        {"36", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "70"}}, 64},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "300"}}, 64 * 5},
+    };
+    const CEDLString size = "/Subtype/Image/Width 64/Height 64", rows(8 * 64, 'Z');
+    for (const auto& [side, entries, settings, width] : cases) {
+        const Assembly source =
+            openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
+                     {4, stream(CEDLString(side) + " 0 0 " + side + " 0 0 cm /I Do")},
+                     {12, stream(rows, size + entries)},
+                     {13, stream(rows, size + "/ColorSpace/DeviceGray/BitsPerComponent 1")}});
+        const CEDLString package = write(source, settings);
+        const CEDLString image = getPart(package, "Resources/image1.png");
+        ASSERT_GT(image.size(), 24u) << entries;
+        EXPECT_EQ(uint8_t(image[18]) * 256 + uint8_t(image[19]), width) << side << entries;
+        if (std::string_view(entries).find("Interpolate") == std::string_view::npos)
+            EXPECT_EQ(countDifferences(source, read(package), 1), 0u) << side << entries;
+    }
+}
+
 TEST_F(XPSOutput, registrationColoursAreNeutralInRGB) {
     const CEDLString all = "[/Separation/All/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 1 1 1]>>]";
     const Assembly source =

@@ -243,6 +243,9 @@ bool dist_stroke_joins_fill(dist_content& content) {
     if (!(content.knocks_out || tr_is_plain(content.transparency)) || content.ctx->gs->overprint() ||
         !content.clips.in_force(content.ctx->gs->clip) || failed(wanted_ext_state(content, dist_paint::stroke, wanted)))
         return false;
+    // Some readers paint the line with the opacity of the fill if one operator paints both.
+    if (!content.knocks_out && wanted.transparency.fill_alpha != wanted.transparency.stroke_alpha)
+        return false;
     const dist_dict missing = ext_state_difference(content, wanted);
     return missing.empty() || (content.knocks_out && missing.size() == 1 && missing.has("CA"));
 }

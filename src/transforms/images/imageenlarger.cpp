@@ -1,0 +1,76 @@
+#include "transforms/images/imageenlarger.h"
+
+#include "common/libpack/imagecodec.h"
+#include "dom/resources/domimagefilter.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "transforms/framework/transformcommon.h"
+
+#include <cmath>
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+class CImageEnlargerTransform : public CTransform<IImageEnlargerTransform> {
+public:
+    CImageEnlargerTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort, {.images = true, .tracking = {.linearPart = true}, .stateInCacheKey = true}) {}
+
+    Brush transformImageBrush(Ref<IDOMImageBrush> brush, const State& state) override {
+        const shared_ptr<IDOMImage> image = brush->getImageSource();
+        if (brush->getInterpolate() || !showsItsPixels(*image))
+            return brush;
+        const uint16_t factor = findFactor(*brush, *image->getImageFrame(getFactory()), state.matrix);
+        if (factor == 1)
+            return brush;
+        const shared_ptr<IDOMImageBrush> copy = cloneObject(*brush, getFactory());
+        copy->setImageSource(
+            IDOMFilteredImage::create(getFactory(), image, IDOMImageEnlargerFilter::create(getFactory(), factor)));
+        return copy;
+    }
+
+    // A mask and its picture can be written as one image only while they have the same pixels, so either both are
+    // enlarged or neither is.
+    Brush transformMaskedBrush(Ref<IDOMMaskedBrush> brush, const State& state) override {
+        const auto result = staticCast<IDOMMaskedBrush>(CTransformCommon::transformMaskedBrush(brush, state));
+        const bool changesMask = result->getImageSource() != brush->getImageSource();
+        const bool changesPicture = result->getSubBrush() != brush->getSubBrush();
+        const bool hasPicture = brush->getSubBrush()->getBrushType() == eImageBrush;
+        return hasPicture && changesMask != changesPicture ? brush : Brush(result);
+    }
+
+private:
+    // Renderings and photographs look better if they are smoothed. The image files of XPS documents always were.
+    bool showsItsPixels(IDOMImage& image) const {
+        return findColorSpace(image) && !image.isRenderedImage() && image.getImageType() != eImageJPEG &&
+               !dynamic_cast<IDOMPNGImage*>(&image) && !dynamic_cast<IDOMTIFFImage*>(&image);
+    }
+
+    static uint16_t findFactor(const IDOMImageBrush& brush, IImageFrame& frame, const Matrix& toPage) {
+        constexpr double fine = 300; // pixels per inch
+        constexpr double mostPixels = 1 << 20;
+        // More data would make the file larger, for a blur that is small beside the picture.
+        constexpr uint64_t mostBytes = 1 << 15;
+        const double width = frame.getWidth(), height = frame.getHeight();
+        if (uint64_t(frame.getRowBytes()) * frame.getHeight() > mostBytes)
+            return 1;
+        const Matrix m = concat(mapPixelsToViewport(brush, frame), toPage);
+        // Pixels that fill the image from side to side have no neighbours there to be mixed with.
+        const double length = std::max(width > 1 ? std::hypot(m.a, m.b) : 0, height > 1 ? std::hypot(m.c, m.d) : 0);
+        const double resolution = 96 / length;
+        if (!(resolution < coarse))
+            return 1;
+        return uint16_t(std::min(std::ceil(fine / resolution), std::floor(std::sqrt(mostPixels / (width * height)))));
+    }
+};
+
+} // namespace
+
+shared_ptr<IImageEnlargerTransform> IImageEnlargerTransform::create(const shared_ptr<IDrunVexa>& root,
+                                                                    const shared_ptr<IAbort>& abort) {
+    return new CRCObjectSingle<CImageEnlargerTransform>(root, abort);
+}
+
+} // namespace DrunVexa
