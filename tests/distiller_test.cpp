@@ -35,6 +35,10 @@ TEST(DistillerContent, pathsAreWrittenShortly) {
         // What lies outside the clip is left out, and a clip that comes again stays.
         {"2 { gsave 0 0 5 5 rectclip 20 20 1 1 rectfill 1 1 1 1 rectfill grestore } repeat",
          "q 0 0 5 5 re W n 1 1 1 1 re f 1 1 1 1 re f Q"},
+        // A clip is filled without a step from pixel to pixel.
+        {"0 0 moveto 9 0 lineto 0 9 lineto eoclip clippath initclip fill", "0 0 m 9 0 l 0 9 l f"},
+        {"0 0 moveto 9 0 lineto 0 9 lineto clip newpath 0 0 moveto 9 0 lineto 9 9 lineto clip clippath fill",
+         "q 0 0 m 9 0 l 0 9 l W n q 0 0 m 9 0 l 9 9 l W n 0 0 9 9 re f Q Q"},
         {"0 0 9 9 rectfill erasepage 0.00001 12.00001 1 1 rectfill", "0.00001 12 1 1 re f"},
         // An outline isn't adjusted to the pixels of this device.
         {"true setstrokeadjust 3 setlinewidth 10 10 moveto 20 10 lineto strokepath fill", "/GS0 gs 10 8.5 10 3 re f"},

@@ -106,6 +106,19 @@ rip_path* history_as_region(rip_context* ctx, const rip_path* clip) {
     return result;
 }
 
+// Tells whether the nonzero rule fills the same pixels of the shape as its own rule does.
+bool fills_by_winding(rip_context* ctx, rip_path* shape, fill_rule rule) {
+    if (rule != fill_rule::evenodd)
+        return rule == fill_rule::nonzero;
+    region *odd = nullptr, *wound = nullptr;
+    const bool same = path_to_region(ctx, shape, rule, nullptr, nullptr, odd) == rip_status::ok &&
+                      path_to_region(ctx, shape, fill_rule::nonzero, nullptr, nullptr, wound) == rip_status::ok &&
+                      region_equal(odd, wound);
+    ps_unref(ctx, odd);
+    ps_unref(ctx, wound);
+    return same;
+}
+
 // A rectangle, or the one shape that all rectangles leave whole, is exact; only the rest needs pixels.
 rip_path* history_as_path(rip_context* ctx, const rip_path* clip) {
     if (clip->region->empty())
@@ -115,7 +128,7 @@ rip_path* history_as_path(rip_context* ctx, const rip_path* clip) {
         const rip_path* shape = step->clip_shape ? step->clip_shape : step;
         if (is_exact_rect(shape))
             continue;
-        if (only || step->clip_shape_rule != fill_rule::nonzero || !inside(shape->box, clip->box))
+        if (only || !inside(shape->box, clip->box) || !fills_by_winding(ctx, step->clip_shape, step->clip_shape_rule))
             return history_as_region(ctx, clip);
         only = shape;
     }
@@ -290,6 +303,10 @@ rip_status gs_clippath(rip_context* ctx) {
     rip_path* path = gs->clip->clip_shape ? history_as_path(ctx, gs->clip) : path_copy(ctx, gs->clip, true);
     if (!path)
         return rip_status::VMerror;
+    if (path->empty() && gs->clip->clip_shape && !path->region->empty()) {
+        ps_ref(gs->clip); // Whoever fills the path under this clip needs no pixels.
+        path->clip_outer = gs->clip;
+    }
     ps_unref(ctx, gs->path);
     gs->path = path;
     gs->state_flags &= ~state_current_point;

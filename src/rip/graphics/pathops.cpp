@@ -279,6 +279,17 @@ rip_status op_strokepath(rip_context* ctx, ps_object*) {
 
 enum paint_kind { by_fill, by_eofill, by_stroke };
 
+// Returns the current path, counted, or null when memory is short. Where it is what clippath made of the current clip,
+// a rectangle around that shows the same, and has exact edges.
+rip_path* path_to_paint(rip_context* ctx, int32_t kind) {
+    const gstate* gs = ctx->gs;
+    if (const device_box& box = gs->clip->box;
+        kind != by_stroke && gs->path->empty() && gs->path->clip_outer == gs->clip)
+        return path_seg_alloc(ctx, box.x0, box.y0, box.x1, box.y1);
+    ps_ref(gs->path);
+    return gs->path;
+}
+
 struct paint_frame {
     rip_path* path; // counted
     int32_t kind;
@@ -293,8 +304,11 @@ struct paint_frame {
         if (kind == by_stroke)
             if (rip_status status = path_from_region(ctx); status != rip_status::ok)
                 return status;
-        path = gs->path;
-        ps_ref(path);
+        ps_ref(gs->path);
+        ps_holder given(ctx, gs->path);
+        path = path_to_paint(ctx, kind);
+        if (!path)
+            return rip_status::VMerror;
         if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
             return status;
         const fill_rule rule = kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd;
@@ -302,7 +316,7 @@ struct paint_frame {
             kind == by_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke) : dev_fill_current(ctx, path, rule);
         if (failed(status)) { // an error handler finds the path as it was
             ps_unref(ctx, ctx->gs->path);
-            ctx->gs->path = std::exchange(path, nullptr);
+            ctx->gs->path = given.release().as<rip_path>();
         }
         return accepted(status);
     }
