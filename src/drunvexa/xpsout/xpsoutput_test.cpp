@@ -462,6 +462,16 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
     }
 }
 
+TEST_F(XPSOutput, masksFarFinerThanPrintersBecomeCoarser) {
+    for (const auto& [side, width] : {std::pair{"0.72", 12}, {"1.44", 64}}) { // 6400 and 3200 pixels per inch
+        const Assembly source =
+            openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
+                     {4, stream(CEDLString(side) + " 0 0 " + side + " 36 36 cm /I Do")},
+                     {12, stream(CEDLString(8 * 64, 'Z'), "/Subtype/Image/Width 64/Height 64/ImageMask true")}});
+        EXPECT_EQ(getImageSize(write(source)).first, width) << side;
+    }
+}
+
 TEST_F(XPSOutput, registrationColoursAreNeutralInRGB) {
     const CEDLString all = "[/Separation/All/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 1 1 1]>>]";
     const Assembly source =
