@@ -745,6 +745,18 @@ TEST_F(PDFOutputText, verticalTextOfWideSetFontsKeepsItsPlace) {
     EXPECT_EQ(countDifferences(write(open(source), {{"preset", "PDF/A-2b"}}).picture(), picture), 0);
 }
 
+// Some readers forget a soft mask over text, unless a group has it.
+TEST_F(PDFOutputText, maskedTextIsLightInAllReaders) {
+    const PDFFile written = writeRun(trueType, [&](IDOMGlyphs& run) {
+        run.setFontRenderingEmSize(40);
+        run.setOpacityMask(IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0), 0.5));
+    });
+    EXPECT_EQ(wordsOf(written), "ab ");
+    for (const char* reader : {"pdftoppm -r 300 -gray $F", "pdftocairo -r 300 -gray -png -singlefile $F - | pngtopnm"})
+        EXPECT_NEAR(std::stod(written.run(reader + std::string(" 2>/dev/null | pamsumm -min -brief"))), 127, 3)
+            << reader;
+}
+
 TEST_F(PDFOutputText, runsOfOtherSources) {
     // More glyphs than one font has codes for
     CEDLWString text;
