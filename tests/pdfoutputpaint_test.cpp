@@ -910,18 +910,6 @@ TEST_F(PDFOutputPaint, fineColorPatternsKeepTheirToneWhenShownSmaller) {
             << reader;
 }
 
-// Each strip covers a third of a reader's pixel. The bars of a bar code must keep their width.
-TEST_F(PDFOutputPaint, thinStripsOfGradientsHideThePageInAllReaders) {
-    const auto writeStrips = [&](const char* one, const char* other) {
-        std::ostringstream content;
-        for (int i = 0; i < 1000; ++i)
-            content << (i % 2 ? one : other) << " g 0 " << i * 0.4 << " 8 0.4 re f ";
-        return write(open({.content = content.str(), .height = 400}));
-    };
-    expectMeanGray(writeStrips("0.45", "0.55"), 128, 60);
-    EXPECT_EQ(countOf(writeStrips("0", "1").text(), " 8 0.4 re"), 1000);
-}
-
 // Some readers draw no function-based shading without a matrix, and no rings where only one end goes on.
 TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     const std::string rings = "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Function "

@@ -12,7 +12,6 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
-#include "drun/domadapter/thinstrips.h"
 #include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
 
@@ -99,7 +98,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     const float opacity = path.getOpacity();
     if (opacity == 0 && m_page.dropsClearMarks())
         co_return;
-    shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
     if (fill && leavesOut(*fill))
         fill = nullptr;
@@ -114,9 +113,6 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     }
 
     const CPlace place = enter(path.getRenderTransform(), path.getClip());
-    if (m_page.writesPDF() && m_paper)
-        if (const auto wider = reachBeneathNextStrips(m_page.factory, path, toMatrix(state().ctm), *m_paper))
-            geometry = wider;
     const Rect bounds = path.getBounds(false, true);
     if (!clipIsEmpty() && (stroke || !isBesidePaper(bounds))) {
         if (!m_page.output && hasPrinterPixels(path)) {
