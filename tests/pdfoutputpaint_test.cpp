@@ -923,14 +923,15 @@ TEST_F(PDFOutputPaint, fineColorPatternsKeepTheirToneWhenShownSmaller) {
             << reader;
 }
 
-// Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
+// Some readers draw no function-based shading without a matrix, and no rings where only one end goes on.
 TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
-    for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
-                                "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Extend [true false] /Function "
-                                "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >>"}) {
+    const std::string rings = "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Function "
+                              "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >> /Extend ";
+    for (const std::string& shading :
+         {std::string("/ShadingType 1 /Function 5 0 R"), rings + "[true false]", rings + "[false true]"}) {
         SCOPED_TRACE(shading);
         expectMeanGray(write(open({"8 0 0 2 0 0 cm /S sh",
-                                   std::string("/Shading << /S << /ColorSpace /DeviceGray ") + shading + " >> >>",
+                                   "/Shading << /S << /ColorSpace /DeviceGray " + shading + " >> >>",
                                    {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop pop 0.5 }")}})),
                        128);
     }
