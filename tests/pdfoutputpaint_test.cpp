@@ -788,6 +788,19 @@ TEST_F(PDFOutputPaint, aHardMaskLeavesTheOpacityMask) {
     EXPECT_PRED_FORMAT2(IsSubstring, " mask ", written.run("pdfimages -list \"$F\""));
 }
 
+// Some readers forget a soft mask when they have painted a group with it.
+TEST_F(PDFOutputPaint, aSoftMaskHoldsAfterAGroupInAllReaders) {
+    const PDFFile written =
+        write(open({"/Masked gs /F Do 0 0 4 2 re f",
+                    "/ExtGState << /Masked << /SMask << /S /Luminosity /G 6 0 R >> >> >> /XObject << /F 5 0 R >>",
+                    {form("/Group << /S /Transparency >>", "4 0 4 2 re f"),
+                     form("/Group << /S /Transparency /CS /DeviceGray >>", ".5 g 0 0 8 2 re f")}}));
+    for (const char* reader : {"pdftoppm -r 72 -gray $F", "pdftocairo -r 72 -gray -png -singlefile $F - | pngtopnm",
+                               "mutool draw -q -r 72 -F pgm -o - $F", "gs -q -r72 -sDEVICE=pgmraw -o - $F"})
+        EXPECT_NEAR(std::stod(written.run(reader + std::string(" 2>/dev/null | pamsumm -mean -brief"))), 127, 3)
+            << reader;
+}
+
 // Some readers forget the opacity of an image that has a stencil as its mask, and others its blend mode.
 TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
     const std::string readers[] = {"gs -q -r360 -sDEVICE=pgmraw -o - $F", "pdftoppm -r 360 -gray $F",
@@ -913,14 +926,15 @@ TEST_F(PDFOutputPaint, fineColorPatternsKeepTheirToneWhenShownSmaller) {
             << reader;
 }
 
-// Some readers draw no function-based shading without a matrix, and no rings where only the outermost one goes on.
+// Some readers draw no function-based shading without a matrix, and no rings where only one end goes on.
 TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
-    for (const char* shading : {"/ShadingType 1 /Function 5 0 R",
-                                "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Extend [true false] /Function "
-                                "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >>"}) {
+    const std::string rings = "/ShadingType 3 /Coords [0.5 0.5 1 0.5 0.5 0] /Function "
+                              "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >> /Extend ";
+    for (const std::string& shading :
+         {std::string("/ShadingType 1 /Function 5 0 R"), rings + "[true false]", rings + "[false true]"}) {
         SCOPED_TRACE(shading);
         expectMeanGray(write(open({"8 0 0 2 0 0 cm /S sh",
-                                   std::string("/Shading << /S << /ColorSpace /DeviceGray ") + shading + " >> >>",
+                                   "/Shading << /S << /ColorSpace /DeviceGray " + shading + " >> >>",
                                    {stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1]", "{ pop pop 0.5 }")}})),
                        128);
     }

@@ -63,6 +63,20 @@ bool makesCoarseImages(const IImageDownsamplerTransform& downsampler) {
     });
 }
 
+// Some programs write each equation as a mask of a hundred million pixels. XPS readers decode such a mask anew wherever
+// it stands, so that a page could take them minutes.
+shared_ptr<IImageDownsamplerTransform> createFinenessLimit(const shared_ptr<IDrunVexa>& root) {
+    using Downsampler = IImageDownsamplerTransform;
+    constexpr float finest = 4800, fine = 1200; // pixels per inch
+    const shared_ptr<Downsampler> downsampler = Downsampler::create(root);
+    for (const auto kind : {Downsampler::eGray, Downsampler::eMono}) {
+        downsampler->setDownsamplingMethod(kind, IDOMImageDownsamplerFilter::eAverage);
+        downsampler->setDownsamplingResolution(kind, fine);
+        downsampler->setDownsamplingThreshold(kind, finest);
+    }
+    return downsampler;
+}
+
 // It renders all that no later transform can turn into something of XPS.
 shared_ptr<IRendererTransform> createRenderer(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort) {
     const shared_ptr<IRendererTransform> renderer = IRendererTransform::create(root, abort);
@@ -203,8 +217,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
         chain->append(IImageMergerTransform::create(root));
     chain->append(IPageCropperTransform::create(root));
     chain->append(layerFixer);
-    if (imageDownsampler)
-        chain->append(imageDownsampler);
+    chain->append(imageDownsampler ? imageDownsampler : createFinenessLimit(root));
     if (!imageDownsampler || !makesCoarseImages(*imageDownsampler)) // These would be enlarged again.
         chain->append(IImageEnlargerTransform::create(root));
     chain->append(ICustomTransform::create(root, std::make_shared<CDeviceColorants>(root.get(), colorConverter)));

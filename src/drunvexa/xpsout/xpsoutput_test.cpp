@@ -86,6 +86,14 @@ protected:
             IInputStream::readAllToString(zip->getPartStream(name), text);
         return text;
     }
+    // Returns the width and height of the first image, which must be a PNG file.
+    std::pair<int, int> getImageSize(const CEDLString& package) {
+        const CEDLString image = getPart(package, "Resources/image1.png");
+        if (image.size() < 24)
+            return {0, 0};
+        const auto read = [&](size_t at) { return uint8_t(image[at]) * 256 + uint8_t(image[at + 1]); };
+        return {read(18), read(22)};
+    }
     uint32_t countDifferences(const Assembly& a, const Assembly& b, int tolerance) {
         const Picture first = draw(pageOf(a)->getContent()), second = draw(pageOf(b)->getContent());
         EXPECT_EQ(first.samples.size(), second.samples.size());
@@ -164,6 +172,19 @@ TEST_F(XPSOutput, linesKeepTheirWeightInPictures) {
     };
     EXPECT_TRUE(containsNode(*convert("/Times gs 0 w 0 20.1 m 72 20.1 l S", "1200"), isWhole))
         << "the picture of a hairline alone";
+}
+
+// A sharp corner needs room for its tip. Otherwise the picture would only take in the text around the stroke.
+TEST_F(XPSOutput, picturesOfStrokesAreAsLargeAsTheirInk) {
+    const auto convert = [this](const char* line) {
+        return getImageSize(write(openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Times<</BM/Multiply>>>>>>>>"},
+             {4, stream(CEDLString("/Times gs 1 0.5 0 RG 9 w ") + line)}})));
+    };
+    constexpr double pixelsPerPoint = 150 / 72.0;
+    EXPECT_LT(convert("27 60 m 45 60 l S").first, 40 * pixelsPerPoint);
+    EXPECT_LT(convert("27 60 18 18 re S").first, 40 * pixelsPerPoint);
+    EXPECT_GT(convert("20 20 m 36 100 l 52 20 l S").second, (123 - 20) * pixelsPerPoint);
 }
 
 // XPS has no hairlines, so they become one unit thick, which is 0.75 points.
@@ -435,11 +456,19 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
                      {12, stream(rows, size + entries)},
                      {13, stream(rows, size + "/ColorSpace/DeviceGray/BitsPerComponent 1")}});
         const CEDLString package = write(source, settings);
-        const CEDLString image = getPart(package, "Resources/image1.png");
-        ASSERT_GT(image.size(), 24u) << entries;
-        EXPECT_EQ(uint8_t(image[18]) * 256 + uint8_t(image[19]), width) << side << entries;
+        EXPECT_EQ(getImageSize(package).first, width) << side << entries;
         if (std::string_view(entries).find("Interpolate") == std::string_view::npos)
             EXPECT_EQ(countDifferences(source, read(package), 1), 0u) << side << entries;
+    }
+}
+
+TEST_F(XPSOutput, masksFarFinerThanPrintersBecomeCoarser) {
+    for (const auto& [side, width] : {std::pair{"0.72", 12}, {"1.44", 64}}) { // 6400 and 3200 pixels per inch
+        const Assembly source =
+            openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
+                     {4, stream(CEDLString(side) + " 0 0 " + side + " 36 36 cm /I Do")},
+                     {12, stream(CEDLString(8 * 64, 'Z'), "/Subtype/Image/Width 64/Height 64/ImageMask true")}});
+        EXPECT_EQ(getImageSize(write(source)).first, width) << side;
     }
 }
 

@@ -2,9 +2,13 @@
 
 #include "transforms/formunpacker.h"
 
+#include "common/libstroker/stroker.h"
 #include "controller/values/pvalue.h"
+#include "dom/domclone.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
 
 #include <set>
 
@@ -79,6 +83,21 @@ private:
     std::vector<std::vector<uint32_t>> m_cells;
     std::vector<CDOMIntRect> m_areas;
 };
+
+// The bounds of a path leave room for the longest miter that its stroke allows. A picture of that size would take in
+// text far beside a line that has no sharp corner.
+Rect getBoundsOfInk(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& node) {
+    constexpr double bluntMiters = 2; // These reach no farther than the bounds do for any other join.
+    const auto path = dynamicCast<IDOMPathNode>(node);
+    if (path && path->getStroke() && path->getStrokeLineJoin() == eJoinMiter &&
+        path->getStrokeMiterLimit() > bluntMiters) {
+        const shared_ptr<IDOMPathNode> blunt = cloneObject(*path, factory);
+        blunt->setStrokeMiterLimit(bluntMiters);
+        if (!strokeAffectedByMiterLimit(*blunt))
+            return blunt->getBounds(true, true);
+    }
+    return node->getBounds(true, true);
+}
 
 class CPlanner {
 public:
@@ -181,7 +200,7 @@ private:
     void addUnit(const shared_ptr<IDOMNode>& node, const CTransformState& state, bool chosen) {
         m_repeatedUnits += m_repeatDepth > 0;
         CTransformState within = state;
-        within.limitBounds(node->getBounds(true, true));
+        within.limitBounds(chosen ? getBoundsOfInk(m_factory, node) : node->getBounds(true, true));
         const CDOMIntRect area = getPixels(within.bounds, m_margin);
         const int32_t x = std::max(area.x, m_page.x), y = std::max(area.y, m_page.y);
         const CDOMIntRect seen{x, y, std::min(getRight(area), getRight(m_page)) - x,

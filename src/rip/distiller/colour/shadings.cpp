@@ -49,11 +49,14 @@ void add_geometry(const shading_record& shading, dist_dict& entries) {
         return;
     }
     entries["Coords"] = dist_numbers(std::span(data.coords).first(shading.type == 2 ? 4 : 6));
-    // Behind a circle without a radius there is nothing, but some readers lose all rings unless both ends go on.
-    const bool startsAtPoint = shading.type == 3 && data.coords[2] == 0,
-               endsAtPoint = shading.type == 3 && data.coords[5] == 0;
-    if (data.extend[0] || data.extend[1])
-        entries["Extend"] = dist_array{data.extend[0] || startsAtPoint, data.extend[1] || endsAtPoint};
+    bool before = data.extend[0], after = data.extend[1];
+    // Behind a circle without a radius there is nothing, but some readers lose all rings unless both ends are alike.
+    if (shading.type == 3 && data.coords[2] == 0)
+        before = after;
+    else if (shading.type == 3 && data.coords[5] == 0)
+        after = before;
+    if (before || after)
+        entries["Extend"] = dist_array{before, after};
 }
 
 // An Indexed space whose palette holds what these transfer functions make of its colours.
