@@ -980,6 +980,13 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
     cell->appendChild(box(all, flat(1)));
     cell->appendChild(box(all, flat(0)));
     const auto tiles = IDOMVisualBrush::create(factory, cell, {0, 0, 1, 1}, {0, 0, 1, 1}, Matrix(), 1, eTileTile);
+    shared_ptr<IImageFrameWriter> writer;
+    const auto level =
+        IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceGray::create(factory), 1, 1, 8, 96, 96);
+    const uint8_t half = 128;
+    writer->writeScanLine(&half, 1);
+    writer->flush();
+    const auto levels = IDOMMaskedBrush::create(factory, level, flat(0), emptyRect, all);
     const struct {
         const char* name;
         shared_ptr<IDOMBrush> fill, stroke, mask;
@@ -991,6 +998,8 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
         {"translucent masked mark", flat(0), nullptr, flat(0, 0.5), 0.5, 191},
         {"masked mark of a translucent colour", flat(0, 0.5), nullptr, flat(0, 0.5), 1, 191},
         {"translucent tiles", tiles, nullptr, nullptr, 0.5, 128},
+        {"translucent mark behind the levels of an image", flat(0), nullptr, levels, 0.5, 191},
+        {"translucent levels of an image", levels, nullptr, nullptr, 0.5, 191},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

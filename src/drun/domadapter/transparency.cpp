@@ -125,10 +125,6 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool pa
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
         co_await setOpacityMask(brush, area);
-        if (brush->getBrushType() == eMaskedBrush) { // its mask is its image alone
-            m_page.transparency.fill_alpha *= brush->getOpacity();
-            m_page.transparency.stroke_alpha *= brush->getOpacity();
-        }
         brush = makeOpaque(m_page.factory, brush);
     }
     // Seams show between the tiles of a pattern. Yet readers of what we write lose stripes of a shading that has many.
