@@ -1014,14 +1014,14 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
     }
 }
 
-// Word processors place pictures as tiles that just fill their shape.
+// Word processors place pictures as tiles that just fill their shape. Small parts of a picture are no such tiles.
 TEST_F(PDFOutputPaint, aSingleTileIsAnImage) {
-    for (const double width : {4.0, 4.5}) {
+    for (const double width : {1.0, 4.0, 4.5}) {
         const auto image = picture({255, 0, 0}, eECNone, {0, 0, 4, 2});
         image->setTileMode(eTileTile);
         const PDFFile written = writeNodes([&](IDOMGroup& page) { page.appendChild(box({0, 0, width, 2}, image)); });
         EXPECT_EQ(countOf(written.text(), "/PatternType"), width == 4 ? 0 : 1) << width;
-        EXPECT_EQ(written.picture().substr(0, 4), "RRRR") << width;
+        EXPECT_EQ(written.picture().substr(0, 4), width < 4 ? "R..." : "RRRR") << width;
     }
 }
 

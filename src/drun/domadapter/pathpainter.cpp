@@ -186,7 +186,9 @@ shared_ptr<IDOMBrush> CPainter::singleTileOf(const rip_path& outline, IDOMBrush&
         return nullptr;
     rip_path* const area = makeTilePath(static_cast<IDOMImageBrush&>(brush));
     const ps_holder held(m_ctx, area);
-    if (!area || !quad_encloses(*area, outline))
+    // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
+    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
+    if (!area || sizeOf(outline.box) < sizeOf(area->box) / 2 || !quad_encloses(*area, outline))
         return nullptr;
     const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
     single->setTileMode(eTileNone);
