@@ -184,7 +184,8 @@ TEST_F(XPSOutput, picturesOfStrokesAreAsLargeAsTheirInk) {
     constexpr double pixelsPerPoint = 150 / 72.0;
     EXPECT_LT(convert("27 60 m 45 60 l S").first, 40 * pixelsPerPoint);
     EXPECT_LT(convert("27 60 18 18 re S").first, 40 * pixelsPerPoint);
-    EXPECT_GT(convert("20 20 m 36 100 l 52 20 l S").second, (123 - 20) * pixelsPerPoint);
+    for (const char* corner : {"20 20 m 36 100 l 52 20 l S", "20 20 m 28 60 36 100 y 44 60 52 20 v S"})
+        EXPECT_GT(convert(corner).second, (123 - 20) * pixelsPerPoint) << corner;
 }
 
 // XPS has no hairlines, so they become one unit thick, which is 0.75 points.
