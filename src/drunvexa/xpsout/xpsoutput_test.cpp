@@ -445,11 +445,15 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/SMask 13 0 R", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true/SMask 13 0 R", {}, 64},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 8", {{"grayimageformat", "png"}}, 64},
         {"36", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "70"}}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "300"}}, 64 * 5},
     };
-    const CEDLString size = "/Subtype/Image/Width 64/Height 64", rows(8 * 64, 'Z');
+    const CEDLString size = "/Subtype/Image/Width 64/Height 64";
+    CEDLString rows(8 * 64, 'Z');
+    for (int i = 0; i < 56 * 64; ++i)
+        rows += char(i); // Only the image of eight bits has so many.
     for (const auto& [side, entries, settings, width] : cases) {
         const Assembly source =
             openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
