@@ -877,14 +877,17 @@ TEST_F(PDFOutputPaint, picturesWithOneProfileStayApart) {
     EXPECT_EQ(written.picture(), "RRRRBBBB/RRRRBBBB");
 }
 
-// Some readers leave gaps between turned tiles, and others lose the stripes of a shading that has several.
+// Some readers leave gaps between turned tiles, and others lose the stripes of a shading that has several, or all of a
+// stretched one.
 TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
     constexpr int height = 400;
-    for (const double repetitions : {3, 8, 30}) {
+    const struct { double repetitions, stretch; } cases[] = {{3, 1}, {8, 1}, {30, 1}, {30, 1e6}, {10'000, 1}};
+    for (const auto& [repetitions, stretch] : cases) {
         const PDFFile written = writeNodes(
             [&](IDOMGroup& page) {
                 IDOMLinearGradientBrush::Data data;
                 data.endPoint = {0.4 * height / repetitions, 0.8 * height / repetitions};
+                data.transform = {stretch, 0, 0, 1, 0, 0};
                 data.spreadMethod = IDOMGradientBrush::eRepeat;
                 for (const auto& [gray, offset] : {std::pair{0.0F, 0.0}, {0.0F, 0.5}, {0.5F, 0.5}, {0.5F, 1.0}})
                     data.stops.push_back(IDOMGradientStop::create(factory, rgb(gray, gray, gray), offset));
@@ -892,7 +895,7 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
                                                             factory, classid::CDOMLinearGradientBrush, data)));
             },
             {}, height);
-        SCOPED_TRACE(repetitions);
+        SCOPED_TRACE(std::to_string(repetitions) + " stretched by " + std::to_string(stretch));
         expectMeanGray(written, 64);
     }
 }

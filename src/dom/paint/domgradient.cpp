@@ -424,7 +424,7 @@ public:
             return nullptr;
         transformRectBounds(toAxis, area);
         const bool reflects = m_data.spreadMethod == eReflect;
-        const double period = reflects ? 2 : 1;
+        const double period = getPeriod();
         const double first = std::floor(area.x / period) * period;
         const double last = std::max(std::ceil(area.x + area.width), first + 1);
         // Far from the gradient's start, whole numbers can't be told apart.
@@ -438,28 +438,57 @@ public:
         return shading;
     }
 
+    shared_ptr<IDOMBrush> getMeanOfFineStripes(IEDLClassFactory* factory, const Matrix& toPage,
+                                               bool useStopColorSpace) override {
+        constexpr double finest = 0.5; // of a pixel
+        constexpr int samples = 100;
+        CEDLLock lock(m_lock);
+        Matrix toAxis;
+        if (!repeats() || !invertMatrix(concat(getAxis(), concat(m_data.transform, toPage)), toAxis) ||
+            !(std::hypot(toAxis.a, toAxis.c) * finest > getPeriod()))
+            return nullptr;
+        const auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
+        const shared_ptr<IDOMColorSpace> space = shading->getColorSpace();
+        CEDLVector<float> mean(space->getNumComponents()), color(space->getNumComponents());
+        for (int i = 0; i < samples; ++i) {
+            shading->getFunction()->evaluate({(float(i) + 0.5F) / samples}, color);
+            for (uint32_t k = 0; k < mean.size(); ++k)
+                mean[k] += color[k] / samples;
+        }
+        return IDOMSolidColorBrush::create(factory, IDOMColor::createFromVector(factory, space, 1, mean),
+                                           m_data.opacity);
+    }
+
     shared_ptr<IDOMBrush> getUprightPattern(IEDLClassFactory* factory, const Matrix& toPage,
                                             const Rect& area) override {
         CEDLLock lock(m_lock);
         const Matrix gradientToPage = concat(m_data.transform, toPage);
-        // Gradients of one kind then have the same tile, wherever they begin.
-        const Point start = gradientToPage.map(m_data.startPoint);
-        const Matrix axisToTile = concat(getAxis(), concat(gradientToPage, {1, 0, 0, 1, -start.x, -start.y}));
-        Matrix pageToPainted, tileToAxis;
+        Matrix pageToPainted, pageToAxis;
         if (!repeats() || area.isEmpty() || !invertMatrix(toPage, pageToPainted) ||
-            !invertMatrix(axisToTile, tileToAxis))
+            !invertMatrix(concat(getAxis(), gradientToPage), pageToAxis))
             return nullptr;
 
-        // The colours come again along a row of the page as well as down a column.
-        const double period = m_data.spreadMethod == eReflect ? 2 : 1;
-        Rect tile{area.x - start.x, area.y - start.y, area.width, area.height};
-        limitTile(tile.x, tile.width, period / std::abs(tileToAxis.a));
-        limitTile(tile.y, tile.height, period / std::abs(tileToAxis.c));
+        // The colours come again along a row of the page as well as down a column. Gradients of one kind then have the
+        // same tile, wherever they begin.
+        const double period = getPeriod(), alongRow = pageToAxis.a, downColumn = pageToAxis.c;
+        const Point start = gradientToPage.map(m_data.startPoint);
+        Rect place = area;
+        limitTile(place.x, place.width, start.x, period / std::abs(alongRow));
+        limitTile(place.y, place.height, start.y, period / std::abs(downColumn));
+        const Rect tile{0, 0, place.width, place.height};
+        // A sheared gradient runs askew to its stripes. The same colours lie along this axis, which is square to them.
+        // It is mirrored, since a widespread reader then loses less of the ends of fine stripes.
+        const double square = alongRow * alongRow + downColumn * downColumn;
+        const Matrix axisToTile{alongRow / square,  downColumn / square, downColumn / square,
+                                -alongRow / square, start.x - place.x,   start.y - place.y};
+        Matrix tileToAxis;
+        if (!invertMatrix(axisToTile, tileToAxis))
+            return nullptr;
         Rect stripes = tile;
         transformRectBounds(tileToAxis, stripes);
         const double first = std::floor(stripes.x), count = std::ceil(stripes.x + stripes.width) - first;
-        // Of finer ones, nothing could be seen. Far from the gradient's start, whole numbers can't be told apart.
-        if (!(std::min(tile.width, tile.height) > 0.01 && count >= 1 && count <= 100))
+        // Far from the gradient's start, whole numbers can't be told apart.
+        if (!(count >= 1 && count <= 100))
             return nullptr;
 
         const auto forth = getAsShadingPatternBrush(factory, true, true);
@@ -470,9 +499,11 @@ public:
         back->setStartPoint({1, 0});
         back->setEndPoint({0, 0});
         const auto content = IDOMGroup::create(factory);
+        const double margin = 10 * std::sqrt(square); // pixels, since pages may be shown small
         for (double i = 0; i < count; ++i) {
             // Each stripe covers the rest of the tile, too, so no gap shows before the next one.
-            const Rect rest{i == 0 ? -1.0 : 0.0, stripes.y - 1, count - i + 1, stripes.height + 2};
+            const double from = i == 0 ? stripes.x - first - margin : 0, to = stripes.x + stripes.width - first - i;
+            const Rect rest{from, stripes.y - margin, to + margin - from, stripes.height + 2 * margin};
             const bool isMirrored = period == 2 && std::fmod(first + i, 2) != 0;
             content->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, rest),
                                                       isMirrored ? back : forth,
@@ -481,7 +512,7 @@ public:
         content->markTreeComplete();
         return IDOMTilingPatternBrush::create(
             factory, content, tile, IDOMTilingPatternBrush::eColored, nullptr, float(tile.width), float(tile.height),
-            IDOMTilingPatternBrush::eNoDistortion, concat({1, 0, 0, 1, start.x, start.y}, pageToPainted));
+            IDOMTilingPatternBrush::eNoDistortion, concat({1, 0, 0, 1, place.x, place.y}, pageToPainted));
     }
 
     shared_ptr<IDOMBrush> getEquivalentBrush(IEDLClassFactory* factory, bool useStopColorSpace) override {
@@ -504,16 +535,18 @@ private:
     void hashShape(const Data& data, uint64_t& state) const override {
         hashFields(state, data.startPoint.x, data.startPoint.y, data.endPoint.x, data.endPoint.y);
     }
-    // Shortens a side of a tile if its colours come again before its end. Readers round tiles to whole pixels, which
-    // moves the stripes less if several of them share a tile.
-    static void limitTile(double& from, double& length, double period) {
+    // Shortens a side of a tile if its colours come again before its end, and lets it begin with the gradient. Readers
+    // round tiles to whole pixels, which moves the stripes less if several of them share a tile.
+    static void limitTile(double& from, double& length, double start, double period) {
         constexpr double enough = 100, most = 8;
         const double whole = period * std::clamp(std::ceil(enough / period), 1.0, most);
         if (whole < length) {
-            from = 0;
+            from = start;
             length = whole;
         }
     }
+    // Returns after how many gradients the colours come again.
+    double getPeriod() const { return m_data.spreadMethod == eReflect ? 2 : 1; }
     // Returns the matrix that leads from the unit square to the one whose lower side is the gradient's axis.
     Matrix getAxis() const {
         const Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};

@@ -63,6 +63,10 @@ public:
     // Returns a reflected or repeated gradient as one shading that covers the area, which lies in the space that the
     // transform maps to. Returns null for other gradients, and if nobody could tell its stripes apart.
     virtual shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area) = 0;
+    // Returns the mean colour of a reflected or repeated gradient if its stripes are too fine for the pixels that the
+    // matrix leads to, and null for others.
+    virtual shared_ptr<IDOMBrush> getMeanOfFineStripes(IEDLClassFactory* factory, const Matrix& toPage,
+                                                       bool useStopColorSpace) = 0;
     // Returns a reflected or repeated gradient as a pattern whose tiles stand upright on the page, however slanted its
     // stripes are. The matrix leads from the painted space to the page's pixels, where the area lies. Returns null for
     // other gradients, and if nobody could tell its stripes apart. The shadings have the first stop's colour space.

@@ -125,9 +125,12 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
             opaque->setOpacity(1);
         }
         const device_box& clip = state().clip->box;
-        shared_ptr<IDOMBrush> equivalent;
-        if (m_page.output) // Its readers may leave gaps between turned tiles.
-            equivalent = opaque->getUprightPattern(m_page.factory, toMatrix(state().ctm),
+        const Matrix toPage = toMatrix(state().ctm);
+        // Tiles smaller than a pixel would take minutes.
+        shared_ptr<IDOMBrush> equivalent =
+            opaque->getMeanOfFineStripes(m_page.factory, toPage, m_page.output != nullptr);
+        if (!equivalent && m_page.output) // Its readers may leave gaps between turned tiles.
+            equivalent = opaque->getUprightPattern(m_page.factory, toPage,
                                                    {clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
         if (!equivalent)
             equivalent = opaque->getEquivalentBrush(m_page.factory, m_page.output != nullptr);
