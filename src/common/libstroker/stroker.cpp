@@ -836,7 +836,10 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin) {
             break;
         case eCurveTo: {
             Point control2 = m.map(elements.point(i + 1)), end = m.map(elements.point(i + 2));
-            if (drawTo(point - current, end - control2, end, true))
+            // A control point that lies on its end of the curve has no direction of its own.
+            const Point leaving = point != current ? point : control2 != current ? control2 : end;
+            const Point arriving = control2 != end ? control2 : point != end ? point : current;
+            if (drawTo(leaving - current, end - arriving, end, true))
                 return true;
             i += 2;
             break;

@@ -184,7 +184,8 @@ TEST_F(XPSOutput, picturesOfStrokesAreAsLargeAsTheirInk) {
     constexpr double pixelsPerPoint = 150 / 72.0;
     EXPECT_LT(convert("27 60 m 45 60 l S").first, 40 * pixelsPerPoint);
     EXPECT_LT(convert("27 60 18 18 re S").first, 40 * pixelsPerPoint);
-    EXPECT_GT(convert("20 20 m 36 100 l 52 20 l S").second, (123 - 20) * pixelsPerPoint);
+    for (const char* corner : {"20 20 m 36 100 l 52 20 l S", "20 20 m 28 60 36 100 y 44 60 52 20 v S"})
+        EXPECT_GT(convert(corner).second, (123 - 20) * pixelsPerPoint) << corner;
 }
 
 // XPS has no hairlines, so they become one unit thick, which is 0.75 points.
@@ -444,11 +445,15 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/SMask 13 0 R", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true/SMask 13 0 R", {}, 64},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 8", {{"grayimageformat", "png"}}, 64},
         {"36", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "70"}}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "300"}}, 64 * 5},
     };
-    const CEDLString size = "/Subtype/Image/Width 64/Height 64", rows(8 * 64, 'Z');
+    const CEDLString size = "/Subtype/Image/Width 64/Height 64";
+    CEDLString rows(8 * 64, 'Z');
+    for (int i = 0; i < 56 * 64; ++i)
+        rows += char(i); // Only the image of eight bits has so many.
     for (const auto& [side, entries, settings, width] : cases) {
         const Assembly source =
             openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},

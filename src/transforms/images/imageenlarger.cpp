@@ -1,11 +1,14 @@
 #include "transforms/images/imageenlarger.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "transforms/framework/transformcommon.h"
 
 #include <cmath>
+#include <set>
+#include <string>
 
 using namespace DIZ;
 
@@ -62,7 +65,26 @@ private:
         const double resolution = 96 / length;
         if (!(resolution < coarse))
             return 1;
+        if (width > 1 && height > 1 && !attempt([&] { return hasFewColors(frame); }))
+            return 1;
         return uint16_t(std::min(std::ceil(fine / resolution), std::floor(std::sqrt(mostPixels / (width * height)))));
+    }
+
+    // Photographs and drawings with smooth edges have many. They look better if they are smoothed, and would make the
+    // file many times as large.
+    static bool hasFewColors(IImageFrame& frame) {
+        constexpr size_t most = 16;
+        const size_t bits = frame.getNumChannels() * frame.getBitsPerComponent();
+        if (bits % 8 != 0)
+            return bits < 8;
+        std::set<std::string> colors;
+        std::string row(frame.getRowBytes(), '\0');
+        for (uint32_t y = 0; y < frame.getHeight() && colors.size() <= most; ++y) {
+            frame.readScanLine(reinterpret_cast<uint8_t*>(row.data()), row.size());
+            for (size_t x = 0; x < row.size(); x += bits / 8)
+                colors.insert(row.substr(x, bits / 8));
+        }
+        return colors.size() <= most;
     }
 };
 
