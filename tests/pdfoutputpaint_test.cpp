@@ -1030,9 +1030,10 @@ TEST_F(PDFOutputPaint, aBackgroundIsHiddenBehindATranslucentShading) {
     const std::string pattern = "<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Background [0] "
                                 "/Coords [0 0 8 0] /Extend [true true] /Function "
                                 "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >> >> >>";
-    expectMeanGray(write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f",
-                               "/ExtGState << /A << /ca 0.5 >> >> /Pattern << /P " + pattern + " >>"})),
-                   191);
+    const std::string resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >> /Pattern << /P " + pattern + " >>";
+    expectMeanGray(write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f", resources})), 191);
+    const PDFFile outlined = write(open({"/A gs 0 g /Pattern CS /P SCN 0.1 w 0 0 8 2 re B", resources}));
+    expectMeanGray(outlined, 127, 360, "pamcut 10 3 20 4");
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.

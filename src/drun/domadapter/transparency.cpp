@@ -162,9 +162,10 @@ bool CPainter::hasTranslucentCell(const IDOMBrush& brush) const {
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
+    // In a knockout group, a group for the line would hide the fill in some readers.
     if (const pattern_record* pattern = state().colour.pattern;
         pattern && pattern->shading && pattern->shading->has_background)
-        return true;
+        return fillsPath || !m_page.knockout;
     switch (brush.getBrushType()) {
     case eImageBrush:
     case eMaskedBrush:
