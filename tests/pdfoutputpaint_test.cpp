@@ -520,7 +520,7 @@ TEST_F(PDFOutputPaint, filesDoNotGrowWhenTheyAreConvertedAgain) {
                             "/Pattern cs /Q scn 0 0 3 2 re f"),
                      stream(cell + "/BBox [0 0 1 1] /XStep 2 /YStep 1 /Resources << >>", "1 0 0 rg 0 0 1 1 re f")}},
         {.content = "/A gs 1 0 0 rg 0 1 0 RG 2 w 1 1 6 2 re B",
-         .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >>"},
+         .resources = "/ExtGState << /A << /ca 0.5 /CA 0.25 >> >>"},
         {.content = "/A gs 1 0 0 rg 0 1 0 RG BT /F 4 Tf 2 Tr -1 Tc (WW) Tj ET",
          .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >> "
                       "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >>"},
@@ -1128,6 +1128,41 @@ TEST_F(PDFOutputPaint, translucentTilesAreEquallyLightInAllReaders) {
     for (const char* reader : {"mutool draw -q -r 72 -F pgm -o -", "gs -q -r72 -sDEVICE=pgmraw -o -"}) {
         const int gray = std::stoi(written.run(reader + std::string(" $F 2>&1 | tail -c 1 | od -An -tu1")));
         EXPECT_NEAR(gray, 191, 2) << reader;
+    }
+}
+
+// Plots have thousands of markers. Some readers forget the blend modes and soft masks of marks in groups.
+TEST_F(PDFOutputPaint, oneOperatorFillsAndStrokesATranslucentPathAsBefore) {
+    const struct {
+        const char *state, *paint;
+        bool isOneOperator;
+    } cases[] = {
+        {"/ca .5 /CA .5 /SA true", "B", true},
+        {"/BM /Multiply", "B*", true},
+        {"/SMask << /S /Luminosity /G 5 0 R >>", "B", true},
+        // Readers disagree about these.
+        {"/ca .5 /CA .25", "B", false},
+        {"/ca .5 /CA .5 /OP true", "B", false},
+        {"/ca .5 /CA .5", "/Pattern CS /P SCN B", false},
+    };
+    const std::string shading = "<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 8 0] /Function " + grayRamp;
+    for (const auto& [state, paint, isOneOperator] : cases) {
+        const std::string resources = CEDLString("/ExtGState << /A << ") + state +
+                                      " >> >> /Pattern << /P << /PatternType 2 /Shading " + shading + " >> >> >> ";
+        const std::string mark = CEDLString("/A gs 0 1 0 rg 1 0 0 RG .3 0 0 .3 .1 .1 cm 2.2 w 3 2 19 3 re ") + paint;
+        for (const bool isForm : {false, true}) {
+            SCOPED_TRACE(mark + (isForm ? " in a form, " : ", ") + state);
+            const CSource source{"0 0 1 rg 0 0 8 1 re f " + (isForm ? "/F Do" : mark),
+                                 resources + "/XObject << /F 6 0 R >>",
+                                 {form("/Group << /S /Transparency /CS /DeviceGray >>", ".5 g 0 0 8 2 re f"),
+                                  form("/Resources << " + resources + " >>", mark)}};
+            const PDFFile written = write(open(source));
+            EXPECT_EQ(countOf(written.text(), "/K true"), !isOneOperator);
+            if (isOneOperator) {
+                EXPECT_EQ(countOf(written.text(), std::string(" ") + paint + " "), 1);
+                EXPECT_EQ(pixelsOf(written), pixelsOf(PDFFile(source.bytes())));
+            }
+        }
     }
 }
 
