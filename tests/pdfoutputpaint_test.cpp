@@ -1014,6 +1014,22 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
     }
 }
 
+// Some readers lose soft masks that contain groups, all but the first.
+TEST_F(PDFOutputPaint, allMarksBehindTranslucentTilesShow) {
+    const Rect tile{0, 0, 4, 2}; // half the page
+    const auto black = IDOMSolidColorBrush::create(factory, rgb(0, 0, 0));
+    const auto cell = IDOMGroup::create(factory);
+    cell->appendChild(box(tile, black));
+    const PDFFile written = writeNodes([&](IDOMGroup& page) {
+        for (const Rect& half : {tile, Rect{4, 0, 4, 2}}) {
+            const auto path = box(half, black);
+            path->setOpacityMask(IDOMVisualBrush::create(factory, cell, tile, tile, Matrix(), 0.5, eTileTile));
+            page.appendChild(path);
+        }
+    });
+    expectMeanGray(written, 128);
+}
+
 // Word processors place pictures as tiles that just fill their shape. Small parts of a picture are no such tiles.
 TEST_F(PDFOutputPaint, aSingleTileIsAnImage) {
     for (const double width : {1.0, 4.0, 4.5}) {

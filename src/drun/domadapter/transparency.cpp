@@ -174,8 +174,10 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         const auto spread = static_cast<IDOMLinearGradientBrush&>(brush).getSpreadMethod();
         return spread == IDOMGradientBrush::eReflect || spread == IDOMGradientBrush::eRepeat;
     }
-    case eVisualBrush: // Its marks may overlap, and would show through each other.
-        return true;
+    case eVisualBrush:
+        // Its marks may overlap, and would show through each other. But some readers lose soft masks that contain
+        // groups, and with them all that they mask.
+        return !m_page.softMaskDepth || hasTranslucentCell(brush);
     case eTilingPatternBrush:
         return !fillsPath || hasTranslucentCell(brush);
     default:
