@@ -520,7 +520,7 @@ TEST_F(PDFOutputPaint, filesDoNotGrowWhenTheyAreConvertedAgain) {
                             "/Pattern cs /Q scn 0 0 3 2 re f"),
                      stream(cell + "/BBox [0 0 1 1] /XStep 2 /YStep 1 /Resources << >>", "1 0 0 rg 0 0 1 1 re f")}},
         {.content = "/A gs 1 0 0 rg 0 1 0 RG 2 w 1 1 6 2 re B",
-         .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >>"},
+         .resources = "/ExtGState << /A << /ca 0.5 /CA 0.25 >> >>"},
         {.content = "/A gs 1 0 0 rg 0 1 0 RG BT /F 4 Tf 2 Tr -1 Tc (WW) Tj ET",
          .resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >> "
                       "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >>"},
@@ -982,6 +982,13 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
     cell->appendChild(box(all, flat(1)));
     cell->appendChild(box(all, flat(0)));
     const auto tiles = IDOMVisualBrush::create(factory, cell, {0, 0, 1, 1}, {0, 0, 1, 1}, Matrix(), 1, eTileTile);
+    shared_ptr<IImageFrameWriter> writer;
+    const auto level =
+        IDOMRawImage::create(factory, writer, IDOMColorSpaceDeviceGray::create(factory), 1, 1, 8, 96, 96);
+    const uint8_t half = 128;
+    writer->writeScanLine(&half, 1);
+    writer->flush();
+    const auto levels = IDOMMaskedBrush::create(factory, level, flat(0), emptyRect, all);
     const struct {
         const char* name;
         shared_ptr<IDOMBrush> fill, stroke, mask;
@@ -993,6 +1000,8 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
         {"translucent masked mark", flat(0), nullptr, flat(0, 0.5), 0.5, 191},
         {"masked mark of a translucent colour", flat(0, 0.5), nullptr, flat(0, 0.5), 1, 191},
         {"translucent tiles", tiles, nullptr, nullptr, 0.5, 128},
+        {"translucent mark behind the levels of an image", flat(0), nullptr, levels, 0.5, 191},
+        {"translucent levels of an image", levels, nullptr, nullptr, 0.5, 191},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -1007,14 +1016,14 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
     }
 }
 
-// Word processors place pictures as tiles that just fill their shape.
+// Word processors place pictures as tiles that just fill their shape. Small parts of a picture are no such tiles.
 TEST_F(PDFOutputPaint, aSingleTileIsAnImage) {
-    for (const double width : {4.0, 4.5}) {
+    for (const double width : {1.0, 4.0, 4.5}) {
         const auto image = picture({255, 0, 0}, eECNone, {0, 0, 4, 2});
         image->setTileMode(eTileTile);
         const PDFFile written = writeNodes([&](IDOMGroup& page) { page.appendChild(box({0, 0, width, 2}, image)); });
         EXPECT_EQ(countOf(written.text(), "/PatternType"), width == 4 ? 0 : 1) << width;
-        EXPECT_EQ(written.picture().substr(0, 4), "RRRR") << width;
+        EXPECT_EQ(written.picture().substr(0, 4), width < 4 ? "R..." : "RRRR") << width;
     }
 }
 
@@ -1023,9 +1032,10 @@ TEST_F(PDFOutputPaint, aBackgroundIsHiddenBehindATranslucentShading) {
     const std::string pattern = "<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray /Background [0] "
                                 "/Coords [0 0 8 0] /Extend [true true] /Function "
                                 "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.5] /C1 [0.5] >> >> >>";
-    expectMeanGray(write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f",
-                               "/ExtGState << /A << /ca 0.5 >> >> /Pattern << /P " + pattern + " >>"})),
-                   191);
+    const std::string resources = "/ExtGState << /A << /ca 0.5 /CA 0.5 >> >> /Pattern << /P " + pattern + " >>";
+    expectMeanGray(write(open({"/A gs /Pattern cs /P scn 0 0 8 2 re f", resources})), 191);
+    const PDFFile outlined = write(open({"/A gs 0 g /Pattern CS /P SCN 0.1 w 0 0 8 2 re B", resources}));
+    expectMeanGray(outlined, 127, 360, "pamcut 10 3 20 4");
 }
 
 // Widespread readers get the shades of a soft mask wrong where its shading has a background.
@@ -1120,6 +1130,41 @@ TEST_F(PDFOutputPaint, translucentTilesAreEquallyLightInAllReaders) {
     for (const char* reader : {"mutool draw -q -r 72 -F pgm -o -", "gs -q -r72 -sDEVICE=pgmraw -o -"}) {
         const int gray = std::stoi(written.run(reader + std::string(" $F 2>&1 | tail -c 1 | od -An -tu1")));
         EXPECT_NEAR(gray, 191, 2) << reader;
+    }
+}
+
+// Plots have thousands of markers. Some readers forget the blend modes and soft masks of marks in groups.
+TEST_F(PDFOutputPaint, oneOperatorFillsAndStrokesATranslucentPathAsBefore) {
+    const struct {
+        const char *state, *paint;
+        bool isOneOperator;
+    } cases[] = {
+        {"/ca .5 /CA .5 /SA true", "B", true},
+        {"/BM /Multiply", "B*", true},
+        {"/SMask << /S /Luminosity /G 5 0 R >>", "B", true},
+        // Readers disagree about these.
+        {"/ca .5 /CA .25", "B", false},
+        {"/ca .5 /CA .5 /OP true", "B", false},
+        {"/ca .5 /CA .5", "/Pattern CS /P SCN B", false},
+    };
+    const std::string shading = "<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 8 0] /Function " + grayRamp;
+    for (const auto& [state, paint, isOneOperator] : cases) {
+        const std::string resources = CEDLString("/ExtGState << /A << ") + state +
+                                      " >> >> /Pattern << /P << /PatternType 2 /Shading " + shading + " >> >> >> ";
+        const std::string mark = CEDLString("/A gs 0 1 0 rg 1 0 0 RG .3 0 0 .3 .1 .1 cm 2.2 w 3 2 19 3 re ") + paint;
+        for (const bool isForm : {false, true}) {
+            SCOPED_TRACE(mark + (isForm ? " in a form, " : ", ") + state);
+            const CSource source{"0 0 1 rg 0 0 8 1 re f " + (isForm ? "/F Do" : mark),
+                                 resources + "/XObject << /F 6 0 R >>",
+                                 {form("/Group << /S /Transparency /CS /DeviceGray >>", ".5 g 0 0 8 2 re f"),
+                                  form("/Resources << " + resources + " >>", mark)}};
+            const PDFFile written = write(open(source));
+            EXPECT_EQ(countOf(written.text(), "/K true"), !isOneOperator);
+            if (isOneOperator) {
+                EXPECT_EQ(countOf(written.text(), std::string(" ") + paint + " "), 1);
+                EXPECT_EQ(pixelsOf(written), pixelsOf(PDFFile(source.bytes())));
+            }
+        }
     }
 }
 

@@ -128,7 +128,8 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
     group->appendChild(content);
     const shared_ptr<IDOMSoftMaskBrush> mask =
         IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
-    if (gray && brush->getBrushType() == eImageBrush) { // the other kinds have it in their gray values
+    const eBrushType type = brush->getBrushType();
+    if (gray && (type == eImageBrush || type == eMaskedBrush)) { // the other kinds have it in their gray values
         if (includesOpacity)
             content->setOpacity(brush->getOpacity());
         else

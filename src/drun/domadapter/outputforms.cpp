@@ -214,6 +214,11 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
 CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
                                  dist_form*& written) {
     describeForm(entries, form, m_page.job_flags);
+    // The markers of plots are forms with nothing but a path that is filled and stroked.
+    if (rip_path* const object = group ? outlineOfObject(*group) : nullptr) {
+        ps_unref(m_ctx, object);
+        group = nullptr;
+    }
     if (group) {
         const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? getBlendingSpace(*group) : nullptr;
         if (space)

@@ -370,7 +370,12 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         co_return;
     }
     const CPlace place = enter(group.getRenderTransform(), group.getClip());
-    if (!clipIsEmpty()) {
+    // Plots have such objects by the thousand, and some readers lose blend modes and masks within groups.
+    rip_path* const object = outlineOfObject(group);
+    const ps_holder held(m_ctx, object);
+    if (object) {
+        co_await writeObject(group, object);
+    } else if (!clipIsEmpty()) {
         // The group is composited with these...
         const tr_params outside = m_page.transparency;
         const Rect bounds = group.getBounds(false, true);

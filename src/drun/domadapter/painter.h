@@ -91,6 +91,11 @@ private:
     // Strokes an outline in device space with the pen of a path node.
     CPaintTask strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline);
 
+    // Returns the outline of a path that a group fills and strokes as one object, if one operator of PDF does the same.
+    // Otherwise it returns null. The caller owns the reference.
+    rip_path* outlineOfObject(IDOMTransparencyGroup& group);
+    CPaintTask writeObject(IDOMTransparencyGroup& group, rip_path* outline);
+
     // ----- text (glyphpainter.cpp)
     std::optional<Rect> boundsOf(const IDOMGlyphs& run);
     CPaintTask paintGlyphs(IDOMGlyphs& run);

@@ -1,8 +1,11 @@
 // Path nodes: fills and strokes.
 #include "dom/domclone.h"
+#include "dom/domproperties.h"
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/paint/domimagebrush.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domvisualbrush.h"
 
@@ -14,6 +17,8 @@
 #include "drun/domadapter/printerpixels.h"
 #include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
+#include "rip/graphics/pathuse.h"
+#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -79,7 +84,88 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry, bool 
              strokeAffectedByMiterLimit(path, draws ? lineStraysFromCurve : 0));
 }
 
+bool isNear(const Matrix& a, const Matrix& b) {
+    const auto near = [](double x, double y) { return std::abs(x - y) <= 1e-6 * std::max(1.0, std::abs(x)); };
+    return near(a.a, b.a) && near(a.b, b.b) && near(a.c, b.c) && near(a.d, b.d) && near(a.e, b.e) && near(a.f, b.f);
+}
+
+// The space of the second mask lies within that of the first.
+bool isSameMask(const shared_ptr<IDOMBrush>& first, const shared_ptr<IDOMBrush>& second, const Matrix& secondSpace) {
+    if (!first || !second)
+        return first == second;
+    const auto* a = dynamic_cast<const IDOMSoftMaskBrush*>(first.get());
+    const auto* b = dynamic_cast<const IDOMSoftMaskBrush*>(second.get());
+    return a && b && a->getTransparencyGroup() == b->getTransparencyGroup() && a->getMaskType() == b->getMaskType() &&
+           a->getTransferFunction() == b->getTransferFunction() && a->getBackdropColor() == b->getBackdropColor() &&
+           a->getOpacity() == b->getOpacity() && isNear(a->getTransform(), concat(b->getTransform(), secondSpace));
+}
+
+// Readers disagree about patterns, and about different opacities, where one operator fills and strokes.
+bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
+    const shared_ptr<IDOMBrush> fill = filled.getFill(), stroke = stroked.getStroke();
+    if (!fill || !stroke || filled.getStroke() || stroked.getFill() || fill->getBrushType() != eSolidColorBrush ||
+        stroke->getBrushType() != eSolidColorBrush)
+        return false;
+    const float opacity = filled.getOpacity() * fill->getOpacity() * getColorAlpha(*fill);
+    return opacity > 0 && opacity == stroked.getOpacity() * stroke->getOpacity() * getColorAlpha(*stroke) &&
+           (stroked.getStrokeThickness() != 0 || stroked.getThinStroke()) && !filled.getClip() && !stroked.getClip() &&
+           !filled.getFillOverprint() && !stroked.getStrokeOverprint() && filled.getRenderTransform() == Matrix() &&
+           filled.getBlendMode() == stroked.getBlendMode() && filled.getRenderingIntent() != eIntentNone &&
+           filled.getRenderingIntent() == stroked.getRenderingIntent() &&
+           filled.getBlackPointCompensation() == stroked.getBlackPointCompensation() &&
+           isPropertySet(filled, "AlphaIsShape", false) == isPropertySet(stroked, "AlphaIsShape", false) &&
+           isSameMask(filled.getOpacityMask(), stroked.getOpacityMask(), stroked.getRenderTransform());
+}
+
 } // namespace
+
+rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
+    IDOMNode *const first = group.firstChild(), *const second = first ? first->nextSibling() : nullptr;
+    if (!m_page.writesPDF() || m_keepsColor || clipIsEmpty() || !group.getKnockout() || group.getIsolated() ||
+        group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal || group.getOpacityMask() || !second ||
+        second->nextSibling() || first->getNodeType() != eNodePath || second->getNodeType() != eNodePath ||
+        hasDeviceFunctions(*first) || hasDeviceFunctions(*second))
+        return nullptr;
+    auto &filled = static_cast<IDOMPathNode&>(*first), &stroked = static_cast<IDOMPathNode&>(*second);
+    const shared_ptr<IDOMPathGeometry> filledShape = filled.getGeometry(), strokedShape = stroked.getGeometry();
+    if (!filledShape || !strokedShape || !isOneObject(filled, stroked) ||
+        !engineCanStroke(stroked, *strokedShape, false))
+        return nullptr;
+    ps_holder fill(m_ctx, makePath(*filledShape, true));
+    const rip_matrix outside = state().user_ctm;
+    concatTransform(stroked.getRenderTransform());
+    rip_path* const line = makePath(*strokedShape, false);
+    setTransform(outside);
+    const ps_holder stroke(m_ctx, line);
+    if (!fill.get().is_object() || !line || !path_alike(fill.get().as<rip_path>(), line))
+        return nullptr;
+    return fill.release().as<rip_path>();
+}
+
+// The stroke follows the outline of the fill and shares its transparency, so that the two become one operator.
+CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline) {
+    auto& filled = static_cast<IDOMPathNode&>(*group.firstChild());
+    auto& stroked = static_cast<IDOMPathNode&>(*filled.nextSibling());
+    const tr_params outside = m_page.transparency;
+    setTolerances(filled);
+    co_await setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
+                                 group.getBounds(false, true), &filled);
+    const tr_params marks = m_page.transparency;
+    tr_group_params object{-1, -1, tr_group_of_object};
+    check(dev_control(m_ctx, control::group_begin, &object, sizeof object));
+    co_await setOverprint(false, false);
+    eBrushUse use = eBrushUse::paint;
+    co_await setBrush(*filled.getFill(), colorManagementOf(filled), use);
+    sendTransparency();
+    const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
+    co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
+    m_page.transparency = marks;
+    const CPlace place = enter(stroked.getRenderTransform(), nullptr);
+    co_await strokeOutline(stroked, *stroked.getStroke(), outline);
+    co_await leave(place);
+    check(dev_control(m_ctx, control::group_end));
+    restoreTransparency(outside);
+}
 
 shared_ptr<IDOMNode> CPainter::evenOut(IDOMPathNode& path) {
     if (!m_page.pixelsToUnits || state().ctm_inv_det == 0)
@@ -186,7 +272,9 @@ shared_ptr<IDOMBrush> CPainter::singleTileOf(const rip_path& outline, IDOMBrush&
         return nullptr;
     rip_path* const area = makeTilePath(static_cast<IDOMImageBrush&>(brush));
     const ps_holder held(m_ctx, area);
-    if (!area || !quad_encloses(*area, outline))
+    // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
+    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
+    if (!area || sizeOf(outline.box) < sizeOf(area->box) / 2 || !quad_encloses(*area, outline))
         return nullptr;
     const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
     single->setTileMode(eTileNone);

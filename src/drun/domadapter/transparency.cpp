@@ -125,10 +125,6 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool pa
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
         co_await setOpacityMask(brush, area);
-        if (brush->getBrushType() == eMaskedBrush) { // its mask is its image alone
-            m_page.transparency.fill_alpha *= brush->getOpacity();
-            m_page.transparency.stroke_alpha *= brush->getOpacity();
-        }
         brush = makeOpaque(m_page.factory, brush);
     }
     // Seams show between the tiles of a pattern. Yet readers of what we write lose stripes of a shading that has many.
@@ -166,9 +162,10 @@ bool CPainter::hasTranslucentCell(const IDOMBrush& brush) const {
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
+    // In a knockout group, a group for the line would hide the fill in some readers.
     if (const pattern_record* pattern = state().colour.pattern;
         pattern && pattern->shading && pattern->shading->has_background)
-        return true;
+        return fillsPath || !m_page.knockout;
     switch (brush.getBrushType()) {
     case eImageBrush:
     case eMaskedBrush:

@@ -64,11 +64,12 @@ bool makesCoarseImages(const IImageDownsamplerTransform& downsampler) {
 }
 
 // Some programs write each equation as a mask of a hundred million pixels. XPS readers decode such a mask anew wherever
-// it stands, so that a page could take them minutes.
+// it stands, so that a page could take them minutes. Smaller images cost them little and keep all their data.
 shared_ptr<IImageDownsamplerTransform> createFinenessLimit(const shared_ptr<IDrunVexa>& root) {
     using Downsampler = IImageDownsamplerTransform;
     constexpr float finest = 4800, fine = 1200; // pixels per inch
     const shared_ptr<Downsampler> downsampler = Downsampler::create(root);
+    downsampler->setLeastPixels(1 << 24);
     for (const auto kind : {Downsampler::eGray, Downsampler::eMono}) {
         downsampler->setDownsamplingMethod(kind, IDOMImageDownsamplerFilter::eAverage);
         downsampler->setDownsamplingResolution(kind, fine);

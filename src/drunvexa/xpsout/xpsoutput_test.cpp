@@ -467,13 +467,19 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
     }
 }
 
-TEST_F(XPSOutput, masksFarFinerThanPrintersBecomeCoarser) {
-    for (const auto& [side, width] : {std::pair{"0.72", 12}, {"1.44", 64}}) { // 6400 and 3200 pixels per inch
+TEST_F(XPSOutput, hugeMasksFarFinerThanPrintersBecomeCoarser) {
+    const struct {
+        const char* side;
+        int pixels, written;
+    } cases[] = {{"46.08", 4096, 768}, {"92.16", 4096, 4096}, {"0.72", 64, 64}}; // 6400, 3200 and 6400 pixels per inch
+    for (const auto& [side, pixels, written] : cases) {
+        const CEDLString size = std::to_string(pixels).c_str();
         const Assembly source =
             openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
                      {4, stream(CEDLString(side) + " 0 0 " + side + " 36 36 cm /I Do")},
-                     {12, stream(CEDLString(8 * 64, 'Z'), "/Subtype/Image/Width 64/Height 64/ImageMask true")}});
-        EXPECT_EQ(getImageSize(write(source)).first, width) << side;
+                     {12, stream(CEDLString(size_t(pixels) * pixels / 8, 'Z'),
+                                 "/Subtype/Image/ImageMask true/Width " + size + "/Height " + size)}});
+        EXPECT_EQ(getImageSize(write(source)).first, written) << side;
     }
 }
 

@@ -1,6 +1,8 @@
 // Paths: building, copying, joining and comparing them, and the current path.
 #include "rip/graphics/path.h"
 
+#include "rip/graphics/pathuse.h"
+
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
@@ -8,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -228,7 +231,9 @@ rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source) {
     return rip_status::ok;
 }
 
-bool path_equal(const rip_path* a, const rip_path* b) {
+namespace {
+
+template<class SameSlot> bool same_path(const rip_path* a, const rip_path* b, SameSlot same_slot) {
     if (a == b)
         return true;
     constexpr uint32_t kind = path_user_cached | path_glyph_outline | path_region_first;
@@ -245,11 +250,25 @@ bool path_equal(const rip_path* a, const rip_path* b) {
             if (!(ga.sized_font == gb.sized_font && ga.selector == gb.selector))
                 return false;
             ++glyph;
-        } else if (a->ops[i] != path_op::move && !(a->slots[i] == b->slots[i])) {
+        } else if (a->ops[i] != path_op::move && !same_slot(a->slots[i], b->slots[i])) {
             return false;
         }
     }
     return true;
+}
+
+} // namespace
+
+bool path_equal(const rip_path* a, const rip_path* b) { return same_path(a, b, std::equal_to<path_slot>()); }
+
+bool path_alike(const rip_path* a, const rip_path* b) {
+    const auto alike = [](float x, float y) {
+        constexpr float least = 1e-4F, share = 1e-6F;
+        return std::fabs(x - y) <= std::max(least, share * std::fabs(x));
+    };
+    return same_path(a, b, [alike](const path_slot& p, const path_slot& q) {
+        return alike(p.x0, q.x0) && alike(p.y0, q.y0) && alike(p.x1, q.x1) && alike(p.y1, q.y1);
+    });
 }
 
 bool quad_encloses(const rip_path& quad, const rip_path& path) {

@@ -43,6 +43,10 @@ public:
     eMethod getDownsamplingMethod(eImageKind kind) const override { return m_rules[indexOf(kind)].method; }
     float getDownsamplingResolution(eImageKind kind) const override { return m_rules[indexOf(kind)].resolution; }
     float getDownsamplingThreshold(eImageKind kind) const override { return m_rules[indexOf(kind)].threshold; }
+    void setLeastPixels(uint64_t pixels) override {
+        m_leastPixels = pixels;
+        settingsChanged();
+    }
     void setDownsampleMaskedImages(bool downsample) override {
         m_maskedImages = downsample;
         settingsChanged();
@@ -61,6 +65,8 @@ public:
         if (!space)
             return image;
         const shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
+        if (uint64_t(frame->getWidth()) * frame->getHeight() < m_leastPixels)
+            return image;
         const CRule& own = selectRule(*frame);
         const CMaskedUse* masked = static_cast<const CMaskedUse*>(state.extra);
         const CRule& rule = masked && masked->rule ? *masked->rule : own;
@@ -207,6 +213,7 @@ private:
     }
 
     std::array<CRule, 3> m_rules = {CRule{}, CRule{}, CRule{Filter::eSubsample}};
+    uint64_t m_leastPixels = 0;
     bool m_maskedImages = true;
     bool m_followMask = false;
     bool m_keepsHardMasks = false;

@@ -30,6 +30,9 @@ public:
     virtual void setDownsamplingThreshold(eImageKind kind, float threshold) = 0;
     virtual float getDownsamplingThreshold(eImageKind kind) const = 0;
 
+    // Images of fewer pixels stay as they are, however fine. This is 0 by default.
+    virtual void setLeastPixels(uint64_t pixels) = 0;
+
     // Says whether an image that is painted through a mask is downsampled. This is on by default. The mask never gets
     // coarser than its image, so nothing that it hid comes to light.
     virtual void setDownsampleMaskedImages(bool downsample) = 0;

@@ -165,8 +165,15 @@ rip_status set_backdrop(dist_content& content, group_form& group) {
     return rip_status::handled;
 }
 
+// The page model's adapter tells only of paths that are filled and stroked as one object.
+bool is_object_of_model(dist_content& content, control code, const void* data) {
+    if (code == control::group_begin)
+        return static_cast<const tr_group_params*>(data)->flags & tr_group_of_object;
+    return code == control::group_end && owner_of_group(content);
+}
+
 std::optional<rip_status> group_control(dist_content& content, control code, void* data, int64_t) {
-    if (content.ctx->dom)
+    if (content.ctx->dom && !is_object_of_model(content, code, data))
         return std::nullopt;
     group_form* group = content.find_part<group_form>();
     switch (code) {

@@ -246,7 +246,8 @@ bool dist_stroke_joins_fill(dist_content& content) {
     // Some readers paint the line with the opacity of the fill if one operator paints both.
     if (!content.knocks_out && wanted.transparency.fill_alpha != wanted.transparency.stroke_alpha)
         return false;
-    const dist_dict missing = ext_state_difference(content, wanted);
+    dist_dict missing = ext_state_difference(content, wanted);
+    missing.erase("SA"); // Stroke adjustment changes nothing about the fill.
     return missing.empty() || (content.knocks_out && missing.size() == 1 && missing.has("CA"));
 }
 

@@ -166,8 +166,12 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
 }
 
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
+    // Some readers would paint the line with the opacity of the fill. Only the pages that a job runs have no knockout
+    // group around such a path, which makes the two one object as well.
+    if (content.ctx->dom && content.emitted.ext.transparency.fill_alpha != content.transparency.stroke_alpha)
+        return false;
     return content.pending_fill &&
-           (content.pending_fill == path || (!path->empty() && path_equal(content.pending_fill, path))) &&
+           (content.pending_fill == path || (!path->empty() && path_alike(content.pending_fill, path))) &&
            dist_stroke_joins_fill(content);
 }
 
