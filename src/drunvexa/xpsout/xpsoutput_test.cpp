@@ -24,6 +24,7 @@
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/documents/domtarget.h"
 #include "platform/testhost.h"
@@ -439,8 +440,10 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
         const char *size, *entries;
         Settings settings;
         int width; // of the written image
+        eTileMode tileMode = eTileNone;
     } cases[] = {
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64, eTileTile},
         {"72", "/ImageMask true", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/SMask 13 0 R", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},
@@ -454,12 +457,17 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
     CEDLString rows(8 * 64, 'Z');
     for (int i = 0; i < 56 * 64; ++i)
         rows += char(i); // Only the image of eight bits has so many.
-    for (const auto& [side, entries, settings, width] : cases) {
+    for (const auto& [side, entries, settings, width, tileMode] : cases) {
         const Assembly source =
             openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
                      {4, stream(CEDLString(side) + " 0 0 " + side + " 0 0 cm /I Do")},
                      {12, stream(rows, size + entries)},
                      {13, stream(rows, size + "/ColorSpace/DeviceGray/BitsPerComponent 1")}});
+        containsNode(*pageOf(source)->editContent(), [mode = tileMode](IDOMNode& node) {
+            if (node.getNodeType() == eNodePath)
+                dynamicCast<IDOMImageBrush>(static_cast<IDOMPathNode&>(node).getFill())->setTileMode(mode);
+            return false;
+        });
         const CEDLString package = write(source, settings);
         EXPECT_EQ(getImageSize(package).first, width) << side << entries;
         if (std::string_view(entries).find("Interpolate") == std::string_view::npos)
