@@ -827,8 +827,10 @@ TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
     } cases[] = {
         {"/Half gs 8 0 0 2 0 0 cm /Black Do", 191, 4},
         {"/Multiply gs 8 0 0 2 0 0 cm /White Do", 255, 4},
+        {"q 8 0 0 2 0 0 cm /Black Do Q 1 g 0 0 8 2 re f /Half gs 8 0 0 2 0 0 cm /Black Do", 191, 4},
         // The hidden half leaves the black beneath it. Only the first reader knows such groups.
         {"/Knockout Do", 127, 1},
+        {"q /Half gs 8 0 0 2 0 0 cm /White Do Q /Knockout Do", 127, 1},
     };
     for (const auto& [content, mean, count] : cases) {
         const PDFFile written = write(open(
