@@ -169,6 +169,17 @@ TEST_F(PDFOutputPaint, pagesLookAsBeforeAndKeepWhatTheyWereMadeOf) {
           {form("/Group << /S /Transparency /K true >> /Resources << /ExtGState << /A << /ca .5 >> >> >>",
                 "/A gs 1 0 0 rg 0 0 5 2 re f 0 0 1 rg 3 0 5 2 re f")}},
          {"/K true"}},
+        {"a knockout group of one path, which some readers draw better than one operator",
+         {"/F Do",
+          "/XObject << /F 5 0 R >>",
+          {form("/Group << /S /Transparency /K true >> /Resources << /ExtGState << /A << /ca .5 /CA .5 >> >> >>",
+                "/A gs 0 1 0 rg 1 0 0 RG 1 1 6 2 re B")}},
+         {"/K true"}},
+        {"two outlines in a form that is first placed tiny",
+         {"q .0002 0 0 .0002 4 1 cm /F Do Q /F Do",
+          "/XObject << /F 5 0 R >>",
+          {form("", "0 1 0 rg 1 0 0 RG 1 w 0 0 8 2 re f .1 .1 7.8 1.8 re S")}},
+         {" f ", " S "}},
         {"the page's group",
          {"0 1 0 0 k 0 0 4 2 re f", "", {}, "/Group << /S /Transparency /CS /DeviceCMYK >>"},
          {"/Group << /CS /DeviceCMYK"}},
@@ -816,8 +827,10 @@ TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
     } cases[] = {
         {"/Half gs 8 0 0 2 0 0 cm /Black Do", 191, 4},
         {"/Multiply gs 8 0 0 2 0 0 cm /White Do", 255, 4},
+        {"q 8 0 0 2 0 0 cm /Black Do Q 1 g 0 0 8 2 re f /Half gs 8 0 0 2 0 0 cm /Black Do", 191, 4},
         // The hidden half leaves the black beneath it. Only the first reader knows such groups.
         {"/Knockout Do", 127, 1},
+        {"q /Half gs 8 0 0 2 0 0 cm /White Do Q /Knockout Do", 127, 1},
     };
     for (const auto& [content, mean, count] : cases) {
         const PDFFile written = write(open(

@@ -18,6 +18,7 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/passthrough.h"
+#include "rip/transparency/compositor.h"
 
 namespace DIZ::domadapter {
 namespace {
@@ -177,7 +178,10 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
             co_return; // it covers nothing
     }
 
-    const uint64_t key = image.getKey(role == eImageRole::softMask);
+    uint64_t key = image.getKey(role == eImageRole::softMask);
+    // The device turns a hard mask into a soft one where the image is translucent, and the two don't serve everywhere.
+    if (const tr_params& now = m_page.transparency; key && image.picture && image.mask)
+        hashValue(std::array{tr_is_plain(now), now.soft_mask != 0, m_page.knockout}, key);
     auto& numbers = m_page.output->imageNumbers;
     const int32_t known = key && numbers.contains(key) ? numbers[key] : -1;
     int32_t last = -1;

@@ -106,8 +106,9 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
     if (!fill || !stroke || filled.getStroke() || stroked.getFill() || fill->getBrushType() != eSolidColorBrush ||
         stroke->getBrushType() != eSolidColorBrush)
         return false;
-    const float opacity = filled.getOpacity() * fill->getOpacity() * getColorAlpha(*fill);
-    return opacity > 0 && opacity == stroked.getOpacity() * stroke->getOpacity() * getColorAlpha(*stroke) &&
+    const float opacity = fill->getOpacity() * getColorAlpha(*fill);
+    return opacity > 0 && opacity == stroke->getOpacity() * getColorAlpha(*stroke) && filled.getOpacity() > 0 &&
+           filled.getOpacity() == stroked.getOpacity() &&
            (stroked.getStrokeThickness() != 0 || stroked.getThinStroke()) && !filled.getClip() && !stroked.getClip() &&
            !filled.getFillOverprint() && !stroked.getStrokeOverprint() && filled.getRenderTransform() == Matrix() &&
            filled.getBlendMode() == stroked.getBlendMode() && filled.getRenderingIntent() != eIntentNone &&
@@ -125,6 +126,9 @@ rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
         group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal || group.getOpacityMask() || !second ||
         second->nextSibling() || first->getNodeType() != eNodePath || second->getNodeType() != eNodePath ||
         hasDeviceFunctions(*first) || hasDeviceFunctions(*second))
+        return nullptr;
+    // Some readers draw a knockout group rightly, but not such an operator. What the source has as a group stays one.
+    if (PValue source; group.hasProperties() && group.getProperty(nodekey::objectRef, source))
         return nullptr;
     auto &filled = static_cast<IDOMPathNode&>(*first), &stroked = static_cast<IDOMPathNode&>(*second);
     const shared_ptr<IDOMPathGeometry> filledShape = filled.getGeometry(), strokedShape = stroked.getGeometry();

@@ -262,9 +262,13 @@ template<class SameSlot> bool same_path(const rip_path* a, const rip_path* b, Sa
 bool path_equal(const rip_path* a, const rip_path* b) { return same_path(a, b, std::equal_to<path_slot>()); }
 
 bool path_alike(const rip_path* a, const rip_path* b) {
-    const auto alike = [](float x, float y) {
+    // A form that is tiny where it is first placed may be placed again, and large. Its paths must differ there, too.
+    constexpr float share_of_size = 1.0F / 1024;
+    const device_box& box = a->box;
+    const float most = a->flags & path_box_valid ? share_of_size * std::max(box.x1 - box.x0, box.y1 - box.y0) : 0;
+    const auto alike = [most](float x, float y) {
         constexpr float least = 1e-4F, share = 1e-6F;
-        return std::fabs(x - y) <= std::max(least, share * std::fabs(x));
+        return std::fabs(x - y) <= std::min(most, std::max(least, share * std::fabs(x)));
     };
     return same_path(a, b, [alike](const path_slot& p, const path_slot& q) {
         return alike(p.x0, q.x0) && alike(p.y0, q.y0) && alike(p.x1, q.x1) && alike(p.y1, q.y1);
