@@ -1027,6 +1027,15 @@ TEST_F(PDFOutputPaint, maskedAndTranslucentMarksAreEquallyDarkInAllReaders) {
     }
 }
 
+// As a fill, the thin outline of a hair or leaf would look heavier than others.
+TEST_F(PDFOutputPaint, theOutlineOfAHairStaysALine) {
+    const auto hair = IDOMPathNode::createStroked(
+        factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,1 C0,1 4,1 8,1 C8,1 4,1.2 0,1 Z"),
+        IDOMSolidColorBrush::create(factory, rgb(0, 0, 0)));
+    hair->setStrokeThickness(0.1);
+    EXPECT_EQ(countOf(writeNodes([&](IDOMGroup& page) { page.appendChild(hair); }).text(), " v s "), 1);
+}
+
 // Some readers lose soft masks that contain groups, all but the first.
 TEST_F(PDFOutputPaint, allMarksBehindTranslucentTilesShow) {
     const Rect tile{0, 0, 4, 2}; // half the page

@@ -792,7 +792,7 @@ bool geometryHasPoints(const IDOMPathGeometry& geometry) {
     return drawn == point;
 }
 
-bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin) {
+bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin, bool taperingCurves) {
     double limit = path.getStrokeMiterLimit();
     shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     if (limit == 1 || !(path.getStrokeThickness() > 0) || path.getStrokeLineJoin() != eJoinMiter || !path.getStroke() ||
@@ -836,9 +836,11 @@ bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin) {
             break;
         case eCurveTo: {
             Point control2 = m.map(elements.point(i + 1)), end = m.map(elements.point(i + 2));
-            // A control point that lies on its end of the curve has no direction of its own.
-            const Point leaving = point != current ? point : control2 != current ? control2 : end;
-            const Point arriving = control2 != end ? control2 : point != end ? point : current;
+            Point leaving = point, arriving = control2;
+            if (taperingCurves && point == current)
+                leaving = control2 != current ? control2 : end;
+            if (taperingCurves && control2 == end)
+                arriving = point != end ? point : current;
             if (drawTo(leaving - current, end - arriving, end, true))
                 return true;
             i += 2;

@@ -42,7 +42,9 @@ bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry);
 // Tells whether any subpath has lines, but none that leaves its start.
 bool geometryHasPoints(const IDOMPathGeometry& geometry);
 // Tells whether any corner is so sharp that the miter limit cuts it. Where a curve takes part in the corner, an angle
-// that is wider by less than the margin (in radians) counts, too.
-bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin = 0);
+// that is wider by less than the margin (in radians) counts, too. A curve whose control point lies on its end takes
+// part only if `taperingCurves` is set. Drawings are full of hairs and leaves with such tips, and their thin outlines
+// would look heavier than others if they were all converted to fills.
+bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin = 0, bool taperingCurves = false);
 
 } // namespace DIZ

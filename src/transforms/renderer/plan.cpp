@@ -93,7 +93,7 @@ Rect getBoundsOfInk(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& node)
         path->getStrokeMiterLimit() > bluntMiters) {
         const shared_ptr<IDOMPathNode> blunt = cloneObject(*path, factory);
         blunt->setStrokeMiterLimit(bluntMiters);
-        if (!strokeAffectedByMiterLimit(*blunt))
+        if (!strokeAffectedByMiterLimit(*blunt, 0, true))
             return blunt->getBounds(true, true);
     }
     return node->getBounds(true, true);
