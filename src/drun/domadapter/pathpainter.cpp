@@ -15,6 +15,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
+#include "drun/domdv/formcomparison.h"
 #include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/pathuse.h"
@@ -84,11 +85,6 @@ bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry, bool 
              strokeAffectedByMiterLimit(path, draws ? lineStraysFromCurve : 0));
 }
 
-bool isNear(const Matrix& a, const Matrix& b) {
-    const auto near = [](double x, double y) { return std::abs(x - y) <= 1e-6 * std::max(1.0, std::abs(x)); };
-    return near(a.a, b.a) && near(a.b, b.b) && near(a.c, b.c) && near(a.d, b.d) && near(a.e, b.e) && near(a.f, b.f);
-}
-
 // The space of the second mask lies within that of the first.
 bool isSameMask(const shared_ptr<IDOMBrush>& first, const shared_ptr<IDOMBrush>& second, const Matrix& secondSpace) {
     if (!first || !second)
@@ -97,7 +93,8 @@ bool isSameMask(const shared_ptr<IDOMBrush>& first, const shared_ptr<IDOMBrush>&
     const auto* b = dynamic_cast<const IDOMSoftMaskBrush*>(second.get());
     return a && b && a->getTransparencyGroup() == b->getTransparencyGroup() && a->getMaskType() == b->getMaskType() &&
            a->getTransferFunction() == b->getTransferFunction() && a->getBackdropColor() == b->getBackdropColor() &&
-           a->getOpacity() == b->getOpacity() && isNear(a->getTransform(), concat(b->getTransform(), secondSpace));
+           a->getOpacity() == b->getOpacity() &&
+           DrunVexa::isNear(a->getTransform(), concat(b->getTransform(), secondSpace));
 }
 
 // Readers disagree about patterns, and about different opacities, where one operator fills and strokes.

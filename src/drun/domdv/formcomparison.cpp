@@ -16,18 +16,17 @@ namespace DrunVexa {
 
 using namespace DIZ;
 
-namespace {
-
-// Clips, groups and masks inside each other. What lies deeper counts as different.
-constexpr int mostLevels = 200;
-
-// The engine works in device space, so the same place differs by its rounding from capture to capture.
-bool isNear(double a, double b) { return std::abs(a - b) <= 1e-4 + 1e-5 * std::abs(a); }
+static bool isNear(double a, double b) { return std::abs(a - b) <= 1e-4 + 1e-5 * std::abs(a); }
 
 bool isNear(const Matrix& a, const Matrix& b) {
     return isNear(a.a, b.a) && isNear(a.b, b.b) && isNear(a.c, b.c) && isNear(a.d, b.d) && isNear(a.e, b.e) &&
            isNear(a.f, b.f);
 }
+
+namespace {
+
+// Clips, groups and masks inside each other. What lies deeper counts as different.
+constexpr int mostLevels = 200;
 
 // Outlines of text change with the inherited font, size and spacing. Their bounds tell that.
 bool compareGeometries(const shared_ptr<IDOMPathGeometry>& first, const shared_ptr<IDOMPathGeometry>& second) {
