@@ -259,7 +259,6 @@ TEST_P(PDFEditing, whatWasAddedAndRemovedSurvivesAClone) {
     second->setRotate(90);
     const auto target = createInstance<IDOMPageRectTarget>(root.get(), classid::CDOMPageRectTarget);
     target->setPageID(second->getDOMid());
-    target->setFitType(IDOMPageRectTarget::eFit);
     for (const char* name : {"moved", "new"})
         document->addNamedDestination(INamedDestination::createFromText(root.get(), name, nullptr, target, false));
     IFileSpecAsEmbeddedData::Data attachment;

@@ -913,6 +913,24 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
     }
 }
 
+// The gradient is black where it begins, and white where the clip ends, within a pixel.
+TEST_F(PDFOutputPaint, clippedStripesDoNotBeginAgainAtTheirEdge) {
+    constexpr int height = 75;
+    const PDFFile written = writeNodes(
+        [&](IDOMGroup& page) {
+            IDOMLinearGradientBrush::Data data;
+            data.endPoint = {0, height};
+            data.spreadMethod = IDOMGradientBrush::eRepeat;
+            for (const auto& [gray, offset] : {std::pair{0.0F, 0.0}, {0.0F, 0.2}, {1.0F, 0.2}, {1.0F, 1.0}})
+                data.stops.push_back(IDOMGradientStop::create(factory, rgb(gray, gray, gray), offset));
+            page.setClip(IDOMPathGeometry::createFromRect(factory, {0, 0, 8, 37.65}));
+            page.appendChild(box({0, 0, 8, height}, createFromRecord<IDOMLinearGradientBrush>(
+                                                        factory, classid::CDOMLinearGradientBrush, data)));
+        },
+        {}, height);
+    expectMeanGray(written, 255, 144, "pamcut -top 72 -height 6");
+}
+
 // The raster is 2 inches wide. It is painted in a shade with 28 black pixels of 64, between which the page shows.
 TEST_F(PDFOutputPaint, shadedRastersKeepTheirToneInAllReaders) {
     std::string job = "\x1b*p300x300Y\x1b*c50G\x1b*v2T\x1b*l240O\x1b*t75R\x1b*r1A";

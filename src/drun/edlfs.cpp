@@ -108,7 +108,7 @@ private:
                 return true;
             if (m_store)
                 m_store->requireNoRefusalsSince(0);
-            throwError(errWrite, "The data could not be written; the disk may be full");
+            throwError(errWrite, "The data could not be written");
         } catch (const std::exception& error) {
             const auto* own = dynamic_cast<const IEDLError*>(&error);
             if (own ? own->getErrorCode() == errOutOfMemory : dynamic_cast<const std::bad_alloc*>(&error) != nullptr)

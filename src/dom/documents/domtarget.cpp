@@ -100,7 +100,7 @@ public:
 
 private:
     DOMid m_pageID = 0;
-    eFitType m_fitType = eFitNone;
+    eFitType m_fitType = eFitXYZ;
     double m_zoom = 0;
     std::optional<double> m_left, m_top, m_right, m_bottom;
     bool m_countsFromSourceCorner = false;

@@ -53,7 +53,7 @@ public:
     // These are the kinds of PDF destination.
     enum eFitType : uint32_t {
         eFitNone = 0,
-        eFitXYZ, // This kind uses the left and top edges and the zoom.
+        eFitXYZ, // This kind uses the left and top edges and the zoom. New targets have it.
         eFit,
         eFitH, // This kind uses the top edge.
         eFitV, // This kind uses the left edge.

@@ -472,7 +472,9 @@ public:
         // same tile, wherever they begin.
         const double period = getPeriod(), alongRow = pageToAxis.a, downColumn = pageToAxis.c;
         const Point start = gradientToPage.map(m_data.startPoint);
-        Rect place = area;
+        // Readers round a tile's ends to their own pixels, and would show the next one along the edge of the area.
+        constexpr double spare = 50; // pixels, since pages may be shown small
+        Rect place{area.x - spare, area.y - spare, area.width + 2 * spare, area.height + 2 * spare};
         limitTile(place.x, place.width, start.x, period / std::abs(alongRow));
         limitTile(place.y, place.height, start.y, period / std::abs(downColumn));
         const Rect tile{0, 0, place.width, place.height};

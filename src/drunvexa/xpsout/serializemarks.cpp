@@ -133,6 +133,18 @@ void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state
         m_xml.endElement();
 }
 
+// XPS has no place for Type 1 fonts, in which callers may set text of their own.
+void CXPSDOMNodeSerializer::serializeOutlines(IDOMGlyphs& glyphs, CState state) {
+    const shared_ptr<IDOMPathNode> letters = attempt([&] { return glyphs.toPathNode(); });
+    if (!letters)
+        return reportLoss(lossOfLook, "text without a usable font");
+    if (const shared_ptr<IDOMNode> text = m_hiddenText.copyFrom(glyphs))
+        serializeNodes({text.get(), state});
+    letters->setTarget(glyphs.getTarget());
+    if (!glyphs.isInvisible())
+        serializeNodes({letters.get(), state});
+}
+
 void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState state) {
     const shared_ptr<IDOMBrush> fill = glyphs.getFill(), mask = glyphs.getOpacityMask();
     const shared_ptr<IDOMPathGeometry> clip = glyphs.getClip();
@@ -162,7 +174,7 @@ void CXPSDOMNodeSerializer::serializeGlyphs(const IDOMGlyphs& glyphs, CState sta
         }
         if (error.getErrorCode() != errFontProcessing && error.getErrorCode() != errBadFont)
             throw;
-        return reportLoss(lossOfLook, "text without a usable font");
+        return serializeOutlines(const_cast<IDOMGlyphs&>(glyphs), state);
     }
     m_placedTexts.add(glyphs, toPage);
     if (const shared_ptr<IGlyphsClusters> filled =

@@ -92,6 +92,7 @@ private:
     void serializePath(const DIZ::IDOMPathNode& path, CState state);
     void writePen(const DIZ::IDOMPathNode& path, const CState& state);
     void serializeGlyphs(const DIZ::IDOMGlyphs& glyphs, CState state);
+    void serializeOutlines(DIZ::IDOMGlyphs& glyphs, CState state);
 
     // serializebrushes.cpp writes brushes; `state` is the one inside the node that is painted. writeBrushAttribute
     // returns false if the brush is more than a colour, and so needs a property element.

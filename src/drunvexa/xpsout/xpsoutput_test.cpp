@@ -25,6 +25,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
+#include "dom/resources/domfontopentype.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/documents/domtarget.h"
 #include "platform/testhost.h"
@@ -672,6 +673,21 @@ TEST_F(XPSOutput, textThatXPSCannotHaveIsStillFound) {
     for (const shared_ptr<ITextRun>& run : extractTextRuns(root.get(), pageOf(written)->getContent()))
         text += run->getText() + u' ';
     EXPECT_EQ(text, u"ab cd ef a b  c de out  lined f clip fade ");
+}
+
+TEST_F(XPSOutput, textInType1FontsIsDrawnAndFound) {
+    const Assembly source = openPDF({});
+    const auto font = IDOMFontOpenType::create(
+        root.get(),
+        IInputStream::createFromFile(root.get(), CEDLString("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")));
+    const auto black = IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0));
+    pageOf(source)->editContent()->appendChild(IDOMGlyphs::create(root.get(), u"Type", 40, {3, 90}, black, font));
+    const Assembly written = read(write(source));
+    // Shapes are a little bolder than glyphs.
+    EXPECT_LT(countDifferences(source, written, 60), countDifferences(source, openPDF({}), 60) / 2);
+    const auto runs = extractTextRuns(root.get(), pageOf(written)->getContent());
+    ASSERT_EQ(runs.size(), 1u);
+    EXPECT_EQ(runs[0]->getText(), u"Type");
 }
 
 // Viewers search the characters of a run. Not every font has a blank glyph for the gap.
