@@ -551,10 +551,14 @@ TEST_F(PdfReader, lineStylesMayHaveDecimals) {
 }
 
 TEST_F(PdfReader, findsTheResourcesOfAKindThatIsGivenTwice) {
-    EXPECT_EQ(draw(PdfText(onePage("/A Do", "/XObject << /B 4 0 R >> /XObject << /A 5 0 R /B 5 0 R >>", "",
-                                   {stream("/Subtype /Form /BBox [0 0 8 4]", square)}))
-                       .withTable()),
-              squarePicture);
+    const auto form = [](const std::string& content) { return stream("/Subtype /Form /BBox [0 0 8 4]", content); };
+    for (const char* resources : {
+             "/XObject << /B 6 0 R >> /XObject << /A 5 0 R >>", "/XObject << /A 5 0 R >> /XObject << /B 6 0 R >>",
+             "/XObject << /A 6 0 R >> /XObject << /B 6 0 R >> /XObject << /A 5 0 R >>", // the last one counts
+         })
+        EXPECT_EQ(draw(PdfText(onePage("/A Do", resources, "", {form(square), form("0 0 8 4 re f")})).withTable()),
+                  squarePicture)
+            << resources;
 }
 
 TEST_F(PdfReader, streamsMayHaveTheShortKeysOfInlineImages) {

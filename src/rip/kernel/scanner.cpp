@@ -746,12 +746,13 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
         return rip_status::VMerror;
     // From the top down, so that the first of equal keys stays.
     for (; ctx->op > mark; ctx->op -= 2) {
-        // Some writers give a page two dictionaries of colour spaces, say, each with a part of them.
+        // Some writers give a page two dictionaries of colour spaces, say, each with a part of them. Others repeat
+        // those of earlier pages before its own, so what the last one says of a name counts.
         const bool may_join = ctx->params.repair_broken_pdf && ps_is_dict(ctx->op[0]);
         const ps_value later = may_join ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
-        const bool joined =
-            ps_is_dict(later) && !failed(ps_dict_copy_into(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>()));
-        if (joined || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
+        if (ps_is_dict(later))
+            static_cast<void>(ps_dict_copy_into(ctx, later.as<ps_dict>(), ctx->op[0].as<ps_dict>()));
+        if (failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
             ps_unref(ctx, ctx->op[0]);
         ps_unref(ctx, ctx->op[-1]);
     }

@@ -61,6 +61,21 @@ rip_status map_rectangle(dist_state& state, dist_value& rectangle) {
     return rip_status::ok;
 }
 
+void scale_lengths(dist_value& lengths, double scale) {
+    if (lengths.is_number())
+        lengths = lengths.number() * scale;
+    else if (dist_array* list = lengths.as<dist_array>())
+        for (dist_value& length : *list)
+            scale_lengths(length, scale);
+}
+
+// The radii, the width and the dashes of a border are lengths in the current user space. The units of dvips are dots of
+// the printer, so its borders would hide the text of their links otherwise.
+void map_border(const dist_state& state, dist_value& border) {
+    const rip_matrix to_page = dist_to_stream(*state.page, state.ctx->gs->ctm);
+    scale_lengths(border, std::sqrt(std::fabs(double{to_page.a} * to_page.d - double{to_page.b} * to_page.c)));
+}
+
 rip_status take_page(dist_state& state, dist_dict& dict, int32_t& page) {
     const dist_value given = take(dict, "Page");
     const int step = given.is_name("Next") - given.is_name("Prev");
@@ -320,6 +335,8 @@ rip_status pdfmark_annotation(dist_mark& mark) {
     move_keys(dict, dict, {{"Color", "C"}, {"Title", "T"}, {"ModDate", "M"}});
     if (dist_value* rectangle = dict.find("Rect"))
         RETURN_IF_FAILED(map_rectangle(mark.state, *rectangle));
+    if (dist_value* border = dict.find("Border"))
+        map_border(mark.state, *border);
     const dist_value source = take(dict, "SrcPg");
     if (dict.get("Subtype").is_name("Link") || dict.has("Action"))
         RETURN_IF_FAILED(pdfmark_action_dest(mark.state, dict));
