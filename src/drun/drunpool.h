@@ -12,8 +12,8 @@
 
 namespace DIZ {
 
-// A pool lends at most as many jobs as the machine has processors, or fewer where addresses are short. A further
-// borrower waits, and must therefore not borrow from the same pool again.
+// A pool lends at most as many jobs as the machine has processors, or fewer where addresses are short; a further
+// borrower waits. A borrower must therefore not borrow from the same pool again.
 template<class Job> class CDrunPool {
 public:
     using Begin = shared_ptr<Job> (*)(const shared_ptr<ISession>& session);
