@@ -72,16 +72,8 @@ void CRenderQueue::close() {
     m_jobAdded.notify_all();
 }
 
-// Each thread has an engine and a heap of its own. Where `ulimit -v` leaves few addresses, too many threads would take
-// those that the pages need.
-static uint32_t countThreadsWithRoom() {
-    constexpr uint64_t shared = 384 << 20, perThread = 256 << 20;
-    const uint64_t limit = std::max(platform::address_space_limit(), shared);
-    return uint32_t(std::clamp<uint64_t>((limit - shared) / perThread, 1, UINT32_MAX));
-}
-
 CRenderThreads::CRenderThreads(const shared_ptr<IDrunVexa>& root, uint32_t mostThreads)
-    : m_root(root), m_mostThreads(std::min(mostThreads, countThreadsWithRoom())) {
+    : m_root(root), m_mostThreads(std::min(mostThreads, platform::threads_with_room())) {
     m_threads.emplace_back(&CRenderThreads::run, this);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "controller/isession.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -11,8 +12,8 @@
 
 namespace DIZ {
 
-// A pool lends at most as many jobs as the machine has processors; a further borrower waits. A borrower must therefore
-// not borrow from the same pool again.
+// A pool lends at most as many jobs as the machine has processors, or fewer where addresses are short; a further
+// borrower waits. A borrower must therefore not borrow from the same pool again.
 template<class Job> class CDrunPool {
 public:
     using Begin = shared_ptr<Job> (*)(const shared_ptr<ISession>& session);
@@ -44,7 +45,7 @@ private:
 
     // Waits for a free place. The result is null when the borrower has to start the job for it.
     shared_ptr<Job> take() {
-        static const unsigned most = std::max(1u, std::thread::hardware_concurrency());
+        static const unsigned most = std::clamp(std::thread::hardware_concurrency(), 1u, platform::threads_with_room());
         std::unique_lock lock(m_lock);
         m_returned.wait(lock, [this] { return m_lent < most; });
         ++m_lent;

@@ -5,6 +5,7 @@
 #include <unistd.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -29,6 +30,12 @@ uint64_t physical_memory() { return uint64_t(sysconf(_SC_PHYS_PAGES)) * page_siz
 uint64_t address_space_limit() {
     rlimit limit{};
     return getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : UINT64_MAX;
+}
+
+uint32_t threads_with_room() {
+    constexpr uint64_t shared = 384 << 20, per_thread = 256 << 20;
+    const uint64_t limit = std::max(address_space_limit(), shared);
+    return uint32_t(std::clamp<uint64_t>((limit - shared) / per_thread, 1, UINT32_MAX));
 }
 
 bool memory_is_short() {

@@ -11,6 +11,9 @@ size_t page_size();
 uint64_t physical_memory();
 // Returns how much address space the process may use, or UINT64_MAX when there is no limit.
 uint64_t address_space_limit();
+// Returns how many threads can have an engine and a heap of their own without taking the addresses that pages need. It
+// is at least one.
+uint32_t threads_with_room();
 // Returns true when the process can't get much more memory. This tells whether something failed for that reason, where
 // the failure itself doesn't say.
 bool memory_is_short();

@@ -5,6 +5,7 @@
 #include "platform/memory.h"
 #include "platform/thread.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstdio>
 #include <deque>
@@ -103,7 +104,7 @@ shared_ptr<IThreadPool> instance;
 int32_t defaultLimit() {
     int32_t limit = 0;
     if (!dizGetEnvInt("VEXA_THREADPOOL_NUM_THREADS", limit) || limit <= 0)
-        return dizGetProcessorCount();
+        return int32_t(std::min(uint32_t(dizGetProcessorCount()), platform::threads_with_room()));
     std::printf("Using %d threads in thread pool\n", limit);
     return limit;
 }

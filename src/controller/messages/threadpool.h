@@ -28,7 +28,8 @@ public:
     static shared_ptr<IThreadPool> getInstance();
     static void releaseInstance();
 
-    // Creates a separate pool. A limit of 0 means VEXA_THREADPOOL_NUM_THREADS, or else the number of processors.
+    // Creates a separate pool. A limit of 0 means VEXA_THREADPOOL_NUM_THREADS, or else the number of processors, or
+    // fewer where addresses are short.
     static shared_ptr<IThreadPool> create(int32_t limit);
 };
 

@@ -53,7 +53,8 @@ struct CWrittenImage {
     shared_ptr<IDOMMaskedBrush> mask;    // a hard one, or the stencil
     shared_ptr<IDOMImageBrush> softMask; // gray
     std::optional<CEncodedImage> encodedPicture, encodedMask;
-    bool isWhole = false; // the viewbox takes in all samples
+    bool isWhole = false;     // the viewbox takes in all samples
+    bool hasHardMask = false; // The device gets a mask of one bit with the picture.
     // What the device is told before the image.
     int32_t softMaskNumber = -1;
     std::vector<adapter_alternate> alternates;
@@ -91,6 +92,7 @@ CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush
         // A plain mask must not cost a photograph its quality.
         encodedMask =
             CEncodedImage::ofMask(factory, mask->getImageSource(), page.job_flags, encodedPicture.has_value());
+    hasHardMask = picture && mask;
     if (encodedPicture || mask || softMask || !page.pageHasTransparency)
         return;
     const eExtraChannelType extra = extraChannelOf(factory, *picture->getImageSource());
@@ -99,6 +101,8 @@ CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush
             IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0);
         softMask = withImage(factory, *picture, IDOMFilteredImage::create(factory, picture->getImageSource(), alpha));
         painted = picture = dynamicCast<IDOMImageBrush>(makeOpaque(factory, picture));
+    } else {
+        hasHardMask = extra != eECNone;
     }
 }
 
@@ -180,7 +184,7 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
 
     uint64_t key = image.getKey(role == eImageRole::softMask);
     // The device turns a hard mask into a soft one where the image is translucent, and the two don't serve everywhere.
-    if (const tr_params& now = m_page.transparency; key && image.picture && image.mask)
+    if (const tr_params& now = m_page.transparency; key && image.hasHardMask)
         hashValue(std::array{tr_is_plain(now), now.soft_mask != 0, m_page.knockout}, key);
     auto& numbers = m_page.output->imageNumbers;
     const int32_t known = key && numbers.contains(key) ? numbers[key] : -1;

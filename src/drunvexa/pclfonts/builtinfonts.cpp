@@ -49,7 +49,7 @@ const CEDLString& getFaceBytes(IEDLClassFactory* factory, std::string_view file)
         const shared_ptr<IInputStream> stream = openFaceFile(factory, file);
         CEDLString read;
         if (!IInputStream::readAllToString(stream, read) || read.empty())
-            throwError(errFontNotFound);
+            throwError(errFontNotFound, CEDLString(file));
         bytes = std::move(read);
     }
     return bytes;
