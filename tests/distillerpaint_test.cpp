@@ -633,6 +633,7 @@ TEST(DistilledPDFPages, showARepeatedImageAsEachUseAsksFor) {
         stream(form + ">>", size + "/I Do Q"),
         stream(form + calibrated + ">>", size + "/I Do Q"),
         stream(image + "/ImageMask true", "\x40"),
+        stream(image + "/BitsPerComponent 8 /ColorSpace /DeviceGray /Mask [255 255]", std::string("\0\xff", 2)),
     };
     const struct {
         std::string content, row;
@@ -641,12 +642,15 @@ TEST(DistilledPDFPages, showARepeatedImageAsEachUseAsksFor) {
         {size + "/I Do" + next + size + "/I Do" + next + size + "/I Do Q", "#.#.#...", 1},
         {size + "/I Do" + next + size + "/J Do" + next + size + "/I Do" + next + size + "/J Do Q", "#..R#..R", 3},
         {size + "1 0 0 rg /S Do" + next + size + "0 0 1 rg /S Do Q", "R.B.....", 1},
+        // Some readers need a soft mask for the blend mode.
+        {size + "/K Do" + next + size + "/Multiply gs /K Do" + next + size + "/K Do Q", "#.#.#...", 4},
         {"q /F Do" + next + "q /G Do" + next + "q /F Do" + next + "q /G Do Q", "#.#.#.#.", 2},
     };
     for (const auto& c : cases) {
         const PDFFile file =
             distil(jobOfPDF(PdfText(onePage("10 0 0 10 0 0 cm " + c.content,
-                                            "/XObject << /I 5 0 R /J 6 0 R /F 7 0 R /G 8 0 R /S 9 0 R >>",
+                                            "/XObject << /I 5 0 R /J 6 0 R /F 7 0 R /G 8 0 R /S 9 0 R /K 10 0 R >> "
+                                            "/ExtGState << /Multiply << /BM /Multiply >> >>",
                                             "/MediaBox [0 0 80 40]", objects))
                                 .withTable()),
                    "/AllowTransparency true /CompatibilityLevel 1.4 /InlineImageThreshold 0");

@@ -22,7 +22,8 @@ struct document_image {
     int32_t object;
     image_kind kind;
     bool is_soft_mask;
-    int32_t soft_mask; // its number, or 0
+    int32_t soft_mask;         // its number, or 0
+    bool has_softened_stencil; // The stencil that masks it is written as a soft mask.
     const dist_space* space = nullptr;
     std::array<float, 6> placement{}; // It counts only while images are downsampled.
 
@@ -57,7 +58,9 @@ std::optional<document_image> document_image_of(dist_content& content, const ima
                           .object = running->image_object,
                           .kind = image.kind,
                           .is_soft_mask = requests.is_soft_mask,
-                          .soft_mask = requests.soft_mask.value_or(0)};
+                          .soft_mask = requests.soft_mask.value_or(0),
+                          .has_softened_stencil =
+                              image.kind == image_kind::masked && dist_image_needs_soft_mask(content)};
     if (image.kind != image_kind::stencil) {
         const dist_applied_transfer* transfer = nullptr;
         if (failed(dist_image_space(content, image, result.space)) ||

@@ -77,14 +77,6 @@ rip_status paint(dist_content& content, const image_record& placed, dist_object&
     return content.state.error;
 }
 
-// Widespread readers paint an image with a stencil as its mask without the opacity or blend mode in force. A soft mask
-// does the same and is drawn right. It would take the place of the one in force, though, and hidden parts of the image
-// would knock out what lies behind them.
-bool needs_soft_mask(const dist_content& content) {
-    const tr_params& params = content.transparency;
-    return !tr_is_plain(params) && params.soft_mask == 0 && !content.knocks_out;
-}
-
 void turn_into_soft_mask(dist_dict& stencil) {
     const bool paints_ones = stencil.has("Decode");
     stencil.erase("ImageMask");
@@ -106,7 +98,7 @@ rip_status add_masks(dist_content& content, dist_image_stream mask, dist_dict& e
     }
     if (!mask.data)
         return rip_status::ok;
-    const bool is_soft = needs_soft_mask(content);
+    const bool is_soft = dist_image_needs_soft_mask(content);
     if (is_soft)
         turn_into_soft_mask(mask.entries);
     mask.entries.merge(std::exchange(requests.mask_entries, {}));
@@ -141,6 +133,14 @@ std::vector<dist_pending_image>& dist_pending_images(dist_state& state) { return
 dist_object* dist_image_object(dist_state& state, int32_t number) {
     const std::vector<dist_object*>& objects = state.part<image_store>().objects;
     return number >= 1 && number <= std::ssize(objects) ? objects[static_cast<size_t>(number) - 1] : nullptr;
+}
+
+// Widespread readers paint an image with a stencil as its mask without the opacity or blend mode in force. A soft mask
+// does the same and is drawn right. It would take the place of the one in force, though, and hidden parts of the image
+// would knock out what lies behind them.
+bool dist_image_needs_soft_mask(const dist_content& content) {
+    const tr_params& params = content.transparency;
+    return !tr_is_plain(params) && params.soft_mask == 0 && !content.knocks_out;
 }
 
 dist_dict dist_image_entries(int32_t width, int32_t height, bool interpolate) {

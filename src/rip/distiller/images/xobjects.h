@@ -25,6 +25,8 @@ void dist_mask_entries(dist_dict& entries, bool paints_ones);
 // An image that isn't painted, or whose soft mask a pdfmark names, is an XObject in any case.
 bool dist_image_is_painted(dist_content& content);
 bool dist_image_must_be_object(dist_content& content);
+// Returns true if a stencil that masks an image has to be written as a soft mask.
+bool dist_image_needs_soft_mask(const dist_content& content);
 
 // Each paints the image where `placed` lies. `mask` has no data when there is none.
 rip_status dist_image_write(dist_content& content, const image_record& placed, dist_image_stream image,
