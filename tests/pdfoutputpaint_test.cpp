@@ -1199,6 +1199,7 @@ TEST_F(PDFOutputPaint, oneOperatorFillsAndStrokesATranslucentPathAsBefore) {
     } cases[] = {
         {"/ca .5 /CA .5 /SA true", "B", true},
         {"/BM /Multiply", "B*", true},
+        {"/BM /Multiply /ca .5 /CA .25", "B", true},
         {"/SMask << /S /Luminosity /G 5 0 R >>", "B", true},
         // Readers disagree about these.
         {"/ca .5 /CA .25", "B", false},
