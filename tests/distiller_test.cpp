@@ -447,7 +447,7 @@ TEST(DistillerMarks, buildTheDocument) {
         const char *job, *expected;
     } cases[] = {
         {"2 2 scale [/Rect [0 0 1 1] /Title (t) /Color [1 0 0] /Border [0 1 2 [3 4]] /ANN pdfmark",
-         "/Border [ 0 2 4 [ 6 8 ] ] /C [ 1 0 0 ] /Rect [ 0 0 2 2 ] /Subtype /Text /T (t) /Type /Annot"},
+         "/Border [ 0 2 4 [ 3 4 ] ] /C [ 1 0 0 ] /Rect [ 0 0 2 2 ] /Subtype /Text /T (t) /Type /Annot"},
         {"[/Rect [0 0 1 1] /Action /GoToR /File (f) /Page 3 /View [/Fit] /LNK pdfmark",
          "/A << /D [ 2 /Fit ] /F (f) /S /GoToR"},
         {"[/Rect [0 0 1 1] /Action << /Subtype /URI /URI (u) >> /LNK pdfmark", "/A << /S /URI /URI (u) >>"},

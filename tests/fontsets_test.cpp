@@ -334,7 +334,9 @@ TEST(SfntSets, collectionsAreMappedThroughCodes) {
            {"{ << /CIDSystemInfo << /Registry (Foo) /Ordering (Bar) /Supplement 7 >> >> set } fails",
             "undefinedresource"},
            {"/X /90ms-RKSJ-H [ /Ryumin-Light ] composefont 100 scalefont setfont <82a0> width",
-            "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 100"}},
+            "%%[ Ryumin-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 100"},
+           {"/X /90ms-RKSJ-H [ /HeiseiMin-W3 /CIDFont findresource ] composefont 100 scalefont setfont <82a0> width",
+            "%%[ HeiseiMin-W3 CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 100"}},
           tools);
 }
 

@@ -287,6 +287,8 @@ TEST(Library, resources) {
             "Ryumin-Light-90ms-RKSJ-V 90ms-RKSJ-V"},
            {"/GothicBBB-Medium--90ms-RKSJ-H findfont /CMap get /CMapName get =",
             "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 90ms-RKSJ-H"},
+           {"/Jun101-Light-Identity-V findfont /CMap get /CMapName get =",
+            "%%[ Jun101-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Identity-V"},
            // A CIDFont can't show text without a CMap, so another font stands for its name alone.
            {"/GothicBBB-Medium-H findfont pop /GothicBBB-Medium 10 selectfont (i) stringwidth pop = "
             "/NimbusSansFallback /CIDFont findresource pop (NimbusSansFallback) { = } 99 string /Font resourceforall",

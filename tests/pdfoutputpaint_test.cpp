@@ -819,7 +819,8 @@ TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
                                    "mutool draw -q -r 360 -F pgm -o - $F"};
     const std::string bit = "/Width 8 /Height 1 /BitsPerComponent 1 /ColorSpace /DeviceGray /Mask 5 0 R";
     const std::string resources = "/ExtGState << /Half << /ca .5 >> /Multiply << /BM /Multiply >> >> "
-                                  "/XObject << /Black 6 0 R /White 7 0 R /Knockout 8 0 R /Keyed 9 0 R >> ";
+                                  "/XObject << /Black 6 0 R /White 7 0 R /Knockout 8 0 R /Keyed 9 0 R >> "
+                                  "/Pattern << /Tiles 10 0 R >> ";
     const struct {
         const char* content;
         double mean;
@@ -829,6 +830,7 @@ TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
         {"/Multiply gs 8 0 0 2 0 0 cm /White Do", 255, 4},
         {"q 8 0 0 2 0 0 cm /Black Do Q 1 g 0 0 8 2 re f /Half gs 8 0 0 2 0 0 cm /Black Do", 191, 4},
         {"q 8 0 0 2 0 0 cm /Keyed Do Q 1 g 0 0 8 2 re f /Half gs 8 0 0 2 0 0 cm /Keyed Do", 191, 4},
+        {"/Pattern cs /Tiles scn /Half gs 0 0 8 2 re f", 191, 4},
         // The hidden half leaves the black beneath it. Only the first reader knows such groups.
         {"/Knockout Do", 127, 1},
         {"q /Half gs 8 0 0 2 0 0 cm /White Do Q /Knockout Do", 127, 1},
@@ -842,7 +844,10 @@ TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
                    "0 0 8 2 re f /Half gs 8 0 0 2 0 0 cm /White Do"),
               // Compressed data would be copied, together with its colour key.
               stream("/Subtype /Image /Width 8 /Height 1 /BitsPerComponent 1 /ColorSpace /DeviceGray /Mask [1 1]",
-                     "\xf0")}}));
+                     "\xf0"),
+              stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 2] /XStep 4 /YStep 2 /Resources << " +
+                         resources + ">>",
+                     "4 0 0 2 0 0 cm /Black Do")}}));
         for (const std::string& reader : std::span(readers).first(count))
             EXPECT_NEAR(std::stod(written.run(reader + " 2>/dev/null | pamsumm -mean -brief")), mean, 3)
                 << content << " " << reader;
@@ -1199,6 +1204,7 @@ TEST_F(PDFOutputPaint, oneOperatorFillsAndStrokesATranslucentPathAsBefore) {
     } cases[] = {
         {"/ca .5 /CA .5 /SA true", "B", true},
         {"/BM /Multiply", "B*", true},
+        {"/BM /Multiply /ca .5 /CA .25", "B", true},
         {"/SMask << /S /Luminosity /G 5 0 R >>", "B", true},
         // Readers disagree about these.
         {"/ca .5 /CA .25", "B", false},

@@ -406,6 +406,19 @@ TEST_F(PDFOutputText, aLetterIsNoSpace) {
     EXPECT_EQ(wordsOf(file), "aba ");
 }
 
+// Fonts of emoji can have pictures in place of outlines.
+TEST_F(PDFOutputText, lettersWithoutOutlinesAreTold) {
+    const std::string sizes = std::string("\0\3\0\0\0\0\0\1", 8) + std::string(44, '\0') + "\x20\x20\x20\1";
+    std::string pictures = trueTypeWith("loca", 0, sizes);
+    for (const auto& [outlines, images] : {std::pair{"glyf", "CBDT"}, {"loca", "CBLC"}})
+        pictures.replace(pictures.find(outlines), 4, images);
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    writeRun(pictures, [](IDOMGlyphs&) {});
+    EXPECT_EQ(losses.describe(),
+              std::vector<std::string>{"1 font is damaged; some of its characters could not be drawn"});
+}
+
 // Its text is a space with a combining mark, which would go to the letter before it.
 TEST_F(PDFOutputText, anAccentThatStandsAloneKeepsItsSpace) {
     std::string file = documentOf({"BT /C 9 Tf 9 9 Td <00010003> Tj ET"});

@@ -33,9 +33,13 @@ uint64_t address_space_limit() {
 }
 
 uint32_t threads_with_room() {
-    constexpr uint64_t shared = 384 << 20, per_thread = 256 << 20;
-    const uint64_t limit = std::max(address_space_limit(), shared);
-    return uint32_t(std::clamp<uint64_t>((limit - shared) / per_thread, 1, UINT32_MAX));
+    const uint64_t limit = address_space_limit();
+    if (limit == UINT64_MAX)
+        return UINT32_MAX;
+    // Engines reserve a share of the addresses, so a high limit has no room for ever more of them.
+    constexpr uint64_t shared = 384 << 20, least_per_thread = 256 << 20;
+    const uint64_t per_thread = std::max(limit / 16, least_per_thread);
+    return uint32_t(std::max((std::max(limit, shared) - shared) / per_thread, uint64_t(1)));
 }
 
 bool memory_is_short() {

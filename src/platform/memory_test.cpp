@@ -49,6 +49,21 @@ TEST(Memory, untouchedZerosTakeNone) {
     std::free(zeros);
 }
 
+// An engine reserves 1/32 of the addresses and at least 128 MB, and the C library 64 MB for each thread.
+TEST(Memory, threadsWithRoomFitIntoTheAddresses) {
+    rlimit usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &usual), 0);
+    for (const uint64_t gigabytes : {1, 4, 8, 64}) {
+        const uint64_t addresses = gigabytes << 30;
+        const rlimit limited{addresses, usual.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_AS, &limited), 0);
+        const uint64_t threads = threads_with_room();
+        ASSERT_EQ(setrlimit(RLIMIT_AS, &usual), 0);
+        EXPECT_GT(threads, 1u) << gigabytes;
+        EXPECT_LT(threads * (std::max(addresses / 32, uint64_t(128) << 20) + (64 << 20)), addresses) << gigabytes;
+    }
+}
+
 TEST(LcmsMemory, refusalsCountUnlessTheirSizeIsBeyondReason) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "The sanitizer's own allocator needs memory.";

@@ -9,6 +9,7 @@
 #include "controller/hostservices.h"
 #include "controller/text/textencoding.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphsutil.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
@@ -363,6 +364,7 @@ private:
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errFontProcessing)
                 throw;
+            reportDamagedGlyphs(*m_outlines);
             return nullptr;
         }
     }

@@ -123,6 +123,7 @@ struct CPageContext : rip::dom_globals {
     };
     std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells;
     std::map<shared_ptr<IDOMNode>, bool> translucentCells; // Whether a pattern's cell has transparency of its own.
+    std::map<shared_ptr<IDOMNode>, bool> cellsWithMaskedImages; // The value tells whether the cell has one.
     // The procedures are counted.
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     // These images are known by their source's hash and their size.

@@ -144,6 +144,7 @@ private:
     // `paintsTwice` tells of marks that would then show through each other.
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice = false);
     bool hasTranslucentCell(const IDOMBrush& brush) const;
+    bool hasMaskedImage(const shared_ptr<IDOMNode>& cell) const;
     // True if the parameters in force make a mark anything but opaque.
     bool isComposited() const;
     // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They

@@ -97,14 +97,17 @@ bool isSameMask(const shared_ptr<IDOMBrush>& first, const shared_ptr<IDOMBrush>&
            DrunVexa::isNear(a->getTransform(), concat(b->getTransform(), secondSpace));
 }
 
-// Readers disagree about patterns, and about different opacities, where one operator fills and strokes.
+// Readers disagree about patterns, and about different opacities, where one operator fills and strokes. But some forget
+// the blend modes of marks in groups, which shows more.
 bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
     const shared_ptr<IDOMBrush> fill = filled.getFill(), stroke = stroked.getStroke();
     if (!fill || !stroke || filled.getStroke() || stroked.getFill() || fill->getBrushType() != eSolidColorBrush ||
         stroke->getBrushType() != eSolidColorBrush)
         return false;
-    const float opacity = fill->getOpacity() * getColorAlpha(*fill);
-    return opacity > 0 && opacity == stroke->getOpacity() * getColorAlpha(*stroke) && filled.getOpacity() > 0 &&
+    const float fillOpacity = fill->getOpacity() * getColorAlpha(*fill);
+    const float strokeOpacity = stroke->getOpacity() * getColorAlpha(*stroke);
+    return fillOpacity > 0 && strokeOpacity > 0 &&
+           (fillOpacity == strokeOpacity || filled.getBlendMode() != eBlendNormal) && filled.getOpacity() > 0 &&
            filled.getOpacity() == stroked.getOpacity() &&
            (stroked.getStrokeThickness() != 0 || stroked.getThinStroke()) && !filled.getClip() && !stroked.getClip() &&
            !filled.getFillOverprint() && !stroked.getStrokeOverprint() && filled.getRenderTransform() == Matrix() &&

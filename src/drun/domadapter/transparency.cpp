@@ -2,6 +2,8 @@
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/domopacity.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
@@ -159,6 +161,17 @@ bool CPainter::hasTranslucentCell(const IDOMBrush& brush) const {
     return known->second;
 }
 
+bool CPainter::hasMaskedImage(const shared_ptr<IDOMNode>& cell) const {
+    const auto [known, isNew] = m_page.cellsWithMaskedImages.try_emplace(cell);
+    if (isNew)
+        known->second = cell && containsNode(*cell, [this](IDOMNode& node) {
+                            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+                            const shared_ptr<IDOMBrush> fill = path ? path->getFill() : nullptr;
+                            return fill && isMaskedImage(m_page.factory, *fill);
+                        });
+    return known->second;
+}
+
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
@@ -178,8 +191,9 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         // Its marks may overlap, and would show through each other. But some readers lose soft masks that contain
         // groups, and with them all that they mask.
         return !m_page.softMaskDepth || hasTranslucentCell(brush);
-    case eTilingPatternBrush:
-        return !fillsPath || hasTranslucentCell(brush);
+    case eTilingPatternBrush: // Some readers paint the masked images of a cell without the opacity of the pattern.
+        return !fillsPath || hasTranslucentCell(brush) ||
+               (!m_page.softMaskDepth && hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));
     default:
         return false;
     }

@@ -245,6 +245,11 @@ bool dist_keeps_transparency(dist_state& state) {
            dist_ps_get(state.ctx, dist_system_dict(state.ctx, "QuorinDict"), "KeepPDFTransparency").is_true();
 }
 
+bool dist_in_object(const dist_content& content) {
+    const open_groups* open = content.find_part<open_groups>();
+    return open && !open->list.empty() && open->list.back().is_object;
+}
+
 void dist_note_lost_transparency(dist_state& state) { state.part<lost_transparency>().any = true; }
 
 rip_status dist_group_finish(dist_content& outer, dist_content& form) {

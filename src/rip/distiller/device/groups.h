@@ -11,6 +11,9 @@ bool dist_keeps_transparency(dist_state& state);
 // Notes that a mark or an image has lost its transparency, because the file may not keep it.
 void dist_note_lost_transparency(dist_state& state);
 
+// Tells whether the marks are those of one object that is filled and stroked, which needs no group in the file.
+bool dist_in_object(const dist_content& content);
+
 // Ends the group or soft mask that `form` has taken the marks of, and returns `handled`. It returns `ok` when `form` is
 // another kind of form.
 rip_status dist_group_finish(dist_content& outer, dist_content& form);

@@ -1,6 +1,7 @@
 // Paths, and filling and stroking them.
 #include "rip/distiller/device/device.h"
 
+#include "rip/distiller/device/groups.h"
 #include "rip/distiller/device/repeats.h"
 #include "rip/distiller/text/text.h"
 #include "rip/graphics/gstate.h"
@@ -166,9 +167,9 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
 }
 
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
-    // Some readers would paint the line with the opacity of the fill. Only the pages that a job runs have no knockout
-    // group around such a path, which makes the two one object as well.
-    if (content.ctx->dom && content.emitted.ext.transparency.fill_alpha != content.transparency.stroke_alpha)
+    // Some readers would paint the line with the opacity of the fill. A knockout group makes the two one object as
+    // well.
+    if (!dist_in_object(content) && content.emitted.ext.transparency.fill_alpha != content.transparency.stroke_alpha)
         return false;
     return content.pending_fill &&
            (content.pending_fill == path || (!path->empty() && path_alike(content.pending_fill, path))) &&

@@ -61,19 +61,15 @@ rip_status map_rectangle(dist_state& state, dist_value& rectangle) {
     return rip_status::ok;
 }
 
-void scale_lengths(dist_value& lengths, double scale) {
-    if (lengths.is_number())
-        lengths = lengths.number() * scale;
-    else if (dist_array* list = lengths.as<dist_array>())
-        for (dist_value& length : *list)
-            scale_lengths(length, scale);
-}
-
-// The radii, the width and the dashes of a border are lengths in the current user space. The units of dvips are dots of
-// the printer, so its borders would hide the text of their links otherwise.
+// The radii and the width of a border are lengths in the current user space. The units of dvips are dots of the
+// printer, so its borders would hide the text of their links otherwise. LaTeX gives the dashes in points even there.
 void map_border(const dist_state& state, dist_value& border) {
     const rip_matrix to_page = dist_to_stream(*state.page, state.ctx->gs->ctm);
-    scale_lengths(border, std::sqrt(std::fabs(double{to_page.a} * to_page.d - double{to_page.b} * to_page.c)));
+    const double scale = std::sqrt(std::fabs(double{to_page.a} * to_page.d - double{to_page.b} * to_page.c));
+    if (dist_array* lengths = border.as<dist_array>())
+        for (dist_value& length : *lengths)
+            if (length.is_number())
+                length = length.number() * scale;
 }
 
 rip_status take_page(dist_state& state, dist_dict& dict, int32_t& page) {
