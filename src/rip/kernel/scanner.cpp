@@ -720,8 +720,8 @@ static void drop_stray_values(rip_context* ctx, ps_value* first) {
     ctx->op = kept - 1;
 }
 
-// Adds the entries whose keys the target doesn't have. A damaged file may repeat a key a million times, so what has been
-// joined already isn't copied again.
+// Adds the entries whose keys the target doesn't have. A damaged file may repeat a key a million times, so what has
+// been joined already isn't copied again.
 static void add_missing(rip_context* ctx, const ps_dict* source, ps_dict* target) {
     for (const dict_entry& entry : *source)
         if (entry.used() && !ps_dict_find(target, entry.key))
