@@ -561,6 +561,15 @@ TEST_F(PdfReader, findsTheResourcesOfAKindThatIsGivenTwice) {
             << resources;
 }
 
+// To copy what was joined for each further dictionary would take minutes.
+TEST_F(PdfReader, resourcesMayBeGivenThousandsOfTimes) {
+    std::string resources;
+    for (int i = 0; i < 50'000; ++i)
+        resources += "/XObject << /A" + std::to_string(i) + " 5 0 R >> ";
+    const std::string form = stream("/Subtype /Form /BBox [0 0 8 4]", square);
+    EXPECT_EQ(draw(PdfText(onePage("/A0 Do", resources, "", {form})).withTable()), squarePicture);
+}
+
 TEST_F(PdfReader, streamsMayHaveTheShortKeysOfInlineImages) {
     auto objects = onePage("");
     objects[3] = stream("/F /AHx", "322031203320322072652066>");

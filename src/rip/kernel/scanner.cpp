@@ -720,6 +720,14 @@ static void drop_stray_values(rip_context* ctx, ps_value* first) {
     ctx->op = kept - 1;
 }
 
+// Adds the entries whose keys the target doesn't have. A damaged file may repeat a key a million times, so what has
+// been joined already isn't copied again.
+static void add_missing(rip_context* ctx, const ps_dict* source, ps_dict* target) {
+    for (const dict_entry& entry : *source)
+        if (entry.used() && !ps_dict_find(target, entry.key))
+            static_cast<void>(ps_dict_give(ctx, target, entry.key, ps_ref(entry.value)));
+}
+
 static ps_value dict_close(rip_context* ctx, scan_state& state) {
     const auto find_mark = [ctx] {
         ps_value* mark = ctx->op;
@@ -751,8 +759,8 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
         const bool may_join = ctx->params.repair_broken_pdf && ps_is_dict(ctx->op[0]);
         const ps_value later = may_join ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
         if (ps_is_dict(later))
-            static_cast<void>(ps_dict_copy_into(ctx, later.as<ps_dict>(), ctx->op[0].as<ps_dict>()));
-        if (failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
+            add_missing(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>());
+        if (ps_is_dict(later) || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
             ps_unref(ctx, ctx->op[0]);
         ps_unref(ctx, ctx->op[-1]);
     }
