@@ -289,6 +289,8 @@ TEST(Library, resources) {
             "%%[ GothicBBB-Medium CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% 90ms-RKSJ-H"},
            {"/Jun101-Light-Identity-V findfont /CMap get /CMapName get =",
             "%%[ Jun101-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Identity-V"},
+           {"true setglobal /FutoMinA101-Bold-Identity-H findfont /CMap get /CMapName get = currentglobal =",
+            "%%[ FutoMinA101-Bold CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Identity-H true"},
            // A CIDFont can't show text without a CMap, so another font stands for its name alone.
            {"/GothicBBB-Medium-H findfont pop /GothicBBB-Medium 10 selectfont (i) stringwidth pop = "
             "/NimbusSansFallback /CIDFont findresource pop (NimbusSansFallback) { = } 99 string /Font resourceforall",
