@@ -19,6 +19,7 @@
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/input.h"
 #include "platform/file.h"
+#include "platform/memory.h"
 #include "transforms/optionalcontentfixer.h"
 #include "transforms/scanners/spotinks.h"
 
@@ -422,8 +423,8 @@ int CRun::run() {
         printMessage("Images with alpha can't show overprinting inks: leave alpha=true out");
     printMessage("Using " + std::to_string(m_options.threads) + " threads");
     CElapsedTimer timer("Rendering...");
-    // Encoders may be slower than everything before them: their pages must not pile up.
-    const size_t mostPending = m_options.threads * 2 + 2;
+    // Encoders may be slower than everything before them: their pages must not pile up. Each has a thread, too.
+    const size_t mostPending = std::min(m_options.threads, platform::threads_with_room()) * 2 + 2;
     uint32_t document = 0;
     for (const uint32_t page : pages.numbers()) {
         if (!attempt([this] { throwIfReadFailed(m_readState); }))
