@@ -291,6 +291,11 @@ TEST(Library, resources) {
             "%%[ Jun101-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Identity-V"},
            {"true setglobal /FutoMinA101-Bold-Identity-H findfont /CMap get /CMapName get = currentglobal =",
             "%%[ FutoMinA101-Bold CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Identity-H true"},
+           // The job's own font in local VM can't be the substitute there.
+           {"/IPAPGothic /NimbusSansFallback-Japan1 /CIDFont findresource dup length dict copy dup /FID undef "
+            "dup /CIDFontName /IPAPGothic put /CIDFont defineresource pop "
+            "true setglobal /HeiseiMaruGo-W4 /CIDFont findresource pop",
+            "%%[ HeiseiMaruGo-W4 CIDFont resource not found, using NimbusSansFallback-Japan1 ]%%"},
            // A CIDFont can't show text without a CMap, so another font stands for its name alone.
            {"/GothicBBB-Medium-H findfont pop /GothicBBB-Medium 10 selectfont (i) stringwidth pop = "
             "/NimbusSansFallback /CIDFont findresource pop (NimbusSansFallback) { = } 99 string /Font resourceforall",
