@@ -113,6 +113,10 @@ void keep_heap_memory() {
     mallopt(M_TOP_PAD, thread_heap_size);
     mallopt(M_MMAP_THRESHOLD, 8 << 20);
     mallopt(M_TRIM_THRESHOLD, 32 << 20);
+    // Each thread would reserve a heap's addresses, also those that do little. Where they are short, threads share
+    // heaps.
+    if (const uint32_t most = threads_with_room(); most < UINT32_MAX)
+        mallopt(M_ARENA_MAX, int(most));
     void* const block = std::malloc(1 << 20); // A block of this size makes the main heap grow by a step.
     const auto inside = reinterpret_cast<uintptr_t>(block), end = reinterpret_cast<uintptr_t>(sbrk(0));
     if (block && inside < end) {

@@ -10,11 +10,15 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <barrier>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <memory>
+#include <set>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace platform {
@@ -62,6 +66,33 @@ TEST(Memory, threadsWithRoomFitIntoTheAddresses) {
         EXPECT_GT(threads, 1u) << gigabytes;
         EXPECT_LT(threads * (std::max(addresses / 32, uint64_t(128) << 20) + (64 << 20)), addresses) << gigabytes;
     }
+}
+
+// The C library would reserve 64 MB of addresses for each thread, however little it allocates.
+TEST(HeapDeathTest, threadsShareHeapsWhereAddressesAreShort) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "The sanitizer has heaps of its own.";
+#endif
+    const auto countHeapsOfThreads = [] {
+        constexpr size_t count = 30;
+        rlimit limited{};
+        getrlimit(RLIMIT_AS, &limited);
+        limited.rlim_cur = uint64_t(2) << 30;
+        setrlimit(RLIMIT_AS, &limited);
+        keep_heap_memory();
+        std::array<uintptr_t, count> heaps{};
+        std::barrier all(count);
+        std::vector<std::jthread> threads;
+        for (uintptr_t& heap : heaps)
+            threads.emplace_back([&] {
+                const auto block = std::make_unique<char[]>(100);
+                heap = reinterpret_cast<uintptr_t>(block.get()) >> 26;
+                all.arrive_and_wait();
+            });
+        threads.clear();
+        return std::set(heaps.begin(), heaps.end()).size();
+    };
+    EXPECT_EXIT(std::exit(countHeapsOfThreads() <= threads_with_room() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(LcmsMemory, refusalsCountUnlessTheirSizeIsBeyondReason) {
