@@ -291,8 +291,8 @@ TEST(Library, resources) {
             "%%[ Jun101-Light CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Identity-V"},
            {"true setglobal /FutoMinA101-Bold-Identity-H findfont /CMap get /CMapName get = currentglobal =",
             "%%[ FutoMinA101-Bold CIDFont resource not found, using NimbusSansFallback-Japan1 ]%% Identity-H true"},
-           {"/SimSun /CIDFont findresource pop",
-            "%%[ SimSun CIDFont resource not found, using NimbusSansFallback-GB1 ]%%"},
+           {"/MicrosoftYaHei /CIDFont findresource pop",
+            "%%[ MicrosoftYaHei CIDFont resource not found, using NimbusSansFallback-GB1 ]%%"},
            // The job's own font in local VM can't be the substitute there.
            {"/IPAPGothic /NimbusSansFallback-Japan1 /CIDFont findresource dup length dict copy dup /FID undef "
             "dup /CIDFontName /IPAPGothic put /CIDFont defineresource pop "

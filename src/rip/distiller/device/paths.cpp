@@ -169,7 +169,7 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
     // Some readers would paint the line with the opacity of the fill. A knockout group makes the two one object as
     // well.
-    if (!dist_in_object(content) && content.emitted.ext.transparency.fill_alpha != content.transparency.stroke_alpha)
+    if (content.emitted.ext.transparency.fill_alpha != content.transparency.stroke_alpha && !dist_in_object(content))
         return false;
     return content.pending_fill &&
            (content.pending_fill == path || (!path->empty() && path_alike(content.pending_fill, path))) &&
