@@ -109,9 +109,20 @@ TEST_F(Hpgl2Plots, strokeFontsDiffer) {
 }
 
 TEST_F(Hpgl2Plots, impossibleParametersEndTheJob) {
-    for (const std::string plot : {"RF1,300,2;", "RF1,2,0;", "MC1,300;", "PW-1;PA10,10;PD20,20;",
-                                   "CR5,5,0,9,0,9;PC1,5,5,5;", "PE>\xF9\xBF\xBF;", "PE?????C;"})
+    for (const std::string plot :
+         {"RF1,300,2;", "RF1,2,0;", "MC1,300;", "PW-1;PA10,10;PD20,20;", "CR5,5,0,9,0,9;PC1,5,5,5;"})
         EXPECT_EQ(errorOf([&] { pagesOf(start + plot); }), errPCL5) << testing::PrintToString(plot);
+}
+
+// The numbers are too many bits for a fraction, a coordinate beyond 32 bits, and one without its last digit.
+TEST_F(Hpgl2Plots, aDamagedPolylineIsToldAndCostsOnlyItself) {
+    for (const std::string polyline : {"PE>\xF9\xBF\xBF;", "PE?????C\xBF;", "PE\xBF\xBF\xBF?;"}) {
+        SCOPED_TRACE(testing::PrintToString(polyline));
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_NEAR(measure("PA20,30;" + polyline + "PA20,30;PD80,30;").area, 600, 30);
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 line of a plot is damaged and was drawn in part"});
+    }
 }
 
 TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
