@@ -1,6 +1,7 @@
 // The downsampling filter: one source pixel for each, the mean of the area, or cubic splines.
 #include "common/libpack/filterframe.h"
 
+#include "controller/hostservices.h"
 #include "dom/resources/domimage.h"
 
 #include <algorithm>

@@ -445,9 +445,9 @@ TEST_F(ImageFilters, rowsBeyondTheEndAreAGeneralError) {
     stacked.images = {image(gray, 8, {{1}}), image(gray, 8, {{2}})};
     const auto both = createInstance<IDOMImage>(factory, classid::CDOMCompositeImage, &stacked);
     EXPECT_EQ(read(both), (Rows{{1}, {2}}));
-    for (const auto& image : {both, filtered(both, IDOMImageInverterFilter::create(factory)),
-                              filtered(both, IDOMImageDownsamplerFilter::create(
-                                                 factory, 0, 0, IDOMImageDownsamplerFilter::eAverage))}) {
+    for (const auto& image :
+         {both, filtered(both, IDOMImageInverterFilter::create(factory)),
+          filtered(both, IDOMImageDownsamplerFilter::create(factory, 96, 0, IDOMImageDownsamplerFilter::eAverage))}) {
         EXPECT_EQ(errorOf([&] { image->getImageFrame(factory)->skipScanLines(3); }), errGeneral);
         const auto frame = image->getImageFrame(factory);
         frame->skipScanLines(2);

@@ -1,5 +1,6 @@
 // What is written comes back: pixels, resolution, alpha and profile, for every format.
 #include "common/libpack/imagecodec.h"
+#include "common/libpack/interlacedpng.h"
 #include "common/libpack/jpegmarkers.h"
 #include "common/libpack/packedrows.h"
 #include "common/libpack/sequentialjpeg.h"
@@ -295,6 +296,46 @@ TEST_F(ImagePacks, cutInterlacedPNGsAreCoarser) {
                 ASSERT_NEAR(uint8_t(half.rows[y][x]), uint8_t(picture.rows[y][x]), 16) << x << " " << y;
     }
     EXPECT_EQ(losses.describe().size(), 1u);
+}
+
+// Small images are put together in memory by libpng, and large ones by our own reader, which has to agree with it.
+TEST_F(ImagePacks, largeInterlacedPNGsAreReadRowByRow) {
+    constexpr struct { uint32_t width, height; } sizes[] = {{1, 1}, {3, 2}, {4, 9}, {5, 1}, {61, 43}};
+    for (const auto& space : {gray, rgb}) {
+        for (const auto& size : sizes) {
+            const Picture picture = randomPicture(space, 8, eECNone, size.width, size.height);
+            const size_t rowBytes = picture.rowSize();
+            const std::string whole = packedByLibpng(picture, PNG_INTERLACE_ADAM7);
+            const auto expectRows = [&](size_t length) {
+                const auto stream = memory(whole.substr(0, length));
+                const auto frame = createPNGImageDecoder(factory, stream, nullptr)->openFrame(0);
+                const auto rows = CInterlacedPNG::open(factory, stream);
+                std::vector<uint8_t> expected(rowBytes), row(rowBytes);
+                for (uint32_t y = 0; y < size.height; ++y) {
+                    const int error = errorOf([&] { frame->readScanLine(expected.data(), rowBytes); });
+                    ASSERT_EQ(errorOf([&] { rows->readRow(row.data()); }), error) << length << " bytes, row " << y;
+                    if (error)
+                        break;
+                    ASSERT_EQ(row, expected) << length << " bytes, row " << y;
+                }
+            };
+            expectRows(whole.size());
+            for (const size_t part : {2, 5, 10, 40, 90}) // percent: the damage lies in another pass each time
+                if (size.height > 9)
+                    expectRows(whole.size() * part / 100);
+        }
+    }
+}
+
+// The data have 10 of 10,000 million pixels.
+TEST_F(ImagePacks, smallFilesThatClaimHugeInterlacedPicturesAreRefused) {
+    Picture picture{gray, 3200, 3200, 8, eECNone, 96, 96, std::vector<CEDLString>(3200, CEDLString(3200, '\0'))};
+    std::string file = packedByLibpng(picture, PNG_INTERLACE_ADAM7);
+    for (const size_t offset : {16, 20}) // of the width and the height
+        png_save_uint_32(reinterpret_cast<png_bytep>(&file[offset]), 100'000);
+    const auto frame = createPNGImageDecoder(factory, memory(file), nullptr)->openFrame(0);
+    std::vector<uint8_t> row(frame->getRowBytes());
+    EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errImageDecode);
 }
 
 TEST_F(ImagePacks, palettesBecomePNGPalettes) {
