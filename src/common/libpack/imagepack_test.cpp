@@ -481,6 +481,16 @@ TEST_F(ImagePacks, framesOfALargeProgressiveJpegShareItsDecoding) {
     EXPECT_TRUE(rowsOf(copy) == rows);
 }
 
+TEST_F(ImagePacks, smallProgressiveJpegsThatClaimToBeHugeAreRefused) {
+    std::string file = packedProgressively(64);
+    const size_t frameHeader = file.find("\xff\xc2"), height = frameHeader + 5, width = height + 2;
+    file.replace(height, 2, "\xfe\x01");
+    file.replace(width, 2, "\xfe\x01");
+    const auto frame = createJPEGImageDecoder(factory, memory(file), nullptr)->openFrame(0);
+    std::vector<uint8_t> row(frame->getRowBytes());
+    EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errImageDecode);
+}
+
 // The inks of an XPS JPEG are inverted unless the file says otherwise. Nothing but the image's properties tells that.
 TEST_F(ImagePacks, clonesOfJpegImagesKeepTheirInks) {
     const auto file = memory();

@@ -1,5 +1,6 @@
 #include "common/libpack/interlacedpng.h"
 
+#include "common/libpack/imageframe.h"
 #include "controller/losses.h"
 
 #include <algorithm>
@@ -11,10 +12,6 @@ namespace {
 void pngRead(png_structp png, png_bytep data, size_t length) {
     if (!static_cast<IInputStream*>(png_get_io_ptr(png))->completeRead(data, int32_t(length)))
         png_error(png, "The file ends too early");
-}
-
-bool hasBytes(const shared_ptr<IInputStream>& stream, uint64_t count) {
-    return stream && stream->tryOpen() && stream->skip(int64_t(count)) == int64_t(count) && !stream->isAtEnd();
 }
 
 // Puts the pixels of a pass in their places, each as wide as given.
@@ -64,7 +61,7 @@ std::unique_ptr<CInterlacedPNG> CInterlacedPNG::open(IEDLClassFactory* factory,
         rows->start(*pass, number);
         rows->m_passes.push_back(std::move(pass));
         if (number == 0) // Looking at the length alone spares the decoding of what is hopeless.
-            rows->refuseIf(!hasBytes(cloneInputStream(stream, factory), rows->m_fileBytes / mostDeflated / 4));
+            rows->refuseIf(!isLongerThan(factory, stream, rows->m_fileBytes / mostDeflated / 4));
     }
     constexpr size_t passesOfQuarter = 5;
     rows->refuseIf(rows->m_damage && rows->m_passes.size() <= passesOfQuarter);

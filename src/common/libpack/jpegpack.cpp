@@ -252,8 +252,11 @@ public:
         checkBuffer(buffer, size);
         checkRow(m_jpeg.output_scanline);
         // Starting reads all of a progressive file, and many who open a frame only ask for its description.
-        if (!std::exchange(m_started, true) && !openCopy())
-            startRows();
+        if (!std::exchange(m_started, true)) {
+            const bool needsCopy = jpeg_has_multiple_scans(&m_jpeg) && !areCoefficientsAffordable();
+            if (!needsCopy || !openCopy())
+                startRows();
+        }
         if (m_copyFrame)
             return m_copyFrame->readScanLine(buffer, size);
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
@@ -268,14 +271,22 @@ public:
     }
 
 private:
+    // The library holds those of all scans in memory. A small file that claims a huge image is refused.
+    bool areCoefficientsAffordable() {
+        constexpr uint64_t affordable = 64 << 20; // bytes for each frame
+        uint64_t blocks = 0;
+        for (int i = 0; i < m_jpeg.num_components; ++i)
+            blocks += uint64_t(m_jpeg.comp_info[i].width_in_blocks) * m_jpeg.comp_info[i].height_in_blocks;
+        if (blocks * DCTSIZE2 * sizeof(JCOEF) <= affordable)
+            return true;
+        // With Huffman codes, each block takes a bit at least.
+        if (!m_jpeg.arith_code && !isLongerThan(m_factory, m_stream, blocks / 8))
+            throwError(errImageDecode, "The image is too large");
+        return false;
+    }
     // Returns false when the file itself is to be read.
     bool openCopy() {
-        constexpr uint64_t affordable = 64 << 20; // bytes for each frame
-        uint64_t coefficients = 0;
-        for (int i = 0; i < m_jpeg.num_components; ++i)
-            coefficients +=
-                uint64_t(m_jpeg.comp_info[i].width_in_blocks) * m_jpeg.comp_info[i].height_in_blocks * DCTSIZE2;
-        if (!m_copy || !jpeg_has_multiple_scans(&m_jpeg) || coefficients * sizeof(JCOEF) <= affordable)
+        if (!m_copy)
             return false;
         const auto file = cloneInputStream(m_stream, m_factory);
         if (!file || !file->tryOpen())
