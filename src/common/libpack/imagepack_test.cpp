@@ -481,6 +481,43 @@ TEST_F(ImagePacks, framesOfALargeProgressiveJpegShareItsDecoding) {
     EXPECT_TRUE(rowsOf(copy) == rows);
 }
 
+// A picture of 48 by 40 pixels is cut twice.
+TEST_F(ImagePacks, partsOfAJpegImageAreJoinedAsTheyAre) {
+    const auto fileOf = [&](const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
+                            uint32_t quality) {
+        const auto file = memory();
+        write(randomPicture(space, 8, eECNone, width, height),
+              *createJPEGImageEncoder(file, createJPEGOptions(quality))->createFrameWriter());
+        file->seek(0);
+        return file;
+    };
+    const auto join = [&](const shared_ptr<IDOMColorSpace>& space, uint32_t column, uint32_t row,
+                          uint32_t quality = 5) {
+        const std::vector<CJPEGPart> parts = {{fileOf(space, 48, 40 - row, quality), 0, row},
+                                              {fileOf(space, column, row, 5), 0, 0},
+                                              {fileOf(space, 48 - column, row, 5), column, 0}};
+        const auto file = memory();
+        if (!joinJPEGData(parts, 48, 40, file))
+            return false;
+        const Picture whole = read(*createJPEGImageDecoder(factory, file, nullptr)->openFrame(0));
+        for (const CJPEGPart& part : parts) {
+            const Picture own = read(*createJPEGImageDecoder(factory, part.data, nullptr)->openFrame(0));
+            // The colours of pixels beside a cut are smoothed across it.
+            const uint32_t margin = space == gray ? 0 : 2, samples = space->getNumComponents();
+            for (uint32_t y = margin; y < own.height - margin; ++y)
+                EXPECT_EQ(
+                    whole.rows[part.y + y].substr((part.x + margin) * samples, (own.width - 2 * margin) * samples),
+                    own.rows[y].substr(margin * samples, (own.width - 2 * margin) * samples));
+        }
+        return true;
+    };
+    EXPECT_TRUE(join(gray, 24, 8));
+    EXPECT_TRUE(join(rgb, 16, 32));
+    EXPECT_FALSE(join(rgb, 24, 32)) << "The cut goes through a block.";
+    EXPECT_FALSE(join(gray, 24, 12));
+    EXPECT_FALSE(join(gray, 24, 8, 2)) << "The lower part has other tables.";
+}
+
 TEST_F(ImagePacks, smallProgressiveJpegsThatClaimToBeHugeAreRefused) {
     std::string file = packedProgressively(64);
     const size_t frameHeader = file.find("\xff\xc2"), height = frameHeader + 5, width = height + 2;
