@@ -87,20 +87,21 @@ private:
         Node small, large; // The small one is kept so that no other gets its address.
     };
 
-    // Returns null for a cell that isn't of a printer's bitmaps.
+    // Returns null for a cell that isn't made of bitmaps which fill it.
     Node enlargeCell(Ref<IDOMNode> cell, const Rect& area, uint32_t times) {
         const auto key = uint64_t(reinterpret_cast<uintptr_t>(cell.get()));
         if (CCell known; m_cells.contains(key, known))
             return known.large;
+        const auto group = dynamicCast<IDOMGroup>(cell);
+        const bool isPlain = group && group->getNodeType() == eNodeGroup && group->getRenderTransform() == Matrix() &&
+                             !group->getClip() && group->hasChildren();
         const Rect large{0, 0, area.width * times, area.height * times};
         const shared_ptr<IDOMPathGeometry> outline = IDOMPathGeometry::createFromRect(getFactory(), large);
-        Node result = IDOMGroup::create(getFactory());
+        Node result = isPlain ? IDOMGroup::create(getFactory()) : nullptr;
         for (IDOMNode* child = cell->firstChild(); child && result; child = child->nextSibling()) {
-            const Brush fill = child->getNodeType() == eNodePath
-                                   ? enlargeBrush(static_cast<IDOMPathNode&>(*child).getFill(), area, times)
-                                   : nullptr;
-            if (fill)
-                result->appendChild(IDOMPathNode::create(getFactory(), outline, fill));
+            const shared_ptr<IDOMImageBrush> bitmap = findBitmap(*child, area);
+            if (bitmap)
+                result->appendChild(IDOMPathNode::create(getFactory(), outline, enlargeBitmap(*bitmap, large, times)));
             else
                 result = nullptr;
         }
@@ -108,19 +109,40 @@ private:
         return result;
     }
 
-    Brush enlargeBrush(Ref<IDOMBrush> brush, const Rect& area, uint32_t times) const {
-        if (!brush || brush->getBrushType() == eSolidColorBrush)
-            return brush;
-        const auto bitmap = dynamicCast<IDOMImageBrush>(brush);
-        if (!bitmap || !dynamicCast<IDOMTrivialImage>(bitmap->getImageSource()) || bitmap->getViewport() != area)
+    // Tells whether the brush is a bitmap that fills the area, with a unit or more for each pixel.
+    bool fills(const IDOMImageBrush& brush, const Rect& area) const {
+        const auto image = dynamicCast<IDOMTrivialImage>(brush.getImageSource());
+        if (!image || brush.getViewport() != area || brush.getTransform() != Matrix() || brush.getOpacity() != 1)
+            return false;
+        const shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
+        return frame->getWidth() <= area.width && frame->getHeight() <= area.height;
+    }
+
+    // Returns what the node is painted with, or null if that isn't a bitmap as large as the cell.
+    shared_ptr<IDOMImageBrush> findBitmap(IDOMNode& node, const Rect& area) const {
+        if (node.getNodeType() != eNodePath)
             return nullptr;
-        const shared_ptr<IDOMImage> image = repeatImage(getFactory(), *bitmap->getImageSource(), times);
-        const Rect large{0, 0, area.width * times, area.height * times};
+        const auto& path = static_cast<const IDOMPathNode&>(node);
+        const auto brush = dynamicCast<IDOMImageBrush>(path.getFill());
+        Rect outline;
+        if (!brush || !fills(*brush, area) || !path.getGeometry()->getRect(outline) || outline != area ||
+            path.getRenderTransform() != Matrix() || path.getClip())
+            return nullptr;
         const auto masked = dynamicCast<IDOMMaskedBrush>(brush);
+        const Brush inner = masked ? masked->getSubBrush() : nullptr;
+        const auto colors = dynamicCast<IDOMImageBrush>(inner);
+        return !inner || inner->getBrushType() == eSolidColorBrush || (colors && fills(*colors, area)) ? brush
+                                                                                                       : nullptr;
+    }
+
+    shared_ptr<IDOMBrush> enlargeBitmap(const IDOMImageBrush& brush, const Rect& area, uint32_t times) const {
+        const shared_ptr<IDOMImage> image = repeatImage(getFactory(), *brush.getImageSource(), times);
+        const auto* const masked = dynamic_cast<const IDOMMaskedBrush*>(&brush);
         if (!masked)
-            return IDOMImageBrush::create(getFactory(), image, emptyRect, large);
-        const Brush inner = enlargeBrush(masked->getSubBrush(), area, times);
-        return inner ? IDOMMaskedBrush::create(getFactory(), image, inner, emptyRect, large) : nullptr;
+            return IDOMImageBrush::create(getFactory(), image, emptyRect, area);
+        const auto colors = dynamicCast<IDOMImageBrush>(masked->getSubBrush());
+        return IDOMMaskedBrush::create(
+            getFactory(), image, colors ? enlargeBitmap(*colors, area, times) : masked->getSubBrush(), emptyRect, area);
     }
 
     CEDLCache<CCell> m_cells{100};
