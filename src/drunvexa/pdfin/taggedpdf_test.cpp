@@ -101,13 +101,6 @@ TEST_F(TaggedPDF, contentAndTreeNameEachOther) {
         EXPECT_TRUE(asDictionary(owners[mcid]->getAttributes())->get("Width"));
 }
 
-TEST_F(TaggedPDF, tagsMayBeNestedAsDeepAsTheElementsOfWebPages) {
-    Objects objects = with(tagged, {{6, "<< /S /Document /P 5 0 R /K 20 0 R >>"}, {532, "<< /S /P /Pg 3 0 R /K 0 >>"}});
-    for (int i = 20; i < 532; ++i)
-        objects[i] = "<< /S /Div /K " + std::to_string(i + 1) + " 0 R >>";
-    EXPECT_TRUE(outline(open(objects)->getStructure()).find("P(0)") != CEDLString::npos);
-}
-
 TEST_F(TaggedPDF, editsSurviveWritingAndLeaveCopiesAlone) {
     const shared_ptr<IDocument> document = open(tagged);
     const shared_ptr<IStructure> structure = document->getStructure(), copy = structure->clone();
@@ -204,7 +197,7 @@ TEST_F(TaggedPDF, aBottomlessTreeIsCutOff) {
     }
     const CEDLString text = outline(writeAndRead(open(objects)->getStructure()->clone()));
     EXPECT_TRUE(text.ends_with(")) P(3 obj))"));
-    EXPECT_EQ(std::ranges::count(text, 'D'), 498);
+    EXPECT_GT(std::ranges::count(text, 'D'), 512) << "the elements of a web page may nest so deep";
 }
 
 } // namespace
