@@ -131,6 +131,23 @@ TEST_F(PDFStandards, whatProducersLeaveUnfinishedIsMended) {
     }
 }
 
+TEST_F(PDFStandards, archivesShowNoGlyphThatStandsForMissingOnes) {
+    const Source source{
+        .content = "BT /T 2 Tf <01> Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects = {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FirstChar 1 /LastChar 1 /Widths [602] "
+                    "/FontDescriptor << /Flags 4 /FontFile2 7 0 R >> >>",
+                    stream("", platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"))},
+    };
+    const char* const fault = "a character draws the .notdef glyph\n";
+    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-1b"), fault);
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
+        const PDFFile file = write(source, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level), "");
+        EXPECT_EQ(file.picture(), PDFFile(source.bytes()).picture());
+    }
+}
+
 TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     const std::string text = "/P << /MCID 0 >> BDC 0 0 1 1 re f EMC";
     const std::string title = "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
