@@ -108,6 +108,8 @@ TEST_F(PDFStandards, whatProducersLeaveUnfinishedIsMended) {
         Source source;
     } cases[] = {
         {"the form needs appearances", {.catalog = "/AcroForm << /NeedAppearances true >>"}},
+        {"a transfer function",
+         {.catalog = "/AcroForm << /Fields [] /DR << /ExtGState << /G << /TR /Identity >> >> >> >>"}},
         {"a signature without data",
          {.page = "/Annots [6 0 R]",
           .catalog = "/AcroForm << /Fields [6 0 R] >>",

@@ -213,8 +213,13 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
     if (isLaterStandard(m_version))
         cleanStructureTypes(storage);
     // Some files have a form without fields.
-    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm"))
+    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm")) {
         form->remove("NeedAppearances");
+        // Fields need fonts only. Some applications list what their pages are drawn with, too.
+        if (const auto resources = storage.get<IPDFDictionary>(*form, "DR"))
+            for (const char* key : {"ExtGState", "ColorSpace", "Pattern", "Shading", "Properties"})
+                resources->remove(key);
+    }
     const auto isForbidden = [&](const IPDFDictionary& holder, const char* key) {
         const auto action = storage.get<IPDFDictionary>(holder, key);
         return action && !isPDFAActionAllowed(storage, action);
