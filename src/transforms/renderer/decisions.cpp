@@ -52,7 +52,7 @@ bool isPlainContainer(IDOMNode& node) {
         return true;
     case eNodeTransparencyGroup: {
         const auto& group = static_cast<IDOMTransparencyGroup&>(node);
-        return !isComposited(group) && !group.getIsolated() && !group.getKnockout();
+        return !isComposited(group) && !group.getKnockout();
     }
     case eNodeCanvas:
         return !isComposited(static_cast<IDOMTransparencyGroup&>(node));
