@@ -5,8 +5,8 @@
 #include "controller/edlclassfactory.h"
 #include "dom/resources/domfont.h"
 #include "rip/fonts/font.h"
+#include "rip/graphics/transparency.h"
 #include "rip/kernel/domjob.h"
-#include "rip/transparency/marks.h"
 
 #include <functional>
 #include <algorithm>

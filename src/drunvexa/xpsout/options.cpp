@@ -1,6 +1,7 @@
 #include "drunvexa/xpsout/options.h"
 
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/modules/patternenlarger.h"
 #include "drunvexa/modules/transferfunctions.h"
 
 #include "common/libcmm/complexcolor.h"
@@ -217,6 +218,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     if (mergeAdjacentImages)
         chain->append(IImageMergerTransform::create(root));
     chain->append(IPageCropperTransform::create(root));
+    chain->append(createPatternEnlarger(root));
     chain->append(layerFixer);
     chain->append(imageDownsampler ? imageDownsampler : createFinenessLimit(root));
     if (!imageDownsampler || !makesCoarseImages(*imageDownsampler)) // These would be enlarged again.
