@@ -1,24 +1,25 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
-#include "rip/displaylist/devices.h"
 #include "rip/colour/colourmanager.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
+#include "rip/displaylist/devices.h"
 #include "rip/distiller/device/device.h"
 #include "rip/fonts/operators.h"
 #include "rip/functions/function.h"
-#include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pagerecord.h"
+#include "rip/images/images.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/guard.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 #include "rip/patterns/blendops.h"
 #include "rip/patterns/shading.h"
 #include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
+#include "rip/raster/maskdevice.h"
 #include "rip/translator/translator.h"
 
 namespace rip {

@@ -1,15 +1,16 @@
 // setcolorspace, setcolor and their kin.
 #include "rip/colour/cie.h"
+#include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/operators.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/patterns/patterns.h"
 
 #include <algorithm>
 #include <cmath>

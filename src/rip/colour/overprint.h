@@ -1,7 +1,7 @@
 // Which plates a colour leaves as they are under overprint. Only jobs that simulate overprint (SimulateOverprint) ask.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 
 namespace rip {
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "rip/colour/cie.h"
-#include "rip/colour/colour.h"
 #include "rip/functions/function.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/device.h"
 
 #include <memory>

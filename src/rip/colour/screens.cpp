@@ -1,5 +1,6 @@
 #include "rip/colour/screens.h"
 
+#include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"

@@ -1,7 +1,7 @@
 // "@formdisplaylist" and "@patterndisplaylist": record what a form's or a pattern cell's procedure marks. And the way
 // back: such a list drawn at another place.
-#include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
+#include "rip/displaylist/list.h"
 #include "rip/displaylist/player.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"

@@ -4,7 +4,6 @@
 #include "rip/fonts/font.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
-#include "rip/transparency/compositor.h"
 
 #include <utility>
 

@@ -1,12 +1,15 @@
 // How calls travel along the device chain: each forwarder finds the device that takes the call.
+#include "rip/colour/colour.h"
 #include "rip/graphics/device.h"
 
-#include "rip/colour/halftone.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/halftone.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 
 #include <algorithm>
 #include <cmath>

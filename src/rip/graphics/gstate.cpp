@@ -1,6 +1,7 @@
 // Saving, restoring and copying graphics states, and telling the device chain what changed.
 #include "rip/graphics/gstate.h"
 
+#include "rip/colour/colour.h"
 #include "rip/colour/halftone.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/operators.h"
@@ -10,6 +11,7 @@
 #include "rip/images/merge.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,7 +1,7 @@
 // The graphics state, the stack of saved states, and what all states of a context share.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/matrix.h"
 #include "rip/graphics/path.h"
@@ -82,6 +82,17 @@ struct slot_table : ps_object { // type_slot_table
     const uint8_t* bytes() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
 
+// gstate::transfer_samples points to this table. It has the level that each colorant gets where a colour says nothing
+// about it.
+struct colorant_levels : ps_object { // type_transfer
+    struct row {
+        ps_value name;
+        uint16_t level;
+    };
+    int32_t count;
+    row rows[1]; // the allocation has room for `count` of them
+};
+
 // The cache holds the slot tables of one state, indexed by gs_param. Saved states share it until one of them changes.
 struct param_cache {
     int32_t refs;
@@ -139,7 +150,7 @@ struct gstate : line_state {
     ps_dict* halftone_dict;
     halftone_set* halftone;
     colour_record colour;
-    ps_object* transfer_samples; // the colorant_levels of raster/levels.h
+    ps_object* transfer_samples; // the colorant_levels
     ps_value colour_rendering;   // a dictionary, or 0
     dev_node* device_chain;
     ps_dict* page_dict;

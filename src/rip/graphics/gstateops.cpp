@@ -1,12 +1,13 @@
 // Operators that read and set the graphics state, save and restore it, and keep it in gstate objects; and their
 // counterparts in PDF content.
 #include "rip/colour/cms.h"
+#include "rip/colour/colour.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,4 @@
 // Operators that build, change and tell the current path, and paint or clip with it; and their PDF counterparts.
-#include "rip/displaylist/list.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"

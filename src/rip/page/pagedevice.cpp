@@ -1,7 +1,9 @@
 // setpagedevice, showpage and their kin. Both run procedures of the page-device dictionary between their steps, so each
 // is a frame that goes on where it was.
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 
+#include "rip/colour/colour.h"
 #include "rip/colour/halftone.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"

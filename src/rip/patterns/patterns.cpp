@@ -1,14 +1,16 @@
 // makepattern. A tiling pattern's cell is recorded once; a shading pattern's dictionary is read into a record.
+#include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/store.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/guard.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
+#include "rip/patterns/patterns.h"
 #include "rip/patterns/shading.h"
 
 #include <algorithm>

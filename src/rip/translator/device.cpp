@@ -8,7 +8,6 @@
 #include "rip/graphics/keptpath.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/blends.h"
 #include "rip/translator/job.h"
 #include "rip/translator/opi.h"
