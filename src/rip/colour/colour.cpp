@@ -5,6 +5,7 @@
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -263,6 +264,62 @@ rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool
     const rip_status status = colour_set_initial(ctx, colour, cspace_gray, overprint);
     gs->paint_flags = (gs->paint_flags & ~paint_overprint_mode) | (before & paint_overprint_mode);
     return status;
+}
+
+// ----- the current colour space
+
+namespace {
+
+void release_pattern_of(rip_context* ctx, colour_record& colour) {
+    pattern_unref(ctx, colour.pattern);
+    colour.pattern = nullptr;
+}
+
+bool same_space(ps_value a, ps_value b) { return a == b || (a.is_name() && b.is_name()); }
+
+} // namespace
+
+rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) {
+    gstate* gs = ctx->gs;
+    colour_record& colour = gs->colour;
+    ps_holder held(ctx, ps_ref(space));
+    if (!same_space(space, colour.space))
+        if (rip_status status = gs_params_invalidate(ctx, gs, 0x400FFF); status != rip_status::ok)
+            return status;
+
+    if (colour.is_pattern()) {
+        const dev_node* head = gs->device_chain;
+        dev_node* taker = gs->device_chain;
+        while (taker && !taker->dev.pattern)
+            taker = taker->next;
+        if (taker && !(head->dev.state & (dev_disabled | dev_skips_objects)))
+            static_cast<void>(taker->dev.pattern(ctx, reason_setup, nullptr, taker));
+        else
+            static_cast<void>(dev_push_pattern(ctx, nullptr, true, gs->device_chain));
+        release_pattern_of(ctx, colour);
+    }
+    if (colour.flags & cspace_devicen && !colour.dn_borrowed && colour.dn_names) {
+        mem_free(ctx, colour.dn_names);
+        colour.dn_names = nullptr;
+        colour.dn_tints = nullptr;
+        colour.dn_levels = colour.dn_levels_out = nullptr;
+        colour.dn_count = 0;
+    }
+    if (code & cspace_pattern)
+        if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, nullptr); failed(status))
+            return status;
+
+    if (!(space == colour.space))
+        colour.icc_index = -1;
+    constexpr uint32_t cached = cspace_cie | cspace_separation | cspace_indexed | cspace_devicen;
+    if ((colour.flags | code) & cached)
+        gs->params->valid &= 0xFFBFF000;
+    const ps_value old = colour.space;
+    colour.space = held.release();
+    colour.colorant = ps_null;
+    colour.flags = code;
+    ps_unref(ctx, old);
+    return rip_status::ok;
 }
 
 } // namespace rip

@@ -4,6 +4,7 @@
 #include "rip/graphics/colour.h"
 #include "rip/kernel/value.h"
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -40,6 +41,11 @@ rip_status colour_chain_setup(rip_context* ctx);
 rip_status colour_set_space(rip_context* ctx, ps_value space);
 rip_status colour_set_components(rip_context* ctx, std::span<const float> values);
 rip_status colour_set_device(rip_context* ctx, std::span<float> values);
+
+// Gives the current colour a space with this code. Its components are still to be set.
+rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code);
+// Gives the current state the transfer functions that another one had. The answer `again` means that frames must run.
+rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& procedures);
 
 // Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
 // removal. It returns `again` when procedures have to run first; the record must stay where it is until then.

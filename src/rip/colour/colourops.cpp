@@ -10,7 +10,7 @@
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/patterns/patterns.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <cmath>
@@ -144,8 +144,9 @@ rip_status op_setcolor(rip_context* ctx, ps_object* self) {
         ps_pop(ctx, std::min(*operands, ps_operand_count(ctx)));
         return rip_status::ok;
     }
-    if (ctx->gs->colour.is_pattern() && pattern_has_expired(ctx, *ctx->op))
-        return pattern_renew(ctx, self);
+    if (ctx->gs->colour.is_pattern())
+        if (const rip_status status = upcalls.renew_pattern(ctx, self); status != rip_status::ok)
+            return status;
     if (!ps_is_array(*ctx->op))
         return set_colour(ctx);
     // An illustration program hands over arrays to a procedure of its own.

@@ -53,6 +53,11 @@ rip_status indexed_lookup_read(rip_context* ctx, const colour_record& source, st
 // True when samples in this colour need a converter in front of a device that paints.
 bool samples_need_conversion(rip_context* ctx, const colour_record& colour);
 
+// Tells whether the devices from this node on take samples of more than 8 bits.
+bool dev_needs_no_reduction(const rip_context* ctx, const dev_node* node);
+// Puts "@samples" in front of the node if the image or blend needs it there.
+rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node);
+
 extern const dev_class sample_converter_device, sample_reducer_device;
 
 } // namespace rip

@@ -2,6 +2,7 @@
 // generation, undercolour removal and transfer functions.
 #include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
+#include "rip/colour/overprint.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/numbers.h"

@@ -341,7 +341,6 @@ bool form_record_release(rip_context* ctx, ps_object* object) {
 
 const operator_row display_list_operators[] = {
     {"execform", op_execform},
-    {"makepattern", op_makepattern},
     {},
 };
 

@@ -1,4 +1,5 @@
 // "@disclist": records a page. While the page is drawn from its list, calls pass through to the devices behind.
+#include "rip/colour/blend.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/store.h"
 #include "rip/fonts/font.h"

@@ -1,5 +1,6 @@
 #include "rip/displaylist/player.h"
 
+#include "rip/colour/blend.h"
 #include "rip/displaylist/imageplayer.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/memory.h"

@@ -324,9 +324,6 @@ rip_status gs_params_invalidate(rip_context* ctx, gstate* gs, uint32_t mask);
 // Tells whether a table changes nothing. Such a table is dropped unless `keep` is set.
 bool gs_params_identity(rip_context* ctx, gstate* gs, int index, bool keep);
 void gs_transfer_default_update(rip_context* ctx, gstate* gs);
-// Gives the current state the transfer functions that another one had. The answer `again` means that frames must run.
-rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& procedures);
-
 // Each bit stands for one parameter of a line_state.
 enum line_diff : uint32_t {
     diff_overprint = 0x1,
@@ -346,17 +343,6 @@ enum line_diff : uint32_t {
 };
 // Returns `mask` without the bits of the parameters that are equal in both states.
 uint32_t gs_param_diff(const line_state& a, const line_state& b, uint32_t mask);
-
-// ----- colour and overprint
-
-rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code);
-// Marks the plates that the colour leaves untouched under these overprint settings.
-void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode);
-// Changes how the marks that follow overprint, the current colour included. `again`: a frame has the rest to do.
-rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode);
-// Overprint mode leaves inks alone only for colours that are amounts of the output's own inks. This tells whether that
-// holds for a CMYK colour with this profile: it is the output's, or the colour has none (0 or less).
-bool gs_colorant_count_matches(rip_context* ctx, int32_t profile);
 
 // ----- dashes
 

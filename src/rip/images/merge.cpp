@@ -2,6 +2,7 @@
 // under, and puts that back for as long as it hands them on; only then does it pass on the news.
 #include "rip/images/merge.h"
 
+#include "rip/colour/blend.h"
 #include "rip/graphics/displaylist.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"

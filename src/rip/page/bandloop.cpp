@@ -3,11 +3,13 @@
 // The output device's callback runs as a frame of its own and is called after each step. It begins a replay (another
 // frame), takes the band's rows when that has ended, and moves on. Nothing here waits: an instance can be interrupted
 // between any two marks.
+#include "rip/page/bandloop.h"
+
+#include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/player.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/bandloop.h"
 #include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 

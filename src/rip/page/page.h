@@ -6,6 +6,7 @@
 #include "rip/kernel/dict.h"
 #include "rip/kernel/value.h"
 #include "rip/raster/pageoutput.h"
+#include "rip/tables.h"
 
 #include <cstdint>
 
@@ -13,20 +14,14 @@ namespace rip {
 
 struct dev_class;
 struct gstate;
-struct operator_row;
 
 // Makes a dictionary of this capacity with an empty record. Returns null when memory is short.
 ps_dict* page_dict_new(rip_context* ctx, uint32_t capacity);
 bool page_params_release(rip_context* ctx, ps_object* object);
 
-// Sends control::forget_page: the first step of `restore`.
-rip_status pd_flush(rip_context* ctx);
-// Tells whether leaving the page device would lose a half-made sheet.
-bool pd_page_pending(const gstate& current, const gstate& target);
-// Pushes the frame that leaves the current page device and calls `install`. The frame holds a reference to `argument`
-// (which may be null). `reinstate` is set when the device of a saved state comes back.
-using pd_install = rip_status(rip_context*, ps_object* argument);
-rip_status pd_change(rip_context* ctx, pd_install* install, ps_object* argument, bool reinstate, bool force_output);
+// Pushes the frame that leaves the current page device for that of a saved state, and then calls `install`. The frame
+// holds a reference to `argument`, which may be null.
+rip_status pd_leave(rip_context* ctx, device_install* install, ps_object* argument, const gstate& target);
 // Computes the default matrix and makes it the current CTM.
 rip_status pd_default_matrix(rip_context* ctx, page_params* page);
 // Computes device_box and imageable_box.
@@ -36,6 +31,11 @@ rip_status pd_placement(rip_context* ctx, page_params* page);
 rip_status pd_initclip(rip_context* ctx);
 // Gives the current page's ImagingBBox in pixels, but not rounded to them. Returns false if it leaves out nothing.
 bool pd_imaging_box(const rip_context& ctx, device_box& box);
+
+// Starts a page: tells the chain the transfer and the halftone, and erases the whole raster.
+rip_status dev_open_chain(rip_context* ctx);
+// Erases only the imageable area, which is one cell of a signature.
+rip_status dev_erase_page(rip_context* ctx);
 
 // ----- output devices
 

@@ -1,6 +1,5 @@
 // "@pattern": stands in front of the devices that mark while the colour is a pattern. It clips to the shape of each
 // mark and paints the pattern there.
-#include "rip/colour/overprint.h"
 #include "rip/colour/planes.h"
 #include "rip/displaylist/tiles.h"
 #include "rip/graphics/gstate.h"

@@ -1,5 +1,6 @@
 // Patterns are made when content first paints with them. Each lies in the space of the stream that names it, whatever
 // has been done to the CTM since, so every stream has its own.
+#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"

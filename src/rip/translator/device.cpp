@@ -1,6 +1,7 @@
 // The marking operations, and the requests that concern marks.
 #include "rip/translator/device.h"
 
+#include "rip/colour/blend.h"
 #include "rip/colour/cms.h"
 #include "rip/fonts/entries.h"
 #include "rip/graphics/adapterrequests.h"
