@@ -17,6 +17,7 @@
 #include "drun/pdfaccessor.h"
 #include "dom/nodes/contentdetails.h"
 #include "drunvexa/drunvexa.h"
+#include "rip/displaylist/list.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"

@@ -9,7 +9,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/transparency.h"
 #include "drun/domdv/devicefunctions.h"
 

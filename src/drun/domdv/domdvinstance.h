@@ -9,7 +9,7 @@
 
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/contentdetails.h"
-#include "rip/displaylist/list.h"
+#include "rip/graphics/displaylist.h"
 
 #include <memory>
 #include <vector>
