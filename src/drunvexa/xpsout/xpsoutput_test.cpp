@@ -484,7 +484,7 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
         eTileMode tileMode = eTileNone;
     } cases[] = {
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5},
-        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64, eTileTile},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5, eTileTile},
         {"72", "/ImageMask true", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/SMask 13 0 R", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},
