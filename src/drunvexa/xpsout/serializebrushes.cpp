@@ -198,6 +198,7 @@ void CXPSDOMNodeSerializer::serializeVisualBrush(const IDOMVisualBrush& brush, C
     m_xml.startElement("VisualBrush.Visual");
     m_xml.startElement("Canvas");
     const shared_ptr<IDOMNode> visual = brush.getVisual();
+    state.isRepeated |= !m_writtenContents.insert(visual.get()).second;
     if (const std::optional<CLevel> content = startNode(*visual, state))
         serializeNodes(*content);
     m_xml.endElement();

@@ -359,8 +359,8 @@ TEST_F(XPSOutput, photographsInSRGBAreNotCompressedAgain) {
     }
 }
 
-// Where forms place forms, a small document would become an endless one.
-TEST_F(XPSOutput, repeatedFormsAreLimited) {
+// Plans and imposed sheets repeat millions of marks.
+TEST_F(XPSOutput, repeatedFormsAreWhole) {
     const Assembly source = openPDF({});
     IEDLClassFactory* const factory = root.get();
     const Rect box{0, 0, 9, 9};
@@ -375,8 +375,8 @@ TEST_F(XPSOutput, repeatedFormsAreLimited) {
     CLossReport losses;
     const CLossScope scope(&losses);
     const Assembly written = read(write(source));
-    EXPECT_LT(countPrintedPaths(written), 600);
-    EXPECT_EQ(losses.describe().size(), 1u);
+    EXPECT_GE(countPrintedPaths(written), 600);
+    EXPECT_TRUE(losses.isEmpty());
 }
 
 // Readers would refuse the whole page for a curve that lacks a point.
