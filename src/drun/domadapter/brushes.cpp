@@ -1,4 +1,7 @@
 // What marks are painted with: brushes, colours, and colour spaces as the engine has them.
+#include "rip/colour/colour.h"
+#include "rip/colour/overprint.h"
+
 #include "dom/paint/dombrush.h"
 
 #include "common/libcmm/complexcolor.h"

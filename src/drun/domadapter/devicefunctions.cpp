@@ -7,10 +7,10 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/colour/colour.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/exec.h"
 #include "controller/values/pvalue.h"
-#include "rip/graphics/image.h"
 
 #include <array>
 #include <utility>

@@ -23,6 +23,7 @@
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
+#include "rip/graphics/transparency.h"
 
 #include <algorithm>
 #include <numbers>

@@ -22,6 +22,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "common/libpack/imagefilters.h"
 #include <cstdlib>
+#include "rip/colour/colour.h"
 #include "rip/graphics/adapterrequests.h"
 #include "rip/images/downsample.h"
 #include "rip/graphics/image.h"

@@ -1,5 +1,8 @@
 // Opacity masks: groups that the engine draws aside, and whose luminosity or alpha then masks what is painted. Brushes
 // with transparent parts become masks of themselves.
+#include "rip/colour/colour.h"
+#include "rip/graphics/transparency.h"
+
 #include "dom/paint/dommaskedbrush.h"
 
 #include "common/libpack/imagecodec.h"

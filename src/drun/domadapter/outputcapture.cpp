@@ -11,6 +11,8 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
+#include "rip/displaylist/list.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/pattern.h"
 #include "rip/distiller/device/forms.h"
 

@@ -9,6 +9,7 @@
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/painttask.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/transparency.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {

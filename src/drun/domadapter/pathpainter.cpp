@@ -18,8 +18,8 @@
 #include "drun/domdv/formcomparison.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/pathuse.h"
+#include "rip/graphics/transparency.h"
 #include "rip/page/pagerender.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>

@@ -20,9 +20,11 @@
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "rip/colour/colour.h"
 #include "rip/displaylist/list.h"
-#include "rip/graphics/pattern.h"
+#include "rip/graphics/transparency.h"
 #include "rip/kernel/numbers.h"
+#include "rip/patterns/patterns.h"
 
 #include <algorithm>
 #include <cmath>

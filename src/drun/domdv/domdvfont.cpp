@@ -558,11 +558,6 @@ void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<
     m_known[code] = true;
 }
 
-CFormExtent CDomDvFont::getGlyphExtent(uint32_t code) const {
-    const auto known = m_glyphExtents.find(code);
-    return known == m_glyphExtents.end() ? CFormExtent() : known->second;
-}
-
 // Codes without a procedure stand for nothing.
 bool CDomDvFont::hasGlyph(const rip::pdf_font_data& font, uint32_t code) {
     if (!m_type3)

@@ -3,7 +3,6 @@
 
 #include "drun/domdv/domdvopentype.h"
 #include "drun/domdv/domdvtounicode.h"
-#include "drun/domdv/formextent.h"
 
 #include "controller/values/geometry.h"
 #include "dom/nodes/domglyph.h"
@@ -49,8 +48,6 @@ public:
     void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content,
                   bool dependsOnPage);
     // What a glyph shows, with all forms within it. Blanks show nothing.
-    void setGlyphExtent(uint32_t code, const CFormExtent& extent) { m_glyphExtents[code] = extent; }
-    CFormExtent getGlyphExtent(uint32_t code) const;
     // Tells whether the page model has a glyph for the code.
     bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
     // Colours and transparency that a glyph sets take the place of the text's from there on, and one that uses the
@@ -106,7 +103,6 @@ private:
     bool m_codesNameGlyphs = false;            // The document's own names tell no character.
     // A bit for each code tells whether its glyph was asked for, is in the DOM font, or is drawn in place.
     std::bitset<256> m_captured, m_known, m_drawnInPlace;
-    std::map<uint32_t, CFormExtent> m_glyphExtents; // The key is the code.
 };
 
 } // namespace DrunVexa
