@@ -144,7 +144,7 @@ void CXPSDOMNodeSerializer::serializeLinearGradient(const IDOMLinearGradientBrus
     Point start = brush.getStartPoint(), end = brush.getEndPoint();
     const double dx = end.x - start.x, dy = end.y - start.y, squaredLength = dx * dx + dy * dy;
     if (Matrix inverse; squaredLength > 0 && invertMatrix(brush.getTransform(), inverse)) {
-        // Two other points say the same without a transformation, which some readers get wrong.
+        // Two other points say the same without a transformation, which libgxps 0.3 gets wrong.
         const double slopeX = (inverse.a * dx + inverse.b * dy) / squaredLength;
         const double slopeY = (inverse.c * dx + inverse.d * dy) / squaredLength;
         const double squaredSlope = slopeX * slopeX + slopeY * slopeY;
