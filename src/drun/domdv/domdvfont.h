@@ -36,9 +36,9 @@ public:
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
-    // Returns what stands for a character without text where the text of others is known: a blank if it makes no mark,
-    // and U+FFFD for a letter of an embedded font, as a blank would part the word, or a zero-width space if the
-    // document says that the letter adds nothing to the text. Otherwise returns nothing.
+    // Returns what stands for a character without text: what a substitute shows for it, or where the text of others is
+    // known, a blank if it makes no mark, and U+FFFD for a letter of an embedded font, as a blank would part the word,
+    // or a zero-width space if the document says that the letter adds nothing to the text. Otherwise returns nothing.
     CEDLU32String getPlaceholder(const rip::pdf_font_data& font, const Character& character);
 
     // ----- Type 3
@@ -68,6 +68,7 @@ private:
     using Characters = std::array<char32_t, 256>; // The codes that tell no character have 0.
     void readDifferences(CDomDevice& device, const rip::ps_dict& encoding, const Characters& ofProgram);
     char32_t characterOf(rip::ps_value name) const;
+    CEDLU32String getSubstituteText(const rip::pdf_font_data& font, const Character& character) const;
     void setCharacters(size_t code, rip::ps_value name);
     void nameCode(size_t code, rip::ps_value name, char32_t ofProgram);
     CFace makeFace(CDomDevice& device, const rip::pdf_font_data& font, const rip::font_record& record);
