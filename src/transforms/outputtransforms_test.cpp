@@ -475,7 +475,7 @@ TEST_F(OutputTransforms, cellsOfOneImageBecomeImageTiles) {
     } cases[] = {
         {"12 0 0 12 0 0 cm /I Do", "12", true},  {"0 12 -12 0 12 0 cm /I Do", "12", true},
         {"12 0 0 12 0 0 cm /I Do", "15", false}, // leaves gaps
-        {"6 0 0 12 0 0 cm /I Do", "12", false},  {"12 0 0 12 0 0 cm /I Do 1 0 0 rg 0 0 .5 .5 re f", "12", false},
+        {"6 0 0 12 0 0 cm /I Do", "12", false},  {"12 0 0 12 0 0 cm /I Do /I Do", "12", false},
     };
     for (const auto& c : cases) {
         const shared_ptr<IPage> page =
