@@ -140,8 +140,11 @@ void CSourceFiles::add(const shared_ptr<ISource>& source) {
 }
 
 void CSourceFiles::requireWhole() const {
-    for (const shared_ptr<IFileReadState>& file : m_files)
+    for (const shared_ptr<IFileReadState>& file : m_files) {
         file->throwIfReadFailed();
+        if (file->hasChanged())
+            reportLoss(lossOfChange);
+    }
     if (m_tempStore)
         m_tempStore->requireNoRefusalsSince(m_refusedWrites);
 }
