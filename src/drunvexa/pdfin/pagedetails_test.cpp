@@ -130,6 +130,18 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     EXPECT_EQ(print(), "new|");
 }
 
+TEST_F(PageDetails, drawingLeavesOutTheTextThatItsClipHides) {
+    const Objects objects = with(
+        onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>"},
+                  {4, stream("0 50 72 20 re W n BT /F 10 Tf 0 55 Td (a) Tj 0 -9 Td (reaches in) Tj 0 -40 Td (b) Tj ET "
+                             "BT /F 90 Tf 0 0 Td (M) Tj ET")},
+                  {5, helvetica}});
+    for (const auto& [onlyDraws, text] : {std::pair{false, "a|reaches in|b|M|"}, std::pair{true, "a|reaches in|M|"}}) {
+        input->setOnlyDraws(onlyDraws);
+        EXPECT_EQ(textOf(open(objects)->getPage(0)->getTextRuns()), text);
+    }
+}
+
 TEST_F(PageDetails, annotationsAreSeenAsTheirLayersAre) {
     CEDLString many;
     for (int i = 0; i < 1500; ++i)

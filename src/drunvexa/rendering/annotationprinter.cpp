@@ -282,7 +282,7 @@ std::optional<CEDLU32String> readShownText(IAnnotationAppearance& appearance) {
         }
         return true;
     };
-    if (const shared_ptr<IDOMForm> content = appearance.getForm())
+    if (const shared_ptr<IDOMForm> content = appearance.getFormToRead())
         content->walkTree(visit, false, true);
     const CEDLU32String characters = withoutBlanks(U16StringToU32String(text));
     return characters.empty() && figures > mostFiguresOfBox ? std::nullopt : std::optional(characters);
@@ -397,8 +397,8 @@ std::vector<shared_ptr<IDOMGroup>> CAnnotationPrinter::drawAll(IDocument& docume
     const shared_ptr<IForm> currentForm = annotations.empty() ? nullptr : findCurrentForm(document, page);
     if (currentForm)
         replaceInheritedFields(annotations, page, *currentForm);
-    for (const shared_ptr<IAnnotation>& annotation : annotations)
-        if (const shared_ptr<IDOMGroup> group = draw(document, page, annotation, currentForm))
+    for (shared_ptr<IAnnotation>& annotation : annotations)
+        if (const shared_ptr<IDOMGroup> group = draw(document, page, std::move(annotation), currentForm))
             groups.push_back(group);
     return groups;
 }
@@ -429,36 +429,41 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
     return draw(document, page, annotation, findCurrentForm(document, page));
 }
 
-shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
-                                               const shared_ptr<IAnnotation>& original,
+shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page, shared_ptr<IAnnotation> annotation,
                                                const shared_ptr<IForm>& currentForm) {
-    const bool hasAppearances = !original->getAppearances().empty();
-    shared_ptr<IAnnotation> annotation = original;
+    const bool hasAppearances = !annotation->getAppearances().empty();
     bool hasPlace = true;
-    if (const auto markup = dynamicCast<ITextMarkupAnnotation>(original); markup && !hasAppearances) {
-        annotation = original->clone();
+    if (const auto markup = dynamicCast<ITextMarkupAnnotation>(annotation); markup && !hasAppearances) {
+        annotation = annotation->clone();
         completeMarkupRect(*annotation);
         hasPlace = !markup->getQuadPoints().empty();
     }
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
-    if (const Rect rect = annotation->getRect(); rect.width == 0 || rect.height == 0 || !hasPlace) {
+    const Rect rect = annotation->getRect();
+    if (rect.width == 0 || rect.height == 0 || !hasPlace) {
         if (!hasAppearances && dynamicCast<IMarkupAnnotation>(annotation))
             reportLoss(lossUndrawnAnnotation);
         return nullptr;
     }
+    const Matrix turn = getUprightTurn(*annotation, page.getRotate());
+    const shared_ptr<IOptionalContentDetails> layers =
+        annotation->getOptionalContentDetails(nullptr) ? getLayersOf(*annotation, page, document.getOptionalContent())
+                                                       : nullptr;
     shared_ptr<IDOMGroup> group;
     try {
-        if (const Appearance appearance = findAppearance(annotation, currentForm, document, page))
-            group = appearance->createPlacedGroup(annotation->getRect());
+        Appearance appearance = findAppearance(annotation, currentForm, document, page);
+        annotation = nullptr; // Nobody else may have it, and then the page can have its appearance.
+        if (appearance)
+            group = takePlacedGroup(std::move(appearance), rect);
     } catch (const IEDLError& error) {
         if (isFatal(error))
             throw;
         reportLoss(error.getErrorCode() == errUnsupported ? lossUndrawnAnnotation : lossAnnotation);
     }
     if (group)
-        group->setRenderTransform(concat(group->getRenderTransform(), getUprightTurn(*annotation, page.getRotate())));
-    if (group && annotation->getOptionalContentDetails(nullptr))
-        group->setOptionalContentDetails(getLayersOf(*annotation, page, document.getOptionalContent()));
+        group->setRenderTransform(concat(group->getRenderTransform(), turn));
+    if (group && layers)
+        group->setOptionalContentDetails(layers);
     return group;
 }
 
