@@ -86,14 +86,14 @@ void CPainter::setRenderingIntent(const CColorManagement& management, const IDOM
 
 CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
-    const float opacity = brush.getOpacity() * (m_keepsColor ? 1 : getColorAlpha(brush));
-    if ((opacity == 0 && m_page.dropsClearMarks()) || (!m_keepsColor && isDegenerate(brush))) {
+    const float opacity = brush.getOpacity() * (m_around.keepsColor ? 1 : getColorAlpha(brush));
+    if ((opacity == 0 && m_around.dropsClearMarks()) || (!m_around.keepsColor && isDegenerate(brush))) {
         use = eBrushUse::nothing;
         co_return;
     }
-    m_page.transparency.fill_alpha *= opacity;
-    m_page.transparency.stroke_alpha *= opacity;
-    if (m_keepsColor)
+    m_around.transparency.fill_alpha *= opacity;
+    m_around.transparency.stroke_alpha *= opacity;
+    if (m_around.keepsColor)
         co_return;
     switch (brush.getBrushType()) {
     case eSolidColorBrush: {
@@ -190,7 +190,9 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
     }
 
     setRenderingIntent(management, space.get());
-    if (!m_page.output && (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics))
+    // In a soft mask, black stands for what is hidden.
+    if (!m_page.output && !m_around.softMaskDepth &&
+        (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics))
         keepBlack(color, space, management);
 
     std::vector<float> values = componentsOf(*color, *space);
@@ -218,7 +220,7 @@ CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorMa
 
 CPaintTask CPainter::setOverprint(bool on, bool mode) {
     // The marks of a shared glyph tell how the text overprinted that used it first.
-    if (m_keepsColor || m_page.keepsOverprint)
+    if (m_around.keepsColor || m_around.keepsOverprint)
         co_return;
     const gstate& gs = state();
     if (gs.overprint() != on || (on && gs.overprint_mode() != mode))

@@ -35,7 +35,8 @@ CFunctions functionsOf(const IDOMNode& node, bool withTransfer) {
 } // namespace
 
 bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
-    if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_keepsColor || m_page.softMaskDepth > 0)
+    if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_around.keepsColor ||
+        m_around.softMaskDepth > 0)
         return false;
     const auto has = [&node](std::string_view key) {
         PValue value;
@@ -71,7 +72,7 @@ bool CPainter::takesTransferFunctions(IDOMNode& node) const {
         return false;
     // What isn't opaque is printed with the functions of the page. Readers of a written file see to that themselves.
     return m_page.output || !m_page.pageHasTransparency ||
-           !(m_isInTranslucentGroup || checkNodeForTransparency(m_page.factory, node));
+           !(m_around.isInTranslucentGroup || checkNodeForTransparency(m_page.factory, node));
 }
 
 CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {

@@ -101,7 +101,7 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     constexpr uint32_t longPath = 1000;
     const rip_path* clip = state().clip;
     const bool leavesOut = filledOnly && elements.size() > longPath && clip && clip->flags & path_box_valid &&
-                           !m_page.output && !m_page.repeats && !m_page.isInCell && !paintsLetter();
+                           !m_page.output && !m_page.repeats && !m_around.isInCell && !paintsLetter();
     uint32_t figure = 0; // where the subpath begins
     device_box dropped = boxOf({});
     const auto dropFigure = [&] { // unless the clip shows some of it
@@ -252,7 +252,7 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
 // Fills and clips take in each pixel that they touch. Rounding alone must not let one that ends at the edge of the
 // paper touch the outermost pixels.
 bool CPainter::isBesidePaper(const Rect& bounds) const {
-    if (!m_paper || m_page.output || m_page.isInCell || m_page.retain_clipped_content || bounds.isEmpty())
+    if (!m_paper || m_page.output || m_around.isInCell || m_page.retain_clipped_content || bounds.isEmpty())
         return false;
     Rect box = bounds;
     transformRectBounds(toMatrix(state().ctm), box);

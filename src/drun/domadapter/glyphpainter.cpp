@@ -179,11 +179,11 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
     if (m_page.writesPDF() && !run.getCharPathMode() &&
-        (run.isInvisible() || (m_page.dropsClearMarks() && isClear(run)))) {
+        (run.isInvisible() || (m_around.dropsClearMarks() && isClear(run)))) {
         co_await writeInvisibleGlyphs(run);
         co_return;
     }
-    if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_page.dropsClearMarks()) ||
+    if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_around.dropsClearMarks()) ||
         leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.
@@ -195,10 +195,10 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         if (!m_page.output && hasPrinterPixels(run))
             brush = averagePrinterPixels(m_page.factory, brush, toMatrix(state().ctm), clipBounds());
         const Rect bounds = run.getBounds(false, true);
-        const tr_params outside = m_page.transparency;
+        const tr_params outside = m_around.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
         // A mark has one mask: that of the run goes to a group when the brush brings another.
-        const bool masked = m_page.transparency.soft_mask &&
+        const bool masked = m_around.transparency.soft_mask &&
                             (brushNeedsMask(m_page.factory, *brush) || masksGroup(run.getOpacityMask(), nullptr));
         if (masked)
             beginGroup({-1, -1, 0}, bounds);
@@ -214,7 +214,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
             const bool drawn = run.getFont()->getFontType() == eFontType3;
             const bool composited = !m_page.output && isComposited();
-            const bool eachGrouped = composited && drawn && !m_page.transparency.text_knockout;
+            const bool eachGrouped = composited && drawn && !m_around.transparency.text_knockout;
             // What the brush itself shows may be translucent, too.
             const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && hasTranslucentCell(*brush);
             const bool grouped = knocksOut || (composited && !eachGrouped && (drawn || bold));
@@ -245,7 +245,7 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
         if (glyph.glyphIndex != 0 || !hidesNotDef)
             glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
-    co_await engine(text_fill(m_ctx, glyphs, !m_page.transparency.text_knockout));
+    co_await engine(text_fill(m_ctx, glyphs, !m_around.transparency.text_knockout));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;
     const ps_holder outline(m_ctx, outlineOf(run));
@@ -265,10 +265,10 @@ void CPainter::setBoldPen(double emSize) {
 
 // A glyph without colours takes the text's.
 CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
-    const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !glyph.isColored());
+    const CSurroundingsGuard around(m_around);
+    m_around.keepsColor |= !glyph.isColored();
     const CShownContent shown(m_page, &glyph);
     co_await paintNodes(glyph.firstChild());
-    m_keepsColor = keeps;
 }
 
 // Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs are composited with each other.
@@ -299,7 +299,7 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     if (glyphs.empty())
         co_return;
     const rip_matrix before = state().user_ctm;
-    const tr_params ofText = m_page.transparency;
+    const tr_params ofText = m_around.transparency;
     for (const CPlaced& placed : glyphs) {
         if (!countWork(1))
             break;
@@ -355,7 +355,7 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
                 check(path_append(m_ctx, outline, ps_holder(m_ctx, outlineOf(run)).get().as<rip_path>()));
             co_await leave(inner);
         }
-    const tr_params outside = m_page.transparency;
+    const tr_params outside = m_around.transparency;
     if (group.getKind() == IDOMCharPathGroup::eClipping) {
         check(gs_push(m_ctx));
         clip(outline, eFillNonZero);

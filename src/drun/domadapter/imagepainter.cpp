@@ -601,7 +601,7 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             // Images in a PDF are whole. What they miss is hidden by their masks, or white.
             std::ranges::fill(bits, uint8_t(0));
             if (image.has_row)
-                writer->writeBlank(width, page.softMaskDepth > 0, samples);
+                writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }

@@ -218,10 +218,10 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     const bool isMade = !mask;
     if (isMade) {
         // Some readers apply an opacity twice where a soft mask is in force, too.
-        if (m_page.writesPDF() && m_page.transparency.fill_alpha != 1) {
+        if (m_page.writesPDF() && m_around.transparency.fill_alpha != 1) {
             brush = cloneObject(*brush, m_page.factory);
-            brush->setOpacity(brush->getOpacity() * m_page.transparency.fill_alpha);
-            m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = 1;
+            brush->setOpacity(brush->getOpacity() * m_around.transparency.fill_alpha);
+            m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = 1;
         }
         mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr,
                           m_page.writesPDF());
@@ -257,9 +257,9 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
                       mask->getBackdropColor(),
                       mask->getMaskType(),
                       concat(mask->getTransform(), toMatrix(state().ctm)),
-                      m_page.blendingSpace,
-                      m_page.hardEdges,
-                      m_isInTranslucentGroup};
+                      m_around.blendingSpace,
+                      m_around.hardEdges,
+                      m_around.isInTranslucentGroup};
     const rip_path* const clip = state().clip;
     std::optional<Rect> needed;
     if (clip && clip->flags & path_box_valid) {
@@ -278,7 +278,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
     if (needed && !area.isEmpty())
         intersectRect(*needed, areaAround(area));
     if (isSame && needed && m_drawnMask.area && encloses(*m_drawnMask.area, *needed)) {
-        m_page.transparency.soft_mask = m_drawnMask.id;
+        m_around.transparency.soft_mask = m_drawnMask.id;
     } else {
         const bool fillsHoles = isForAll && hasHoles;
         if (fillsHoles) {
@@ -289,14 +289,14 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
         co_await drawMaskGroup(*mask, area, isMade);
         if (fillsHoles)
             co_await engine(gs_pop(m_ctx));
-        wanted.id = m_page.transparency.soft_mask;
+        wanted.id = m_around.transparency.soft_mask = m_page.lastSoftMask;
         if (!hasHoles || fillsHoles)
             wanted.area = needed;
         wanted.timesDrawn = isForAll ? 0 : timesDrawn + 1; // Marks may change between two large clips.
         m_drawnMask = wanted;
     }
-    m_page.transparency.fill_alpha *= mask->getOpacity();
-    m_page.transparency.stroke_alpha *= mask->getOpacity();
+    m_around.transparency.fill_alpha *= mask->getOpacity();
+    m_around.transparency.stroke_alpha *= mask->getOpacity();
     sendTransparency();
 }
 
@@ -305,16 +305,13 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
     const CShownContent shown(m_page, isMade ? nullptr : group.get());
     countPixels(area, true);
     const bool luminosity = mask.getMaskType() == IDOMSoftMaskBrush::eLuminosity;
-    const tr_params outside = m_page.transparency;
-    const bool outerKnockout = std::exchange(m_page.knockout, group->getKnockout());
-    const bool preservesText = std::exchange(m_page.preserveBlackText, false),
-               preservesGraphics = std::exchange(m_page.preserveBlackGraphics, false);
+    const CSurroundingsGuard around(m_around);
+    m_around.knockout = group->getKnockout();
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
     clipAround(area);
     co_await dropDeviceFunctions();
 
-    // The group is drawn aside...
     tr_group_params params{-1, -1,
                            tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
                                (group->getKnockout() ? tr_group_knockout : 0)};
@@ -329,11 +326,11 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
         co_await setColorSpace(IDOMColorSpaceDeviceGray::create(m_page.factory));
         params.space = 0;
     }
-    m_page.transparency = {};
-    m_page.transparency.mode = engineBlendMode(group->getBlendMode());
-    m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = group->getOpacity();
+    m_around.transparency = {};
+    m_around.transparency.mode = engineBlendMode(group->getBlendMode());
+    m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = group->getOpacity();
     sendTransparency(true);
-    ++m_page.softMaskDepth;
+    ++m_around.softMaskDepth;
     beginGroup(params);
     if (const shared_ptr<IDOMFunction> transfer = mask.getTransferFunction();
         transfer && transfer->getNumInputs() == 1 && transfer->getNumOutputs() == 1) {
@@ -352,20 +349,12 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
         co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
     }
     concatTransform(mask.getTransform());
-    const bool keepsColor = std::exchange(m_keepsColor, false);
+    m_around.keepsColor = false;
     co_await paintGroup(*group);
-    m_keepsColor = keepsColor;
     co_await endGroup(true);
-    --m_page.softMaskDepth;
     setTransform(before);
     co_await engine(gs_pop(m_ctx));
-
-    // ... and masks what comes.
-    m_page.preserveBlackText = preservesText;
-    m_page.preserveBlackGraphics = preservesGraphics;
-    m_page.knockout = outerKnockout;
-    m_page.transparency = outside;
-    m_page.transparency.soft_mask = ++m_page.lastSoftMask;
+    ++m_page.lastSoftMask;
 }
 
 } // namespace DIZ::domadapter

@@ -85,7 +85,6 @@ struct paint_frame {
             page->resizedMasks.clear();
             if (page->output)
                 page->output->softMasks.clear();
-            page->blendingSpace = nullptr;
         }
         return true;
     }

@@ -79,7 +79,7 @@ void CPainter::beginCapture(ps_dict* entries, const Rect& box, const Matrix& for
         throw CEngineFailure{rip_status::configurationerror};
     m_page.output->captures.push_back(capture);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust};
-    m_page.transparency = {};
+    m_around.transparency = {};
     sendTransparency(true);
 }
 
@@ -172,14 +172,12 @@ CPaintTask CPainter::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area
     auto& masks = m_page.output->softMasks;
     if (!masks.contains(key.bytes)) {
         const int32_t id = ++m_page.lastSoftMask;
-        const tr_params outside = m_page.transparency;
         co_await captureSoftMask(*mask, covered, id);
-        m_page.transparency = outside;
         masks[key.bytes] = {id, mask};
     }
-    m_page.transparency.soft_mask = masks[key.bytes].id;
-    m_page.transparency.fill_alpha *= mask->getOpacity();
-    m_page.transparency.stroke_alpha *= mask->getOpacity();
+    m_around.transparency.soft_mask = masks[key.bytes].id;
+    m_around.transparency.fill_alpha *= mask->getOpacity();
+    m_around.transparency.stroke_alpha *= mask->getOpacity();
     sendTransparency(true);
 }
 
@@ -187,6 +185,7 @@ CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, i
     constexpr int32_t byLuminosity = 1, byAlpha = 2;
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
     const shared_ptr<IDOMColorSpace> space = getBlendingSpace(*group);
+    const CSurroundingsGuard around(m_around);
     check(gs_push(m_ctx));
     co_await dropDeviceFunctions();
     // Without a space of its own the mask must still not inherit the pattern of an earlier mark.
@@ -205,17 +204,17 @@ CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, i
     setRenderingIntent({}, nullptr);
     beginCaptureInPlace(entries.dict, deviceArea);
 
-    const bool outerKnockout = std::exchange(m_page.knockout, group->getKnockout());
-    const bool keepsColor = std::exchange(m_keepsColor, false);
-    ++m_page.softMaskDepth;
-    concatTransform(mask.getTransform());
-    if (group->getOpacity() == 1)
-        co_await paintGroup(*group);
-    else
-        co_await paintTransparencyGroup(*group);
-    --m_page.softMaskDepth;
-    m_keepsColor = keepsColor;
-    m_page.knockout = outerKnockout;
+    {
+        const CSurroundingsGuard inMask(m_around);
+        m_around.knockout = group->getKnockout();
+        m_around.keepsColor = false;
+        ++m_around.softMaskDepth;
+        concatTransform(mask.getTransform());
+        if (group->getOpacity() == 1)
+            co_await paintGroup(*group);
+        else
+            co_await paintTransparencyGroup(*group);
+    }
     co_await endCapture(true); // placing such a form paints nothing: it defines the mask
     co_await engine(gs_pop(m_ctx));
 }

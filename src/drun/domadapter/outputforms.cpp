@@ -160,14 +160,14 @@ shared_ptr<IPDFObject> getPermittedEntries(const shared_ptr<IPDFObject>& object,
 CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
     const float opacity = instance.getOpacity();
-    if (!form || (opacity == 0 && m_page.dropsClearMarks()) || clipIsEmpty())
+    if (!form || (opacity == 0 && m_around.dropsClearMarks()) || clipIsEmpty())
         co_return;
     const COpenContent open(m_page.openContents, *form);
     if (open.isWithinItself())
         reportMissing("a form that places itself");
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
     const CPlace place = enter(instance.getRenderTransform(), nullptr);
-    const tr_params outside = m_page.transparency;
+    const tr_params outside = m_around.transparency;
     const bool composited =
         m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
     if (composited) {
@@ -200,7 +200,7 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
 
     // What is invisible by its opacity is written only where it knocks out, and colours only where they count.
     uint64_t key = form.getUniqueID();
-    hashValue(std::array<bool, 2>{m_page.knockout, (state().device_flags & dev_no_transfer) != 0}, key);
+    hashValue(std::array<bool, 2>{m_around.knockout, (state().device_flags & dev_no_transfer) != 0}, key);
     auto& captured = m_page.output->capturedForms;
     if (!captured.contains(key)) {
         CDictBuilder entries(m_ctx, 0);
@@ -228,9 +228,9 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
     beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
     written = m_page.output->captures.back().form;
     if (group) {
-        const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || group->getKnockout());
+        const CSurroundingsGuard around(m_around);
+        m_around.knockout |= group->getKnockout();
         co_await paintGroup(*group);
-        m_page.knockout = outerKnockout;
     } else {
         co_await paintNodes(form.firstChild());
     }
@@ -247,7 +247,7 @@ CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t gen
     entries.put("ObjGen", ps_value::of_int(generation));
     entries.put("AppearanceStream", ps_true);
 
-    m_page.knockout = false;
+    m_around.knockout = false;
     m_page.pageHasTransparency = !(m_page.job_flags & dom_no_transparency_groups);
     IDOMTransparencyGroup* group = m_page.pageHasTransparency ? findOnlyGroup(form) : nullptr;
     if (group && (group->getOpacity() != 1 || group->getBlendMode() != eBlendNormal || group->getOpacityMask()))
@@ -266,9 +266,10 @@ CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t gen
 
 bool CPainter::isResourcedGeometry(const IDOMPathNode& path) const {
     PValue value;
-    return path.hasProperties() && path.getProperty("ResourcedGeometry", value) && value.getBool() && !m_keepsColor &&
-           !m_page.knockout && !(state().device_flags & dev_no_transfer) && isSolidOrAbsent(path.getFill()) &&
-           isSolidOrAbsent(path.getStroke()) && isSolidOrAbsent(path.getOpacityMask());
+    return path.hasProperties() && path.getProperty("ResourcedGeometry", value) && value.getBool() &&
+           !m_around.keepsColor && !m_around.knockout && !(state().device_flags & dev_no_transfer) &&
+           isSolidOrAbsent(path.getFill()) && isSolidOrAbsent(path.getStroke()) &&
+           isSolidOrAbsent(path.getOpacityMask());
 }
 
 CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
@@ -286,7 +287,7 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
         co_await leave(place);
         co_return;
     }
-    const tr_params outside = m_page.transparency;
+    const tr_params outside = m_around.transparency;
     resetTransparency();
     setRenderingIntent({}, nullptr);
     auto& captured = m_page.output->geometryForms;
@@ -340,7 +341,7 @@ bool CPainter::needsBigForms(IDOMNode* first) const {
     size_t total = 0;
     for (IDOMNode* node = first; node && total < mostHeavyNodes; node = node->nextSibling())
         total += weightOf(*node);
-    return total >= mostHeavyNodes && !m_keepsColor;
+    return total >= mostHeavyNodes && !m_around.keepsColor;
 }
 
 CPaintTask CPainter::writeInBigForms(IDOMNode* first) {

@@ -175,17 +175,19 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
                                             static_cast<IRCObject*>(alternate->getOptionalContent().get())});
         }
     if (image.softMask) {
-        ++m_page.softMaskDepth;
-        co_await writeImage(image.softMask, management, eImageRole::softMask, &image.softMaskNumber);
-        --m_page.softMaskDepth;
+        {
+            const CSurroundingsGuard around(m_around);
+            ++m_around.softMaskDepth;
+            co_await writeImage(image.softMask, management, eImageRole::softMask, &image.softMaskNumber);
+        }
         if (image.softMaskNumber < 0)
             co_return; // it covers nothing
     }
 
     uint64_t key = image.getKey(role == eImageRole::softMask);
     // The device turns a hard mask into a soft one where the image is translucent, and the two don't serve everywhere.
-    if (const tr_params& now = m_page.transparency; key && image.hasHardMask)
-        hashValue(std::array{tr_is_plain(now), now.soft_mask != 0, m_page.knockout}, key);
+    if (const tr_params& now = m_around.transparency; key && image.hasHardMask)
+        hashValue(std::array{tr_is_plain(now), now.soft_mask != 0, m_around.knockout}, key);
     auto& numbers = m_page.output->imageNumbers;
     const int32_t known = key && numbers.contains(key) ? numbers[key] : -1;
     int32_t last = -1;

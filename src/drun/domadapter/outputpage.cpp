@@ -35,13 +35,11 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
     ++output.pagesBegun;
     output.captures.clear();
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
-    m_page.knockout = group && group->getKnockout();
-    m_page.softMaskDepth = 0;
+    m_around = {.knockout = group && group->getKnockout()};
     m_page.blackPointCompensation = eBPCNone;
     // Where the format has no transparency, the page was flattened before it came here.
     m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own
-    m_page.transparency = {};
     sendTransparency(true);
     if (m_page.writesPDF()) {
         sendPagePlacement(m_ctx, page);
@@ -64,7 +62,7 @@ bool CPainter::isClipToPaper(const rip_path& path) const {
 CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
     const shared_ptr<IDOMColorSpace> space = group ? getBlendingSpace(*group) : nullptr;
     ps_value attributes = ps_null;
-    if (m_page.pageHasTransparency && (space || m_page.knockout)) {
+    if (m_page.pageHasTransparency && (space || m_around.knockout)) {
         if (space)
             co_await setColorSpace(space);
         attributes = makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());

@@ -143,7 +143,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
     }
     // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
-    if (m_page.writesPDF() && ((isComposited() && !m_page.knockout) || state().colour.is_pattern()))
+    if (m_page.writesPDF() && ((isComposited() && !m_around.knockout) || state().colour.is_pattern()))
         check(dev_control(m_ctx, control::adapter_text_end));
     if (grouped)
         co_await endGroup();

@@ -4,9 +4,9 @@
 
 #include "controller/edlclassfactory.h"
 #include "dom/resources/domfont.h"
+#include "drun/domadapter/surroundings.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/domjob.h"
-#include "rip/transparency/marks.h"
 
 #include <functional>
 #include <algorithm>
@@ -82,27 +82,19 @@ struct CPageContext : rip::dom_globals {
     }
 
     // ----- the adapter's own
-    rip::tr_params transparency, sentTransparency;
-    int32_t softMaskDepth = 0, lastSoftMask = 0;
+    CSurroundings around;
+    // The devices were last told these two.
+    rip::tr_params sentTransparency;
+    bool sentHardEdges = false;
+    int32_t lastSoftMask = 0;
     std::set<const IDOMNode*> openContents; // These forms and soft masks are being painted, each within the one before.
     // The page has shown the content of these forms, masks, patterns and glyphs.
     std::unordered_set<const IDOMNode*> shownContents;
     int32_t repeats = 0; // It counts the contents around the current node that the page shows once more.
-    // True in a knockout group and in the groups within it: there even clear marks take away what lies beneath.
-    bool knockout = false;
-    // True within a canvas whose marks are drawn with hard edges.
-    bool hardEdges = false;
     // Leads from pixels to the units of the page, if hairlines are solid.
     std::optional<Matrix> pixelsToUnits;
-    // True while a pattern's cell is recorded, which may serve knockout groups, too.
-    bool isInCell = false;
-    // True while the cell of an uncoloured pattern is recorded: it overprints as the mark does that it fills.
-    bool keepsOverprint = false;
-    // True where wholly transparent marks change nothing and are left out.
-    bool dropsClearMarks() const { return !knockout && !isInCell; }
     // The devices were last told this setting; eBPCNone means that it is unknown.
     eBlackPointCompensation blackPointCompensation = eBPCNone;
-    shared_ptr<IDOMColorSpace> blendingSpace;
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // The keys are the spaces' hashes.
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
     uint64_t drawingsBegun = 0; // A drawing is a page or a band of one.
@@ -122,7 +114,7 @@ struct CPageContext : rip::dom_globals {
         std::map<uint64_t, shared_ptr<IDOMNode>> colored;
     };
     std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells;
-    std::map<shared_ptr<IDOMNode>, bool> translucentCells; // Whether a pattern's cell has transparency of its own.
+    std::map<shared_ptr<IDOMNode>, bool> translucentCells;      // Whether a pattern's cell has transparency of its own.
     std::map<shared_ptr<IDOMNode>, bool> cellsWithMaskedImages; // The value tells whether the cell has one.
     // The procedures are counted.
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;

@@ -44,6 +44,11 @@ void blendInCurrentSpace(rip_context* ctx, const CPageContext& page, tr_group_pa
         group.flags |= tr_group_converts | tr_group_exact_space;
 }
 
+// XPS has canvases by the thousand. Only those with an opacity or a mask are composited, though all are isolated.
+bool standsAlone(const IDOMTransparencyGroup& group) {
+    return group.getIsolated() && group.getNodeType() != eNodeCanvas;
+}
+
 // A group that holds nothing but one opaque stroke around letters looks like that stroke with the group's transparency.
 bool isStrokedText(IDOMTransparencyGroup& group) {
     IDOMNode* only = group.firstChild();
@@ -103,35 +108,32 @@ const char* describeFault(const IDOMNode& node) {
 } // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
-    : m_ctx(ctx), m_page(page),
+    : m_ctx(ctx), m_page(page), m_around(page.around), m_outside(page.around),
       m_defaultCompensation(page.output ? eBPCDefault
                                         : IColorManager::create(page.factory)->getDefaultBlackPointCompensation()),
-      m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
+      m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {
+    m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
+}
 
 CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     releaseIdleFonts(m_ctx);
     ++m_page.drawingsBegun;
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
-    m_page.blendingSpace = group ? getBlendingSpace(*group) : nullptr;
-    m_page.isInCell = m_page.keepsOverprint = false;
-    m_page.hardEdges = false;
-    m_page.softMaskDepth = 0;
+    shared_ptr<IDOMColorSpace> blendingSpace = group ? getBlendingSpace(*group) : nullptr;
+    if (!blendingSpace)
+        blendingSpace = m_page.defaultBlendingSpace;
+    m_around = {.blendingSpace = blendingSpace.get(), .knockout = knockout && m_page.pageHasTransparency};
+    m_page.sentHardEdges = false;
     m_page.blackPointCompensation = eBPCNone;
-    m_page.knockout = knockout && m_page.pageHasTransparency;
-
-    m_page.transparency = {};
     sendTransparency(true);
-    if (!m_page.blendingSpace)
-        m_page.blendingSpace = m_page.defaultBlendingSpace;
     tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
     if (!m_page.pageHasTransparency && !m_page.output)
         params.flags |= tr_group_opaque;
-    m_overprintIsSearched = false;
-    if (m_page.knockout && confinesOverprint(page))
+    if (m_around.knockout && confinesOverprint(page))
         params.flags |= tr_group_converts;
-    if (m_page.blendingSpace && !m_page.keepsInks) {
-        co_await setColorSpace(m_page.blendingSpace);
+    if (blendingSpace && !m_page.keepsInks) {
+        co_await setColorSpace(blendingSpace);
         blendInCurrentSpace(m_ctx, m_page, params);
     }
     beginGroup(params);
@@ -162,20 +164,15 @@ bool CPainter::countWork(double work) {
     return rip_may_repeat(m_ctx, m_page.repeats ? work : -room * work) || !m_page.repeats;
 }
 
-struct CPainter::CNodeState {
+struct CPainter::CEngineState {
     const gstate* saved;
     int operands;
     size_t openGroups;
     rip_matrix userToDevice;
-    tr_params transparency;
-    IDOMColorSpace* blendingSpace; // The page keeps it. Threads that count references to one object hold each other up.
-    int32_t softMaskDepth;
-    bool knockout, hardEdges, isInCell, keepsOverprint, preservesBlackText, preservesBlackGraphics, keepsColor,
-        isInTranslucentGroup, overprintIsSearched;
 };
 
 // Closes what the node left open, the innermost first.
-CPaintTask CPainter::abandonNode(const CNodeState& before) {
+CPaintTask CPainter::abandonNode(const CEngineState& before) {
     while (m_openGroups.size() > before.openGroups) {
         const COpenGroup group = m_openGroups.back();
         while (state().saved != group.saved)
@@ -189,18 +186,7 @@ CPaintTask CPainter::abandonNode(const CNodeState& before) {
     if (const int left = ps_operand_count(m_ctx) - before.operands; left > 0)
         ps_pop(m_ctx, left);
     setTransform(before.userToDevice);
-    setHardEdges(before.hardEdges);
-    m_page.blendingSpace = before.blendingSpace;
-    m_page.softMaskDepth = before.softMaskDepth;
-    m_page.knockout = before.knockout;
-    m_page.isInCell = before.isInCell;
-    m_page.keepsOverprint = before.keepsOverprint;
-    m_page.preserveBlackText = before.preservesBlackText;
-    m_page.preserveBlackGraphics = before.preservesBlackGraphics;
-    m_keepsColor = before.keepsColor;
-    m_isInTranslucentGroup = before.isInTranslucentGroup;
-    m_overprintIsSearched = before.overprintIsSearched;
-    m_page.transparency = before.transparency;
+    sendHardEdges();
     sendTransparency(true);
 }
 
@@ -234,8 +220,8 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
         return paintCanvas(static_cast<IDOMCanvas&>(node));
     case eNodeFormInstance:
         // In a glyph that takes the text's colour a form looks different each time.
-        return writesPDF && !m_keepsColor ? writeFormInstance(static_cast<IDOMFormInstance&>(node))
-                                          : paintFormInstance(static_cast<IDOMFormInstance&>(node));
+        return writesPDF && !m_around.keepsColor ? writeFormInstance(static_cast<IDOMFormInstance&>(node))
+                                                 : paintFormInstance(static_cast<IDOMFormInstance&>(node));
     case eNodeGlyph:
         return paintGlyphContent(static_cast<IDOMGlyph&>(node));
     default: // a visual root, or a node that paints nothing
@@ -253,24 +239,10 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
         }
         // A faulty node costs only itself. What lies in a group has its own turn here, so a group fails only if it
         // can't be set up or composited.
-        const CNodeState before{state().saved,
-                                ps_operand_count(m_ctx),
-                                m_openGroups.size(),
-                                state().user_ctm,
-                                m_page.transparency,
-                                m_page.blendingSpace.get(),
-                                m_page.softMaskDepth,
-                                m_page.knockout,
-                                m_page.hardEdges,
-                                m_page.isInCell,
-                                m_page.keepsOverprint,
-                                m_page.preserveBlackText,
-                                m_page.preserveBlackGraphics,
-                                m_keepsColor,
-                                m_isInTranslucentGroup,
-                                m_overprintIsSearched};
+        const CEngineState before{state().saved, ps_operand_count(m_ctx), m_openGroups.size(), state().user_ctm};
         bool isFaulty = false;
         try {
+            const CSurroundingsGuard around(m_around);
             co_await paintNode(*node);
         } catch (const CEngineFailure& failure) {
             if (!isFaultOfContent(failure.status))
@@ -327,38 +299,39 @@ CPaintTask CPainter::paintGroup(IDOMGroup& group) {
 CPaintTask CPainter::paintCanvas(IDOMCanvas& canvas) {
     const page_params* device = state().page_device;
     const bool hardens = !m_page.output && canvas.getEdgeMode() == eEdgeAliased && device && device->band_granule > 1;
-    const bool outside = setHardEdges(m_page.hardEdges || hardens);
-    co_await paintTransparencyGroup(canvas);
-    setHardEdges(outside);
+    {
+        const CSurroundingsGuard around(m_around);
+        m_around.hardEdges |= hardens;
+        sendHardEdges();
+        co_await paintTransparencyGroup(canvas);
+    }
+    sendHardEdges();
 }
 
-bool CPainter::setHardEdges(bool hard) {
-    if (hard != m_page.hardEdges)
-        check(dev_control(m_ctx, hard ? control::aliased_begin : control::aliased_end));
-    return std::exchange(m_page.hardEdges, hard);
+void CPainter::sendHardEdges() {
+    if (std::exchange(m_page.sentHardEdges, m_around.hardEdges) != m_around.hardEdges)
+        check(dev_control(m_ctx, m_around.hardEdges ? control::aliased_begin : control::aliased_end));
 }
 
 // Overprinting marks see only what an isolated or knockout group shows them, also in bands that meet nothing
 // translucent. The outermost such group is composited for all within it.
 bool CPainter::confinesOverprint(IDOMNode& group) {
-    if (m_overprintIsSearched || !m_page.hasInks)
+    if (m_around.overprintIsSearched || !m_page.hasInks)
         return false;
-    m_overprintIsSearched = true;
+    m_around.overprintIsSearched = true;
     return containsNode(group, overprints);
 }
 
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const float opacity = group.getOpacity();
-    const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
-    if ((opacity == 0 && m_page.dropsClearMarks()) || isHidden(group))
+    if ((opacity == 0 && m_around.dropsClearMarks()) || isHidden(group))
         co_return;
     const bool isSeparateText = group.getKnockout() && m_page.writesPDF() && isTextOfSeparateGlyphs(group);
     const bool knockout = group.getKnockout() && !isSeparateText;
-    const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_page.knockout && !mask;
+    const bool plain = opacity == 1 && group.getBlendMode() == eBlendNormal && !knockout && !m_around.knockout &&
+                       !group.getOpacityMask();
     const bool staysAGroup = m_page.writesPDF() && group.getNodeType() == eNodeTransparencyGroup && !isSeparateText;
-    // XPS has canvases by the thousand. Only those with an opacity or a mask are composited, though all are isolated.
-    const bool isolated = group.getIsolated() && group.getNodeType() != eNodeCanvas;
-    if (!m_page.pageHasTransparency || (plain && !isolated && !staysAGroup)) {
+    if (!m_page.pageHasTransparency || (plain && !standsAlone(group) && !staysAGroup)) {
         co_await paintGroup(group);
         co_return;
     }
@@ -376,43 +349,41 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     if (object) {
         co_await writeObject(group, object);
     } else if (!clipIsEmpty()) {
-        // The group is composited with these...
-        const tr_params outside = m_page.transparency;
-        const Rect bounds = group.getBounds(false, true);
-        co_await setNodeTransparency(opacity, group.getBlendMode(), mask, bounds, &group);
-        const CColorManagement management{group.getRenderingIntent(), group.getBlackPointCompensation()};
-        if (m_page.output)
-            setRenderingIntent(management, nullptr);
-        // ... and its content among itself.
-        tr_group_params params{-1, -1,
-                               (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
-        const shared_ptr<IDOMColorSpace> space = getBlendingSpace(group), outerSpace = m_page.blendingSpace;
-        if (space && group.getIsolated() && !m_page.keepsInks) {
-            co_await setColorSpace(space);
-            blendInCurrentSpace(m_ctx, m_page, params);
-            m_page.blendingSpace = space;
-            if (space->getNumComponents() == 1)
-                params.flags |= tr_group_converts;
-        }
-        const bool outerIsSearched = m_overprintIsSearched;
-        if ((isolated || knockout) && confinesOverprint(group))
-            params.flags |= tr_group_converts;
-        beginGroup(params, bounds);
-        const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || knockout);
-        const bool translucent = opacity != 1 || group.getBlendMode() != eBlendNormal || mask;
-        const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || translucent);
-        co_await paintNodes(group.firstChild());
-        m_isInTranslucentGroup = outerIsTranslucent;
-        m_overprintIsSearched = outerIsSearched;
-        m_page.knockout = outerKnockout;
-        m_page.blendingSpace = outerSpace;
-        // A finished group is converted to the space around it with its own intent, not with that of its last mark.
-        if (!m_page.output && params.space >= 0)
-            setRenderingIntent(management, nullptr);
-        co_await endGroup();
-        restoreTransparency(outside);
+        co_await paintComposited(group, knockout);
+        sendTransparency();
     }
     co_await leave(place);
+}
+
+CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout) {
+    const CSurroundingsGuard around(m_around);
+    const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
+    // The group is composited with these...
+    const Rect bounds = group.getBounds(false, true);
+    co_await setNodeTransparency(group.getOpacity(), group.getBlendMode(), mask, bounds, &group);
+    const CColorManagement management{group.getRenderingIntent(), group.getBlackPointCompensation()};
+    if (m_page.output)
+        setRenderingIntent(management, nullptr);
+    // ... and its content among itself.
+    tr_group_params params{-1, -1, (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
+    const shared_ptr<IDOMColorSpace> space = getBlendingSpace(group);
+    if (space && group.getIsolated() && !m_page.keepsInks) {
+        co_await setColorSpace(space);
+        blendInCurrentSpace(m_ctx, m_page, params);
+        m_around.blendingSpace = space.get();
+        if (space->getNumComponents() == 1)
+            params.flags |= tr_group_converts;
+    }
+    if ((standsAlone(group) || knockout) && confinesOverprint(group))
+        params.flags |= tr_group_converts;
+    beginGroup(params, bounds);
+    m_around.knockout |= knockout;
+    m_around.isInTranslucentGroup |= group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal || mask;
+    co_await paintNodes(group.firstChild());
+    // A finished group is converted to the space around it with its own intent, not with that of its last mark.
+    if (!m_page.output && params.space >= 0)
+        setRenderingIntent(management, nullptr);
+    co_await endGroup();
 }
 
 // ----- forms
@@ -420,7 +391,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
 CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
     const float opacity = instance.getOpacity();
-    if (!form || !form->hasChildren() || (opacity == 0 && m_page.dropsClearMarks()))
+    if (!form || !form->hasChildren() || (opacity == 0 && m_around.dropsClearMarks()))
         co_return;
     const Rect bounds = form->getBounds(false, true);
     if (bounds.isEmpty())
@@ -435,22 +406,23 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     const CPlace outer = enter(instance.getRenderTransform(), nullptr);
     const bool composited =
         m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
-    const tr_params outside = m_page.transparency;
-    if (composited) {
-        co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, instance.getBounds(false, true),
-                                     &instance);
-        beginGroup({-1, -1, 0});
+    {
+        const CSurroundingsGuard around(m_around);
+        if (composited) {
+            co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, instance.getBounds(false, true),
+                                         &instance);
+            beginGroup({-1, -1, 0});
+            m_around.isInTranslucentGroup = true;
+        }
+        const CPlace inner = enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
+        if (!clipIsEmpty())
+            co_await paintNodes(form->firstChild());
+        co_await leave(inner);
+        if (composited)
+            co_await endGroup();
     }
-    const bool outerIsTranslucent = std::exchange(m_isInTranslucentGroup, m_isInTranslucentGroup || composited);
-    const CPlace inner = enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
-    if (!clipIsEmpty())
-        co_await paintNodes(form->firstChild());
-    co_await leave(inner);
-    m_isInTranslucentGroup = outerIsTranslucent;
-    if (composited) {
-        co_await endGroup();
-        restoreTransparency(outside);
-    }
+    if (composited)
+        sendTransparency();
     co_await leave(outer);
 }
 

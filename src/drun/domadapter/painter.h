@@ -64,17 +64,18 @@ private:
     // Counts what is about to be painted, in marks. Returns false if it has to be left out, because the page has drawn
     // too much again and again.
     bool countWork(double work);
-    // What a node changes while it is painted, and has to be put back when it fails.
-    struct CNodeState;
-    CPaintTask abandonNode(const CNodeState& before);
+    // The engine's state around a node, beside what the surroundings tell.
+    struct CEngineState;
+    CPaintTask abandonNode(const CEngineState& before);
     bool isHidden(IDOMGroup& group) const;
     bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintCanvas(IDOMCanvas& canvas);
-    bool setHardEdges(bool hard); // Returns the setting before.
+    void sendHardEdges();
     // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
     CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip::rip_path* outline, rip::fill_rule rule);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
+    CPaintTask paintComposited(IDOMTransparencyGroup& group, bool knockout);
     bool confinesOverprint(IDOMNode& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     // Returns what a solid hairline is painted as, or null if that is the path itself.
@@ -103,7 +104,7 @@ private:
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
     CPaintTask paintGlyphContent(IDOMGlyph& glyph);
     // True within a glyph in the text's colour: its marks become pixels like the outlines of other fonts.
-    bool paintsLetter() const { return m_keepsColor && !m_page.output; }
+    bool paintsLetter() const { return m_around.keepsColor && !m_page.output; }
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     // Does what evenOut does for a pen that follows an outline in device space.
     shared_ptr<IDOMPathNode> evenOutAlong(IDOMPathNode& pen, rip_path* outline);
@@ -297,6 +298,8 @@ private:
 
     rip_context* m_ctx;
     CPageContext& m_page;
+    CSurroundings& m_around;
+    const CSurroundingsGuard m_outside; // The painter of a pattern's cell begins in the middle of another one's work.
     eBlackPointCompensation m_defaultCompensation;
     const float m_usualFlatness, m_usualSmoothness;
     // The groups that are being drawn, each with the saved state below it.
@@ -322,9 +325,6 @@ private:
     };
     CDrawnMask m_drawnMask;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
-    bool m_keepsColor = false;                       // True within a glyph that is drawn in the text's colour.
-    bool m_isInTranslucentGroup = false;             // Also true within a group that has a mask or a blend mode.
-    bool m_overprintIsSearched = false;              // The group around the marks, or one around that, was searched.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
     std::optional<Rect> m_paper;                     // This is the whole page, in device space.
     shared_ptr<IDOMColorSpace> m_lastSpace;          // This space was asked for last.

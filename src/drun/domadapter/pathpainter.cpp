@@ -122,7 +122,7 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
 
 rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
     IDOMNode *const first = group.firstChild(), *const second = first ? first->nextSibling() : nullptr;
-    if (!m_page.writesPDF() || m_keepsColor || clipIsEmpty() || !group.getKnockout() || group.getIsolated() ||
+    if (!m_page.writesPDF() || m_around.keepsColor || clipIsEmpty() || !group.getKnockout() || group.getIsolated() ||
         group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal || group.getOpacityMask() || !second ||
         second->nextSibling() || first->getNodeType() != eNodePath || second->getNodeType() != eNodePath ||
         hasDeviceFunctions(*first) || hasDeviceFunctions(*second))
@@ -150,11 +150,11 @@ rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
 CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline) {
     auto& filled = static_cast<IDOMPathNode&>(*group.firstChild());
     auto& stroked = static_cast<IDOMPathNode&>(*filled.nextSibling());
-    const tr_params outside = m_page.transparency;
+    const tr_params outside = m_around.transparency;
     setTolerances(filled);
     co_await setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
                                  group.getBounds(false, true), &filled);
-    const tr_params marks = m_page.transparency;
+    const tr_params marks = m_around.transparency;
     tr_group_params object{-1, -1, tr_group_of_object};
     check(dev_control(m_ctx, control::group_begin, &object, sizeof object));
     co_await setOverprint(false, false);
@@ -163,7 +163,7 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     sendTransparency();
     const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
     co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
-    m_page.transparency = marks;
+    m_around.transparency = marks;
     const CPlace place = enter(stroked.getRenderTransform(), nullptr);
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
     co_await leave(place);
@@ -186,7 +186,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
         co_return;
     const float opacity = path.getOpacity();
-    if (opacity == 0 && m_page.dropsClearMarks())
+    if (opacity == 0 && m_around.dropsClearMarks())
         co_return;
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
@@ -211,10 +211,10 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
             stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, clipBounds());
         }
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
-        const tr_params outside = m_page.transparency;
+        const tr_params outside = m_around.transparency;
         co_await setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);
         // Fill and stroke are composited as one.
-        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_page.knockout;
+        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_around.knockout;
         const auto splits = [&](const shared_ptr<IDOMBrush>& brush) {
             if (!brush || !mask)
                 return false;
@@ -227,18 +227,19 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
             ((fill && stroke && !plain) || splits(fill) || splits(stroke) || masksGroup(mask, stroke ? nullptr : fill));
         if (grouped)
             beginGroup({-1, -1, 0}, bounds);
-        const tr_params marks = m_page.transparency;
-        const bool hardEdges = m_page.hardEdges;
+        const tr_params marks = m_around.transparency;
+        const bool hardEdges = m_around.hardEdges;
         const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
-            setHardEdges(hardEdges && brush.getBrushType() != eVisualBrush);
+            m_around.hardEdges = hardEdges && brush.getBrushType() != eVisualBrush;
+            sendHardEdges();
             m_hardensShape =
-                hardEdges && !m_page.isInCell && brush.getBrushType() != eSolidColorBrush && state().ctm_inv_det != 0;
+                hardEdges && !m_around.isInCell && brush.getBrushType() != eSolidColorBrush && state().ctm_inv_det != 0;
         };
         if (fill) {
             co_await splitBrush(fill, bounds);
             setEdges(*fill);
             co_await fillPath(path, *fill, *geometry);
-            m_page.transparency = marks;
+            m_around.transparency = marks;
         }
         if (stroke) {
             co_await splitBrush(stroke, bounds);
@@ -246,7 +247,8 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
             setEdges(*stroke);
             co_await strokePath(path, *stroke, *geometry);
         }
-        setHardEdges(hardEdges);
+        m_around.hardEdges = hardEdges;
+        sendHardEdges();
         m_hardensShape = false;
         if (grouped)
             co_await endGroup();
@@ -308,8 +310,8 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
             check(gs_push(m_ctx));
             clip(outline, geometry.getFillRule());
         }
-        m_page.transparency.fill_alpha *= brush.getOpacity();
-        m_page.transparency.stroke_alpha *= brush.getOpacity();
+        m_around.transparency.fill_alpha *= brush.getOpacity();
+        m_around.transparency.stroke_alpha *= brush.getOpacity();
         co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));

@@ -437,14 +437,15 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
     pattern.put("DOMNode"_n, *m_ctx->op--);
     pattern.put("PaintProc"_n, cellProcedure(m_ctx, tiling.parts));
     // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
-    const tr_params ofMark = std::exchange(m_page.transparency, {});
+    const CSurroundingsGuard around(m_around);
+    m_around.transparency = {};
+    m_around.knockout = false;
+    m_around.isInCell = !m_page.output;
     const tr_params sent = std::exchange(m_page.sentTransparency, {});
-    const bool knockout = std::exchange(m_page.knockout, false);
-    const bool wasInCell = std::exchange(m_page.isInCell, !m_page.output);
     const bool isolates = tiling.dropsFunctions || (state().overprint() && !tiling.keepsOverprint);
     if (isolates)
         check(gs_push(m_ctx));
-    const bool keptOverprint = std::exchange(m_page.keepsOverprint, tiling.keepsOverprint);
+    m_around.keepsOverprint = tiling.keepsOverprint;
     if (!tiling.keepsOverprint)
         co_await setOverprint(false, false);
     if (tiling.dropsFunctions)
@@ -457,11 +458,7 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
         co_await engine(gs_pop(m_ctx));
     if (m_page.output) // each stream has its own
         m_page.blackPointCompensation = eBPCNone;
-    m_page.transparency = ofMark;
     m_page.sentTransparency = sent;
-    m_page.knockout = knockout;
-    m_page.isInCell = wasInCell;
-    m_page.keepsOverprint = keptOverprint;
 }
 
 CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {

@@ -35,25 +35,26 @@ blend_mode engineBlendMode(eBlendMode mode) {
 }
 
 bool CPainter::leavesOut(const IDOMBrush& brush) const {
-    return m_page.dropsClearMarks() && (brush.getOpacity() == 0 || (!m_keepsColor && getColorAlpha(brush) == 0));
+    return m_around.dropsClearMarks() &&
+           (brush.getOpacity() == 0 || (!m_around.keepsColor && getColorAlpha(brush) == 0));
 }
 
 CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                          const IDOMNode* node) {
-    m_page.transparency = {};
-    m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = opacity;
+    m_around.transparency = {};
+    m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = opacity;
     if (mask && m_page.pageHasTransparency)
         co_await setOpacityMask(std::move(mask), area);
-    m_page.transparency.mode = engineBlendMode(blendMode);
-    m_page.transparency.alpha_is_shape = node && isPropertySet(*node, "AlphaIsShape", false);
-    m_page.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
+    m_around.transparency.mode = engineBlendMode(blendMode);
+    m_around.transparency.alpha_is_shape = node && isPropertySet(*node, "AlphaIsShape", false);
+    m_around.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
     if (!node || node->getNodeType() != eNodePath) // Paths are counted by their outlines.
         countPixels(area, isComposited());
     sendTransparency();
 }
 
 // Large marks that show once make no room for others: they take long enough. Those of a cell may show again.
-static bool countsPixels(const CPageContext& page) { return !page.output && (page.repeats || page.isInCell); }
+static bool countsPixels(const CPageContext& page) { return !page.output && (page.repeats || page.around.isInCell); }
 
 void CPainter::countPixels(const Rect& bounds, bool areComposited) {
     if (!countsPixels(m_page))
@@ -74,9 +75,9 @@ void CPainter::countPixels(double pixels, bool areComposited) {
     // are not.
     const pixel_box& paper = device->device_box;
     const double most = static_cast<double>(paper.x1 - paper.x0) * (paper.y1 - paper.y0);
-    const double work = std::min(most, pixels) * std::min(areComposited || m_page.softMaskDepth ? composited : opaque,
+    const double work = std::min(most, pixels) * std::min(areComposited || m_around.softMaskDepth ? composited : opaque,
                                                           wholePage / std::max(most, 1.0));
-    if (m_page.isInCell)
+    if (m_around.isInCell)
         m_ctx->lists->cell_work += work;
     if (m_page.repeats)
         countWork(work);
@@ -142,7 +143,7 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool pa
 }
 
 bool CPainter::isComposited() const {
-    const tr_params& now = m_page.transparency;
+    const tr_params& now = m_around.transparency;
     return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
 }
 
@@ -178,7 +179,7 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     // In a knockout group, a group for the line would hide the fill in some readers.
     if (const pattern_record* pattern = state().colour.pattern;
         pattern && pattern->shading && pattern->shading->has_background)
-        return fillsPath || !m_page.knockout;
+        return fillsPath || !m_around.knockout;
     switch (brush.getBrushType()) {
     case eImageBrush:
     case eMaskedBrush:
@@ -190,10 +191,10 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     case eVisualBrush:
         // Its marks may overlap, and would show through each other. But some readers lose soft masks that contain
         // groups, and with them all that they mask.
-        return !m_page.softMaskDepth || hasTranslucentCell(brush);
+        return !m_around.softMaskDepth || hasTranslucentCell(brush);
     case eTilingPatternBrush: // Some readers paint the masked images of a cell without the opacity of the pattern.
         return !fillsPath || hasTranslucentCell(brush) ||
-               (!m_page.softMaskDepth && hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));
+               (!m_around.softMaskDepth && hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));
     default:
         return false;
     }
@@ -208,14 +209,14 @@ bool CPainter::masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<ID
 }
 
 void CPainter::restoreTransparency(const tr_params& before) {
-    m_page.transparency = before;
+    m_around.transparency = before;
     sendTransparency();
 }
 
 void CPainter::sendTransparency(bool force) {
     if (m_page.writesPostScript())
         return;
-    const tr_params& now = m_page.transparency;
+    const tr_params& now = m_around.transparency;
     if (!force && std::memcmp(&now, &m_page.sentTransparency, sizeof now) == 0)
         return;
     m_page.sentTransparency = now;
@@ -225,7 +226,7 @@ void CPainter::sendTransparency(bool force) {
 }
 
 void CPainter::resetTransparency() {
-    m_page.transparency = {};
+    m_around.transparency = {};
     sendTransparency();
 }
 
@@ -238,7 +239,7 @@ void CPainter::beginGroup(const tr_group_params& params, const Rect& bounds) {
     check(dev_control(m_ctx, control::group_begin, &sent, sizeof sent));
     m_openGroups.push_back({state().saved, (params.flags & tr_group_softmask) != 0});
 
-    m_page.transparency = {};
+    m_around.transparency = {};
     sendTransparency(true);
 }
 
