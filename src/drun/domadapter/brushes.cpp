@@ -140,8 +140,8 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     }
     case eRadialGradientBrush: {
         if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
-                static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),
-                                                                                      m_page.output != nullptr))
+                static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(
+                    m_page.factory, m_space.clipBounds(), m_page.output != nullptr))
             co_await setShading(*shading, management);
         break;
     }

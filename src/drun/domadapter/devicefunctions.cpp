@@ -46,16 +46,6 @@ bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
     return has(first) || has(removal) || has(generation);
 }
 
-void CPainter::setTolerances(const IDOMNode& node) {
-    const auto real = [&node](std::string_view key, float usual) {
-        PValue value;
-        const bool given = node.hasProperties() && node.getProperty(key, value) && value.kind() == PValue::real;
-        return given && value.getDouble() > 0 ? static_cast<float>(value.getDouble()) : usual;
-    };
-    state().flatness = real("Flatness", paintsLetter() ? glyph_flatness : m_usualFlatness);
-    state().smoothness = real("Smoothness", m_usualSmoothness);
-}
-
 void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
     // The engine keeps what it has sampled of a procedure, so each function becomes one procedure for the page.
     auto& [kept, procedure] = m_page.procedures[function.get()];

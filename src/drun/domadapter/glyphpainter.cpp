@@ -184,16 +184,16 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         co_return;
     }
     if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_around.dropsClearMarks()) ||
-        leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || clipIsEmpty())
+        leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || m_space.clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.
     const std::optional<Rect> placed = boundsOf(run);
-    if (!placed || (!(m_page.output && placed->isEmpty()) && isOutsideClip(*placed)))
+    if (!placed || (!(m_page.output && placed->isEmpty()) && m_space.isOutsideClip(*placed)))
         co_return;
-    const CPlace place = enter(run.getRenderTransform(), run.getClip());
-    if (!clipIsEmpty() && state().ctm_inv_det != 0) {
+    const CPlace place = m_space.enter(run.getRenderTransform(), run.getClip());
+    if (!m_space.clipIsEmpty() && state().ctm_inv_det != 0) {
         if (!m_page.output && hasPrinterPixels(run))
-            brush = averagePrinterPixels(m_page.factory, brush, toMatrix(state().ctm), clipBounds());
+            brush = averagePrinterPixels(m_page.factory, brush, toMatrix(state().ctm), m_space.clipBounds());
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_around.transparency;
         co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
@@ -233,7 +233,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             co_await endGroup();
         restoreTransparency(outside);
     }
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
@@ -249,18 +249,8 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;
     const ps_holder outline(m_ctx, outlineOf(run));
-    setBoldPen(run.getFontRenderingEmSize());
+    m_space.setBoldPen(run.getFontRenderingEmSize());
     co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
-}
-
-void CPainter::setBoldPen(double emSize) {
-    gstate& gs = state();
-    gs.half_line_width = static_cast<float>(boldLineWidth / 2 * emSize);
-    gs.miter_limit = 10;
-    gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
-    if (gs.dash)
-        check(gs_setdash(m_ctx, ps_holder(m_ctx, numberArray(m_ctx, {})).get(), 0));
-    gs_stroke_margin(&gs);
 }
 
 // A glyph without colours takes the text's.
@@ -314,7 +304,7 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
             restoreTransparency(ofText);
         }
     }
-    setTransform(before);
+    m_space.setTransform(before);
 }
 
 rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
@@ -333,14 +323,14 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
 
 // Paints text whose outlines are stroked, or clip other content.
 CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
-    if (!group.hasChildren() || clipIsEmpty())
+    if (!group.hasChildren() || m_space.clipIsEmpty())
         co_return;
     // Only the path of a pen tells how far its line reaches.
     const shared_ptr<IDOMPathNode> pen =
         group.getKind() == IDOMCharPathGroup::eStroked ? group.getStrokePath() : nullptr;
-    if ((!pen || pen->getGeometry()) && isOutsideClip(group.getBounds(true, true)))
+    if ((!pen || pen->getGeometry()) && m_space.isOutsideClip(group.getBounds(true, true)))
         co_return;
-    const CPlace place = enter(group.getRenderTransform(), group.getClip());
+    const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     rip_path* outline = path_new(m_ctx, 64);
     const ps_holder held(m_ctx, outline);
     if (!outline)
@@ -348,39 +338,29 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     for (IDOMNode* node = group.firstChild(); node; node = node->nextSibling())
         if (node->getNodeType() == eNodeGlyphs) {
             auto& run = static_cast<IDOMGlyphs&>(*node);
-            const CPlace inner = enter(run.getRenderTransform(), nullptr);
+            const CPlace inner = m_space.enter(run.getRenderTransform(), nullptr);
             if (m_page.output)
                 co_await appendWrittenOutlines(run, outline);
             else
                 check(path_append(m_ctx, outline, ps_holder(m_ctx, outlineOf(run)).get().as<rip_path>()));
-            co_await leave(inner);
+            co_await m_space.leave(inner);
         }
     const tr_params outside = m_around.transparency;
     if (group.getKind() == IDOMCharPathGroup::eClipping) {
         check(gs_push(m_ctx));
-        clip(outline, eFillNonZero);
-        if (const shared_ptr<IDOMNode> content = group.getClippedContent(); content && !clipIsEmpty())
+        m_space.clip(outline, eFillNonZero);
+        if (const shared_ptr<IDOMNode> content = group.getClippedContent(); content && !m_space.clipIsEmpty())
             co_await paintNodes(content.get());
         co_await engine(gs_pop(m_ctx));
     } else if (pen && pen->getStroke()) {
-        setTolerances(*pen);
+        m_space.setTolerances(*pen);
         if (hasDeviceFunctions(*pen))
             co_await paintWithDeviceFunctions(*pen, outline);
         else
             co_await strokeCharPath(*pen, outline);
     }
     restoreTransparency(outside);
-    co_await leave(place);
-}
-
-// Returns what the pen can reach along an outline, in user space.
-Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
-    if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
-        return emptyRect;
-    const device_box& box = outline.box;
-    const Rect area = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
-    const double reach = pen.getStrokeThickness() / 2 * std::max(pen.getStrokeMiterLimit(), std::numbers::sqrt2);
-    return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+    co_await m_space.leave(place);
 }
 
 shared_ptr<IDOMPathNode> CPainter::evenOutAlong(IDOMPathNode& pen, rip_path* outline) {
@@ -400,7 +380,7 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
     if (const shared_ptr<IDOMPathNode> even = evenOutAlong(pen, outline)) {
         const shared_ptr<IDOMPathGeometry> geometry = even->getGeometry();
         geometry->setTransform(concat(geometry->getTransform(), even->getRenderTransform()));
-        const ps_holder moved(m_ctx, makePath(*geometry, false));
+        const ps_holder moved(m_ctx, m_space.makePath(*geometry, false));
         if (moved.get().is_object())
             co_await strokeCharPath(*even, moved.get().as<rip_path>());
         co_return;
@@ -411,16 +391,16 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
         reportLoss({"Unsupported line cap!", nullptr});
     if (IDOMTransparencyGroup* group = std::exchange(m_strokedGroup, nullptr)) // A mask may hold such text, too.
         co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
-                                     strokedArea(pen, *outline), group);
+                                     m_space.strokedArea(pen, *outline), group);
     else
         co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
-    const CPlace place = enter(pen.getRenderTransform(), nullptr);
+    const CPlace place = m_space.enter(pen.getRenderTransform(), nullptr);
     shared_ptr<IDOMBrush> brush = pen.getStroke();
-    const Rect area = strokedArea(pen, *outline);
+    const Rect area = m_space.strokedArea(pen, *outline);
     co_await splitBrush(brush, area);
     brush = fitToMark(brush, area);
     co_await strokeOutline(pen, *brush, outline);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 } // namespace DIZ::domadapter

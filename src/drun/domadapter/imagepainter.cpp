@@ -626,12 +626,12 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     if (parts.soft)
         reportMissing("soft edges of images");
     const CPlace place =
-        enter(Matrix(), parts.cutsSamples()
-                            ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport, true, parts.transform)
-                            : nullptr);
-    if (!clipIsEmpty())
+        m_space.enter(Matrix(), parts.cutsSamples() ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport,
+                                                                                       true, parts.transform)
+                                                    : nullptr);
+    if (!m_space.clipIsEmpty())
         co_await sendImage(brush, parts, management);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {

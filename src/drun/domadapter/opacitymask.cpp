@@ -276,7 +276,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
     if (isForAll)
         area = emptyRect;
     if (needed && !area.isEmpty())
-        intersectRect(*needed, areaAround(area));
+        intersectRect(*needed, m_space.areaAround(area));
     if (isSame && needed && m_drawnMask.area && encloses(*m_drawnMask.area, *needed)) {
         m_around.transparency.soft_mask = m_drawnMask.id;
     } else {
@@ -284,7 +284,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
         if (fillsHoles) {
             check(gs_push(m_ctx));
             check(gs_initclip(m_ctx));
-            clipTo(*needed);
+            m_space.clipTo(*needed);
         }
         co_await drawMaskGroup(*mask, area, isMade);
         if (fillsHoles)
@@ -309,7 +309,7 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
     m_around.knockout = group->getKnockout();
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
-    clipAround(area);
+    m_space.clipAround(area);
     co_await dropDeviceFunctions();
 
     tr_group_params params{-1, -1,
@@ -348,11 +348,11 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
         co_await engine(colour_set_components(m_ctx, componentsOf(*backdrop, *space)));
         co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
     }
-    concatTransform(mask.getTransform());
+    m_space.concatTransform(mask.getTransform());
     m_around.keepsColor = false;
     co_await paintGroup(*group);
     co_await endGroup(true);
-    setTransform(before);
+    m_space.setTransform(before);
     co_await engine(gs_pop(m_ctx));
     ++m_page.lastSoftMask;
 }

@@ -20,9 +20,6 @@
 namespace DIZ::domadapter {
 namespace {
 
-// Bounds take no account of hairlines and of smoothed edges, so they get a margin of this many pixels.
-constexpr double margin = 4;
-
 // Returns the matrix that leads from the coordinates of the stream being written to device space.
 rip_matrix streamMatrix(rip_context* ctx) {
     rip_matrix toDevice;
@@ -34,10 +31,6 @@ rip_matrix streamMatrix(rip_context* ctx) {
 Rect mapped(Rect area, const Matrix& matrix) {
     transformRectBounds(matrix, area);
     return area;
-}
-
-Rect withMargin(const Rect& area) {
-    return {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
 }
 
 // Returns the box that holds an area of device space, in the stream's coordinates and within what every reader takes.
@@ -113,17 +106,6 @@ void CPainter::beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea) {
     gs_set_ctm(m_ctx, user);
 }
 
-Rect CPainter::visibleArea(const Rect& bounds) const {
-    const device_box& box = state().clip->box;
-    const Rect clipped = withMargin({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
-    if (bounds.isEmpty())
-        return clipped;
-    Rect area = withMargin(mapped(bounds, toMatrix(state().ctm)));
-    if (!m_page.retain_clipped_content)
-        intersectRect(area, clipped);
-    return area;
-}
-
 // ----- groups
 
 ps_value CPainter::makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const {
@@ -143,7 +125,7 @@ void CPainter::beginWrittenGroup(const tr_group_params& params, const Rect& boun
     entries.put("Group"_n, makeGroupAttributes(params.space > 0, params.flags & tr_group_isolated,
                                                params.flags & tr_group_knockout));
     sendTransparency();
-    beginCaptureInPlace(entries.dict, visibleArea(bounds));
+    beginCaptureInPlace(entries.dict, m_space.visibleArea(bounds));
 }
 
 // ----- soft masks
@@ -166,7 +148,7 @@ CPaintTask CPainter::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area
     key.addPlace(toDevice);
     // Readers disagree about what such a mask is outside its box.
     if (transfer || backdrop) {
-        uniteRect(covered, visibleArea(area));
+        uniteRect(covered, m_space.visibleArea(area));
         key.add(covered);
     }
     auto& masks = m_page.output->softMasks;
@@ -209,7 +191,7 @@ CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, i
         m_around.knockout = group->getKnockout();
         m_around.keepsColor = false;
         ++m_around.softMaskDepth;
-        concatTransform(mask.getTransform());
+        m_space.concatTransform(mask.getTransform());
         if (group->getOpacity() == 1)
             co_await paintGroup(*group);
         else

@@ -160,13 +160,13 @@ shared_ptr<IPDFObject> getPermittedEntries(const shared_ptr<IPDFObject>& object,
 CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
     const float opacity = instance.getOpacity();
-    if (!form || (opacity == 0 && m_around.dropsClearMarks()) || clipIsEmpty())
+    if (!form || (opacity == 0 && m_around.dropsClearMarks()) || m_space.clipIsEmpty())
         co_return;
     const COpenContent open(m_page.openContents, *form);
     if (open.isWithinItself())
         reportMissing("a form that places itself");
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
-    const CPlace place = enter(instance.getRenderTransform(), nullptr);
+    const CPlace place = m_space.enter(instance.getRenderTransform(), nullptr);
     const tr_params outside = m_around.transparency;
     const bool composited =
         m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
@@ -175,20 +175,20 @@ CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
         co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, bounds, &instance);
         beginGroup({-1, -1, 0}, bounds);
     }
-    concatTransform(form->getMatrix());
+    m_space.concatTransform(form->getMatrix());
     if (state().ctm_inv_det != 0)
         co_await placeForm(*form);
     if (composited)
         co_await endGroup();
     restoreTransparency(outside);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 // The user space is the form's own.
 CPaintTask CPainter::placeForm(IDOMForm& form) {
     const Rect box = form.getBounds(false, true);
     IDOMTransparencyGroup* group = m_page.pageHasTransparency ? findOnlyGroup(form) : nullptr;
-    if (isOutsideClip(box))
+    if (m_space.isOutsideClip(box))
         co_return;
     if (group) {
         co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(), box, group);
@@ -273,18 +273,18 @@ bool CPainter::isResourcedGeometry(const IDOMPathNode& path) const {
 }
 
 CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
-    if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
+    if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
         co_return;
     const auto unplaced = dynamicCast<IDOMPathNode>(path.cloneNode(m_page.factory));
     unplaced->setRenderTransform(Matrix());
     unplaced->setProperty("ResourcedGeometry", PValue(false));
-    const CPlace place = enter(path.getRenderTransform(), nullptr);
+    const CPlace place = m_space.enter(path.getRenderTransform(), nullptr);
     uint64_t key = 0;
     // The hash of a node's look need not tell these apart.
     hashValue(std::array{path.getFillOverprint(), path.getStrokeOverprint(), path.getOverprintMode()}, key);
     if (state().ctm_inv_det == 0 || !hashNode(*unplaced, false, false, key)) {
         co_await paintNodes(unplaced.get());
-        co_await leave(place);
+        co_await m_space.leave(place);
         co_return;
     }
     const tr_params outside = m_around.transparency;
@@ -306,7 +306,7 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
     }
     co_await placeCapture(captured[key], state().ctm);
     restoreTransparency(outside);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 // ----- pattern cells
@@ -329,7 +329,7 @@ CPaintTask CPainter::writeCell(IDOMNode& first) {
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
         nestsPatterns = usesPatterns(*node);
     if (nestsPatterns)
-        beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, visibleArea(emptyRect));
+        beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
     co_await paintNodes(&first);
     if (nestsPatterns)
         co_await endCapture(true);
@@ -363,7 +363,7 @@ CPaintTask CPainter::writeInBigForms(IDOMNode* first) {
         if (worthAForm) {
             resetTransparency();
             setRenderingIntent({}, nullptr);
-            beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, visibleArea(emptyRect));
+            beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
         }
         co_await paintRun(first, end);
         if (worthAForm)

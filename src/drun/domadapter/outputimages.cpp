@@ -266,14 +266,15 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
             co_return;
         record.mask_interpolate = m_page.interpolates(*image.mask);
     }
-    const CPlace place = enter(Matrix(), image.isWhole ? nullptr
-                                                       : IDOMPathGeometry::createFromRect(m_page.factory, viewport,
-                                                                                          true, brush.getTransform()));
+    const CPlace place =
+        m_space.enter(Matrix(), image.isWhole ? nullptr
+                                              : IDOMPathGeometry::createFromRect(m_page.factory, viewport, true,
+                                                                                 brush.getTransform()));
     record.colour = space ? &state().colour : nullptr;
     const rip_status status = dev_control(m_ctx, control::image_encoded, &encoded);
     refused = status == rip_status::handled;
     co_await engine(status);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 } // namespace DIZ::domadapter

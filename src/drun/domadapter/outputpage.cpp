@@ -45,17 +45,8 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
         sendPagePlacement(m_ctx, page);
         co_await writePageGroup(group);
     }
-    m_paper = Rect{0, 0, page.getWidth(), page.getHeight()};
-    transformRectBounds(toMatrix(state().ctm), *m_paper);
+    m_space.setPaper(page.getWidth(), page.getHeight());
     co_await paintNodes(page.firstChild());
-}
-
-// Most pages have one; a form that is being captured may be placed elsewhere, too.
-bool CPainter::isClipToPaper(const rip_path& path) const {
-    constexpr double tolerance = 0.01; // pixels
-    return m_paper && m_page.output->captures.empty() && path.box.x0 <= m_paper->x + tolerance &&
-           path.box.y0 <= m_paper->y + tolerance && path.box.x1 >= m_paper->x + m_paper->width - tolerance &&
-           path.box.y1 >= m_paper->y + m_paper->height - tolerance;
 }
 
 // The distiller looks for it when the page ends.

@@ -111,7 +111,7 @@ CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
         co_await engine(text_show_glyphs(m_ctx, stretch.glyphs, purpose));
         m_page.retain_clipped_content = retains;
     }
-    setTransform(before);
+    m_space.setTransform(before);
 }
 
 CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
@@ -131,7 +131,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
     // Some readers draw the edges of letters black when they are stroked with a pattern as text.
     const bool strokesText = bold && m_page.writesPDF() && !state().colour.is_pattern();
     if (strokesText) {
-        setBoldPen(1);
+        m_space.setBoldPen(1);
         domSetTextRenderMode(m_ctx, eFilledAndStroked);
     }
     co_await domShowText(run, show_purpose::paint);
@@ -139,7 +139,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         domSetTextRenderMode(m_ctx, eFilled);
     } else if (bold) {
         const ps_holder outline(m_ctx, outlineOf(run));
-        setBoldPen(run.getFontRenderingEmSize());
+        m_space.setBoldPen(run.getFontRenderingEmSize());
         co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
     }
     // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
@@ -153,10 +153,10 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
 CPaintTask CPainter::writeInvisibleGlyphs(IDOMGlyphs& run) {
     if (run.getFontRenderingEmSize() == 0 || !boundsOf(run))
         co_return;
-    const CPlace place = enter(run.getRenderTransform(), run.getClip());
+    const CPlace place = m_space.enter(run.getRenderTransform(), run.getClip());
     if (state().ctm_inv_det != 0)
         co_await showInvisibly(run);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 CPaintTask CPainter::showInvisibly(const IDOMGlyphs& run) {

@@ -108,10 +108,9 @@ const char* describeFault(const IDOMNode& node) {
 } // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
-    : m_ctx(ctx), m_page(page), m_around(page.around), m_outside(page.around),
+    : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page),
       m_defaultCompensation(page.output ? eBPCDefault
-                                        : IColorManager::create(page.factory)->getDefaultBlackPointCompensation()),
-      m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {
+                                        : IColorManager::create(page.factory)->getDefaultBlackPointCompensation()) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
@@ -139,17 +138,16 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     beginGroup(params);
     resetTransparency();
     const CPageView* view = m_page.view ? &*m_page.view : nullptr;
-    m_paper = Rect{0, 0, view ? view->width : page.getWidth(), view ? view->height : page.getHeight()};
-    transformRectBounds(toMatrix(state().ctm), *m_paper);
-    const CPlace place = enter(
+    m_space.setPaper(view ? view->width : page.getWidth(), view ? view->height : page.getHeight());
+    const CPlace place = m_space.enter(
         Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
     if (view)
-        concatTransform(view->matrix);
+        m_space.concatTransform(view->matrix);
     Matrix pixelsToUnits;
     const bool invertible = invertMatrix(toMatrix(state().ctm), pixelsToUnits);
     m_page.pixelsToUnits = m_page.solidHairlines && invertible ? std::optional(pixelsToUnits) : std::nullopt;
     co_await paintNodes(page.firstChild());
-    co_await leave(place);
+    co_await m_space.leave(place);
     setRenderingIntent({}, nullptr); // The marks have left theirs, and the page's colours are converted now.
     co_await endGroup();
 }
@@ -185,7 +183,7 @@ CPaintTask CPainter::abandonNode(const CEngineState& before) {
         co_await engine(gs_pop(m_ctx));
     if (const int left = ps_operand_count(m_ctx) - before.operands; left > 0)
         ps_pop(m_ctx, left);
-    setTransform(before.userToDevice);
+    m_space.setTransform(before.userToDevice);
     sendHardEdges();
     sendTransparency(true);
 }
@@ -204,19 +202,19 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
     switch (node.getNodeType()) {
     case eNodePath:
     case eNodeGlyphs:
-        setTolerances(node);
+        m_space.setTolerances(node);
         return paintMark(node);
     case eNodeCharPathGroup:
-        setTolerances(node);
+        m_space.setTolerances(node);
         return paintCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
     case eNodeGroup:
-        setTolerances(node); // for its clip
+        m_space.setTolerances(node); // for its clip
         return writesPDF ? writeGroup(static_cast<IDOMGroup&>(node)) : paintGroup(static_cast<IDOMGroup&>(node));
     case eNodeTransparencyGroup:
-        setTolerances(node);
+        m_space.setTolerances(node);
         return paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(node));
     case eNodeCanvas:
-        setTolerances(node);
+        m_space.setTolerances(node);
         return paintCanvas(static_cast<IDOMCanvas&>(node));
     case eNodeFormInstance:
         // In a glyph that takes the text's colour a form looks different each time.
@@ -264,7 +262,7 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
 // ----- groups
 
 bool CPainter::isHidden(IDOMGroup& group) const {
-    if (!group.hasChildren() || clipIsEmpty())
+    if (!group.hasChildren() || m_space.clipIsEmpty())
         return true;
     if (!m_page.isVisible)
         return false;
@@ -289,10 +287,10 @@ CPaintTask CPainter::paintGroup(IDOMGroup& group) {
         co_return;
     // Copies take as long to draw as their form would.
     const CShownContent shown(m_page, m_page.output ? nullptr : getUnpackedForm(group));
-    const CPlace place = enter(group.getRenderTransform(), group.getClip());
-    if (!clipIsEmpty())
+    const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
+    if (!m_space.clipIsEmpty())
         co_await paintNodes(group.firstChild());
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 // The edges of marks are soft where an output averages several pixels, unless the canvas asks for others.
@@ -342,17 +340,17 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         m_strokedGroup = nullptr;
         co_return;
     }
-    const CPlace place = enter(group.getRenderTransform(), group.getClip());
+    const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     // Plots have such objects by the thousand, and some readers lose blend modes and masks within groups.
     rip_path* const object = outlineOfObject(group);
     const ps_holder held(m_ctx, object);
     if (object) {
         co_await writeObject(group, object);
-    } else if (!clipIsEmpty()) {
+    } else if (!m_space.clipIsEmpty()) {
         co_await paintComposited(group, knockout);
         sendTransparency();
     }
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout) {
@@ -403,7 +401,7 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     }
     const CShownContent shown(m_page, form.get());
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
-    const CPlace outer = enter(instance.getRenderTransform(), nullptr);
+    const CPlace outer = m_space.enter(instance.getRenderTransform(), nullptr);
     const bool composited =
         m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
     {
@@ -414,19 +412,19 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
             beginGroup({-1, -1, 0});
             m_around.isInTranslucentGroup = true;
         }
-        const CPlace inner = enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
-        if (!clipIsEmpty())
+        const CPlace inner = m_space.enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
+        if (!m_space.clipIsEmpty())
             co_await paintNodes(form->firstChild());
-        co_await leave(inner);
+        co_await m_space.leave(inner);
         if (composited)
             co_await endGroup();
     }
     if (composited)
         sendTransparency();
-    co_await leave(outer);
+    co_await m_space.leave(outer);
 }
 
-void CPainter::reportMissing(const char* kind) {
+void CPainterPart::reportMissing(const char* kind) const {
     if (m_page.output)
         throwError(errGeneral, CEDLString("Something could not be written as it should be: ") + kind);
     reportLoss(lossOfLook, kind);

@@ -6,9 +6,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "drun/domadapter/pagecontext.h"
-#include "drun/domadapter/painttask.h"
-#include "rip/graphics/gstate.h"
+#include "drun/domadapter/userspace.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -24,15 +22,13 @@ class IEDLError;
 
 namespace DIZ::domadapter {
 
-using namespace rip; // This folder speaks both the SDK's and the engine's language.
-
 struct CDictBuilder;
 struct CImageParts;
 struct CWrittenImage;
 
 // A painter serves one page or node. It only reads the nodes, so several engines may draw one page at once. Its owner
 // keeps the nodes alive.
-class CPainter {
+class CPainter : CPainterPart {
 public:
     CPainter(rip_context* ctx, CPageContext& page);
 
@@ -81,9 +77,6 @@ private:
     // Returns what a solid hairline is painted as, or null if that is the path itself.
     shared_ptr<IDOMNode> evenOut(IDOMPathNode& path);
     CPaintTask paintPath(IDOMPathNode& path);
-    // True if the outline, in device space, surrounds all of the brush's image.
-    bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);
-    rip_path* makeTilePath(const IDOMImageBrush& image);
     // Returns the image without its other tiles if the outline shows none of them, or null.
     shared_ptr<IDOMBrush> singleTileOf(const rip_path& outline, IDOMBrush& brush);
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
@@ -103,14 +96,10 @@ private:
     CPaintTask showGlyphs(IDOMGlyphs& run);
     CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
     CPaintTask paintGlyphContent(IDOMGlyph& glyph);
-    // True within a glyph in the text's colour: its marks become pixels like the outlines of other fonts.
-    bool paintsLetter() const { return m_around.keepsColor && !m_page.output; }
     CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
     // Does what evenOut does for a pen that follows an outline in device space.
     shared_ptr<IDOMPathNode> evenOutAlong(IDOMPathNode& pen, rip_path* outline);
     CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
-    Rect strokedArea(const IDOMPathNode& pen, const rip_path& outline) const;
-    void setBoldPen(double emSize); // The size is in user space.
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
     rip_path* outlineOf(const IDOMGlyphs& run); // The caller owns the reference.
 
@@ -128,7 +117,6 @@ private:
     // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
     bool hasDeviceFunctions(const IDOMNode& node) const;
     bool takesTransferFunctions(IDOMNode& node) const;
-    void setTolerances(const IDOMNode& node); // Sets flatness and smoothness.
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
@@ -177,7 +165,6 @@ private:
     CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade);
 
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
-    bool isClipToPaper(const rip_path& rectangle) const;
     CPaintTask writePageGroup(shared_ptr<IDOMTransparencyGroup> group);
     CPaintTask writeGroup(IDOMGroup& group);
 
@@ -188,8 +175,6 @@ private:
     void beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea);
     CPaintTask endCapture(bool place);
     CPaintTask placeCapture(dist_form* form, const rip_matrix& toDevice);
-    // Returns, in device space, what the clip leaves of bounds in user space. Empty bounds mean that they are unknown.
-    Rect visibleArea(const Rect& bounds) const;
     // The caller owns the reference.
     ps_value makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const;
     void beginWrittenGroup(const tr_group_params& params, const Rect& bounds);
@@ -266,42 +251,9 @@ private:
     // Makes the space the current one, for groups and masks.
     CPaintTask setColorSpace(const shared_ptr<IDOMColorSpace>& space);
 
-    // ----- geometry (geometry.cpp)
-    gstate& state() const { return *m_ctx->gs; }
-    // A node's matrix and clip are in force from enter() until leave().
-    struct CPlace {
-        rip_matrix outside;
-        bool saved = false;
-    };
-    CPlace enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry);
-    rip_path* flattened(rip_path* path) const;
-    CPaintTask leave(CPlace place);
-    // Puts a matrix in front of the current transformation. setTransform brings the old one back.
-    void concatTransform(const Matrix& matrix);
-    void setTransform(const rip_matrix& userToDevice);
-    // Makes a path in device space, or returns null if it would be empty. The caller owns the reference.
-    rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
-    // False if clipping with the path would leave the clip as it is. clip() needs a gsave around it.
-    bool clipChanges(const rip_path& path) const;
-    void clip(rip_path* path, eFillRule fillRule);
-    bool clipIsEmpty() const;
-    Rect areaAround(const Rect& bounds) const;    // Returns some pixels more than a box in user space, in device space.
-    void clipAround(const Rect& bounds);          // Clips to that area.
-    void clipTo(const Rect& area);                // The area is in device space.
-    bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
-    bool isBesidePaper(const Rect& bounds) const; // This is for fills and clips, in user space.
-    Rect clipBounds() const;                      // The answer is in user space, too.
-    Rect boundsInUserSpace(Rect device) const;    // The current transformation must have an inverse.
-
-    // Reports what can't be drawn. A job that writes fails instead.
-    void reportMissing(const char* kind);
-
-    rip_context* m_ctx;
-    CPageContext& m_page;
-    CSurroundings& m_around;
     const CSurroundingsGuard m_outside; // The painter of a pattern's cell begins in the middle of another one's work.
+    CUserSpace m_space;
     eBlackPointCompensation m_defaultCompensation;
-    const float m_usualFlatness, m_usualSmoothness;
     // The groups that are being drawn, each with the saved state below it.
     struct COpenGroup {
         const gstate* saved;
@@ -326,7 +278,6 @@ private:
     CDrawnMask m_drawnMask;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
-    std::optional<Rect> m_paper;                     // This is the whole page, in device space.
     shared_ptr<IDOMColorSpace> m_lastSpace;          // This space was asked for last.
     bool m_lastSpaceIsAbsolute = false;              // It was asked for with this answer of wantsAbsoluteColors.
     CEngineColorSpace m_lastEngineSpace;

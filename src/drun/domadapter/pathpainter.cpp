@@ -122,10 +122,10 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
 
 rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
     IDOMNode *const first = group.firstChild(), *const second = first ? first->nextSibling() : nullptr;
-    if (!m_page.writesPDF() || m_around.keepsColor || clipIsEmpty() || !group.getKnockout() || group.getIsolated() ||
-        group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal || group.getOpacityMask() || !second ||
-        second->nextSibling() || first->getNodeType() != eNodePath || second->getNodeType() != eNodePath ||
-        hasDeviceFunctions(*first) || hasDeviceFunctions(*second))
+    if (!m_page.writesPDF() || m_around.keepsColor || m_space.clipIsEmpty() || !group.getKnockout() ||
+        group.getIsolated() || group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal ||
+        group.getOpacityMask() || !second || second->nextSibling() || first->getNodeType() != eNodePath ||
+        second->getNodeType() != eNodePath || hasDeviceFunctions(*first) || hasDeviceFunctions(*second))
         return nullptr;
     // Some readers draw a knockout group rightly, but not such an operator. What the source has as a group stays one.
     if (PValue source; group.hasProperties() && group.getProperty(nodekey::objectRef, source))
@@ -135,11 +135,11 @@ rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
     if (!filledShape || !strokedShape || !isOneObject(filled, stroked) ||
         !engineCanStroke(stroked, *strokedShape, false))
         return nullptr;
-    ps_holder fill(m_ctx, makePath(*filledShape, true));
+    ps_holder fill(m_ctx, m_space.makePath(*filledShape, true));
     const rip_matrix outside = state().user_ctm;
-    concatTransform(stroked.getRenderTransform());
-    rip_path* const line = makePath(*strokedShape, false);
-    setTransform(outside);
+    m_space.concatTransform(stroked.getRenderTransform());
+    rip_path* const line = m_space.makePath(*strokedShape, false);
+    m_space.setTransform(outside);
     const ps_holder stroke(m_ctx, line);
     if (!fill.get().is_object() || !line || !path_alike(fill.get().as<rip_path>(), line))
         return nullptr;
@@ -151,7 +151,7 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     auto& filled = static_cast<IDOMPathNode&>(*group.firstChild());
     auto& stroked = static_cast<IDOMPathNode&>(*filled.nextSibling());
     const tr_params outside = m_around.transparency;
-    setTolerances(filled);
+    m_space.setTolerances(filled);
     co_await setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
                                  group.getBounds(false, true), &filled);
     const tr_params marks = m_around.transparency;
@@ -164,9 +164,9 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
     co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
     m_around.transparency = marks;
-    const CPlace place = enter(stroked.getRenderTransform(), nullptr);
+    const CPlace place = m_space.enter(stroked.getRenderTransform(), nullptr);
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
-    co_await leave(place);
+    co_await m_space.leave(place);
     check(dev_control(m_ctx, control::group_end));
     restoreTransparency(outside);
 }
@@ -176,14 +176,14 @@ shared_ptr<IDOMNode> CPainter::evenOut(IDOMPathNode& path) {
         return nullptr;
     const Matrix toPage = concat(toMatrix(state().ctm), *m_page.pixelsToUnits);
     const bool isBounded = state().clip && state().clip->flags & path_box_valid;
-    Rect seen = clipBounds();
+    Rect seen = m_space.clipBounds();
     transformRectBounds(toPage, seen);
     return evenOutHairline(m_page.factory, path, toPage, isBounded ? &seen : nullptr);
 }
 
 CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
-    if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
+    if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
         co_return;
     const float opacity = path.getOpacity();
     if (opacity == 0 && m_around.dropsClearMarks())
@@ -202,13 +202,13 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         co_return;
     }
 
-    const CPlace place = enter(path.getRenderTransform(), path.getClip());
+    const CPlace place = m_space.enter(path.getRenderTransform(), path.getClip());
     const Rect bounds = path.getBounds(false, true);
-    if (!clipIsEmpty() && (stroke || !isBesidePaper(bounds))) {
+    if (!m_space.clipIsEmpty() && (stroke || !m_space.isBesidePaper(bounds))) {
         if (!m_page.output && hasPrinterPixels(path)) {
             const Matrix toDevice = toMatrix(state().ctm);
-            fill = averagePrinterPixels(m_page.factory, fill, toDevice, clipBounds());
-            stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, clipBounds());
+            fill = averagePrinterPixels(m_page.factory, fill, toDevice, m_space.clipBounds());
+            stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, m_space.clipBounds());
         }
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
         const tr_params outside = m_around.transparency;
@@ -254,29 +254,14 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
             co_await endGroup();
         restoreTransparency(outside);
     }
-    co_await leave(place);
-}
-
-rip_path* CPainter::makeTilePath(const IDOMImageBrush& image) {
-    return makePath(*IDOMPathGeometry::createFromRect(m_page.factory, image.getViewport(), true, image.getTransform()),
-                    true);
-}
-
-// Then the image needs no clip. In a turned pattern cell, it wouldn't lie exactly in its place with one.
-bool CPainter::enclosesImage(const rip_path& outline, const IDOMBrush& brush) {
-    const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
-    if (!image)
-        return false;
-    rip_path* const area = makeTilePath(*image);
-    const ps_holder held(m_ctx, area);
-    return area && quad_encloses(outline, *area);
+    co_await m_space.leave(place);
 }
 
 // Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
 shared_ptr<IDOMBrush> CPainter::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
     if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
         return nullptr;
-    rip_path* const area = makeTilePath(static_cast<IDOMImageBrush&>(brush));
+    rip_path* const area = m_space.makeTilePath(static_cast<IDOMImageBrush&>(brush));
     const ps_holder held(m_ctx, area);
     // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
     const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
@@ -288,7 +273,7 @@ shared_ptr<IDOMBrush> CPainter::singleTileOf(const rip_path& outline, IDOMBrush&
 }
 
 CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
-    rip_path* outline = makePath(geometry, true);
+    rip_path* outline = m_space.makePath(geometry, true);
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
@@ -297,7 +282,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_await fillPath(path, *single, geometry);
         co_return;
     }
-    if (std::exchange(m_hardensShape, false) && !enclosesImage(*outline, brush)) {
+    if (std::exchange(m_hardensShape, false) && !m_space.enclosesImage(*outline, brush)) {
         co_await fillHardShape(path, brush, outline,
                                geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero);
         co_return;
@@ -305,19 +290,19 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (showsOnce(brush)) { // it is drawn into the shape
         if (isDegenerate(brush))
             co_return;
-        const bool cuts = clipChanges(*outline) && !enclosesImage(*outline, brush);
+        const bool cuts = m_space.clipChanges(*outline) && !m_space.enclosesImage(*outline, brush);
         if (cuts || brush.getBrushType() == eVisualBrush) {
             check(gs_push(m_ctx));
-            clip(outline, geometry.getFillRule());
+            m_space.clip(outline, geometry.getFillRule());
         }
         m_around.transparency.fill_alpha *= brush.getOpacity();
         m_around.transparency.stroke_alpha *= brush.getOpacity();
         co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
-        else if (!clipIsEmpty() && m_page.writesPDF())
+        else if (!m_space.clipIsEmpty() && m_page.writesPDF())
             co_await writeImage(static_cast<IDOMImageBrush*>(&brush), colorManagementOf(path));
-        else if (!clipIsEmpty())
+        else if (!m_space.clipIsEmpty())
             co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
         if (cuts || brush.getBrushType() == eVisualBrush)
             co_await engine(gs_pop(m_ctx));
@@ -345,10 +330,10 @@ CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_pat
         throw CEngineFailure{rip_status::VMerror};
     const ps_holder held(m_ctx, shape);
     const device_box& box = shape->box;
-    const Rect covered = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
+    const Rect covered = m_space.boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
     check(gs_push(m_ctx));
-    clip(shape, eFillNonZero);
-    if (!clipIsEmpty())
+    m_space.clip(shape, eFillNonZero);
+    if (!m_space.clipIsEmpty())
         co_await fillPath(path, brush, *IDOMPathGeometry::createFromRect(m_page.factory, covered));
     co_await engine(gs_pop(m_ctx));
 }
@@ -360,22 +345,23 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
         // A dashed line may go on for ever. A written page keeps what lies around it, too, but forms and cells are cut.
         constexpr double pagesAround = 10;
         const rip_path* clip = state().clip;
-        const bool keepsMore = m_page.output && m_paper && m_page.output->captures.empty();
+        const std::optional<Rect>& paper = m_space.paper();
+        const bool keepsMore = m_page.output && paper && m_page.output->captures.empty();
         const bool isBounded = state().ctm_inv_det != 0 && (keepsMore || (clip && clip->flags & path_box_valid));
         Rect seen;
         if (isBounded && keepsMore) {
-            const double marginX = pagesAround * m_paper->width, marginY = pagesAround * m_paper->height;
-            seen = boundsInUserSpace({m_paper->x - marginX, m_paper->y - marginY, m_paper->width + 2 * marginX,
-                                      m_paper->height + 2 * marginY});
+            const double marginX = pagesAround * paper->width, marginY = pagesAround * paper->height;
+            seen = m_space.boundsInUserSpace(
+                {paper->x - marginX, paper->y - marginY, paper->width + 2 * marginX, paper->height + 2 * marginY});
         } else if (isBounded) {
-            seen = clipBounds();
+            seen = m_space.clipBounds();
         }
         area = strokeGeometry(m_page.factory, geometry, toMatrix(state().ctm), getStrokeStyle(path),
                               isBounded ? &seen : nullptr);
         if (!area)
             co_return;
     }
-    rip_path* outline = makePath(byEngine ? geometry : *area, false);
+    rip_path* outline = m_space.makePath(byEngine ? geometry : *area, false);
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);

@@ -305,7 +305,7 @@ bool isDegenerate(IDOMBrush& brush) {
 shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
     if (showsOnce(brush))
         return makeSingleCell(m_page.factory, static_cast<IDOMTransformableBrush&>(brush), placementOf(brush)->viewport,
-                              clipBounds());
+                              m_space.clipBounds());
     if (brush.getBrushType() == eVisualBrush)
         return tilesOfVisual(static_cast<IDOMVisualBrush&>(brush));
     return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
@@ -343,7 +343,7 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
     transformRectBounds(toMatrix(state().ctm), bounds);
     if (std::max(bounds.width, bounds.height) > largest)
         return brush;
-    const Rect area = boundsInUserSpace(
+    const Rect area = m_space.boundsInUserSpace(
         {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin});
     const shared_ptr<IDOMTilingPatternBrush> cell = makeSingleCell(
         m_page.factory, static_cast<IDOMTransformableBrush&>(*brush), placementOf(*brush)->viewport, area);
@@ -360,7 +360,7 @@ std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& 
     constexpr double muchLarger = 4, margin = 4; // pixels
     constexpr double littleWork = 128 * 128;     // pixels; such a cell may be drawn faster if it is whole
     const device_box& clip = state().clip->box;
-    const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
+    const Rect page = m_space.paper().value_or(Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
     const Rect whole = cell.toRect();
     Rect covered = whole;
     transformRectBounds(toDevice, covered);
@@ -682,11 +682,11 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
         co_return;
     const double sx = to.width / from.width, sy = to.height / from.height;
     const rip_matrix before = state().user_ctm;
-    concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
-    rip_path* frame = makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
+    m_space.concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
+    rip_path* frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
     const ps_holder held(m_ctx, frame);
-    clip(frame, eFillNonZero);
-    if (!clipIsEmpty()) {
+    m_space.clip(frame, eFillNonZero);
+    if (!m_space.clipIsEmpty()) {
         // Each node sets its own transparency: that of the brush and its path needs a group.
         const bool grouped = isComposited();
         if (grouped) {
@@ -698,7 +698,7 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
         if (grouped)
             co_await endGroup();
     }
-    setTransform(before);
+    m_space.setTransform(before);
 }
 
 } // namespace DIZ::domadapter

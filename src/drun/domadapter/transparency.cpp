@@ -59,7 +59,7 @@ static bool countsPixels(const CPageContext& page) { return !page.output && (pag
 void CPainter::countPixels(const Rect& bounds, bool areComposited) {
     if (!countsPixels(m_page))
         return;
-    const Rect area = visibleArea(bounds);
+    const Rect area = m_space.visibleArea(bounds);
     countPixels(std::max(0.0, area.width) * std::max(0.0, area.height), areComposited);
 }
 
