@@ -5,7 +5,7 @@
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompath.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/colors.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/exec.h"
@@ -34,7 +34,7 @@ CFunctions functionsOf(const IDOMNode& node, bool withTransfer) {
 
 } // namespace
 
-bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
+bool CColors::hasDeviceFunctions(const IDOMNode& node) const {
     if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_around.keepsColor ||
         m_around.softMaskDepth > 0)
         return false;
@@ -46,7 +46,7 @@ bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
     return has(first) || has(removal) || has(generation);
 }
 
-void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
+void CColors::pushProcedure(const shared_ptr<IDOMFunction>& function) {
     // The engine keeps what it has sampled of a procedure, so each function becomes one procedure for the page.
     auto& [kept, procedure] = m_page.procedures[function.get()];
     if (!kept) {
@@ -56,7 +56,7 @@ void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
     check(ps_push_ref(m_ctx, procedure));
 }
 
-bool CPainter::takesTransferFunctions(IDOMNode& node) const {
+bool CColors::takesTransferFunctions(IDOMNode& node) const {
     // Archives and files for print exchange may hold none.
     if (m_page.job_flags & (dom_pdf_a | dom_pdf_x))
         return false;
@@ -65,10 +65,9 @@ bool CPainter::takesTransferFunctions(IDOMNode& node) const {
            !(m_around.isInTranslucentGroup || checkNodeForTransparency(m_page.factory, node));
 }
 
-CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {
+CPaintTask CColors::setDeviceFunctions(IDOMNode& node) {
     const CFunctions functions = functionsOf(node, takesTransferFunctions(node));
     const auto& [red, green, blue, gray, removal, generation] = functions;
-    check(gs_push(m_ctx));
     if (gray && !(red == green && red == blue && red == gray)) {
         for (size_t i = 0; i < nodekey::transferFunctionCount; ++i)
             pushProcedure(functions[i]);
@@ -88,17 +87,10 @@ CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters)
     // Colours that are converted by profiles go through the sampled functions, as images do.
     if (!m_page.output)
         co_await engine(image_colour_install(m_ctx, state().colour));
-    if (letters)
-        co_await strokeCharPath(static_cast<IDOMPathNode&>(node), letters);
-    else if (node.getNodeType() == eNodePath)
-        co_await paintPath(static_cast<IDOMPathNode&>(node));
-    else
-        co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));
-    co_await engine(gs_pop(m_ctx));
 }
 
 // The functions in force are those of a mark. Its mask has none, and the nodes of a pattern's cell bring their own.
-CPaintTask CPainter::dropDeviceFunctions() {
+CPaintTask CColors::dropDeviceFunctions() {
     const std::pair<ps_value, ps_value> setters[] = {{state().transfer[0], "settransfer"_xn},
                                                      {state().undercolor_removal, "setundercolorremoval"_xn},
                                                      {state().black_generation, "setblackgeneration"_xn}};

@@ -207,7 +207,8 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         brush = fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
-        co_await setOverprint(run.getOverprint(), run.getOverprintMode()); // Patterns and shadings are made with it.
+        co_await m_colors.setOverprint(run.getOverprint(),
+                                       run.getOverprintMode()); // Patterns and shadings are made with it.
         co_await setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
             sendTransparency();
@@ -354,7 +355,7 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
         co_await engine(gs_pop(m_ctx));
     } else if (pen && pen->getStroke()) {
         m_space.setTolerances(*pen);
-        if (hasDeviceFunctions(*pen))
+        if (m_colors.hasDeviceFunctions(*pen))
             co_await paintWithDeviceFunctions(*pen, outline);
         else
             co_await strokeCharPath(*pen, outline);

@@ -649,11 +649,11 @@ CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, 
     std::optional<CSampleWriter> writer;
     if (parts.picture) {
         const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
-        setRenderingIntent(management, space.get());
+        m_colors.setRenderingIntent(management, space.get());
         writer.emplace(m_page, *parts.picture, eIntentRelativeColorimetric);
         if (m_ctx->params.threshold > 0)
             writer->applyThreshold(m_page.factory, m_ctx->params.threshold);
-        co_await setColorSpace(writer->space());
+        co_await m_colors.setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;
         Rect bounds = parts.viewport;

@@ -310,20 +310,20 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
     m_space.clipAround(area);
-    co_await dropDeviceFunctions();
+    co_await m_colors.dropDeviceFunctions();
 
     tr_group_params params{-1, -1,
                            tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
                                (group->getKnockout() ? tr_group_knockout : 0)};
-    const shared_ptr<IDOMColorSpace> space = getBlendingSpace(*group);
+    const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
     const bool ownSpace = luminosity && space && group->getIsolated();
     if (ownSpace) {
-        co_await setColorSpace(space);
+        co_await m_colors.setColorSpace(space);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
         params.profile = state().colour.icc_index;
     } else if (!luminosity) {
         // Null brushes paint with the current colour, which must not be the pattern of an earlier mark.
-        co_await setColorSpace(IDOMColorSpaceDeviceGray::create(m_page.factory));
+        co_await m_colors.setColorSpace(IDOMColorSpaceDeviceGray::create(m_page.factory));
         params.space = 0;
     }
     m_around.transparency = {};
@@ -345,7 +345,7 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
     }
     // The engine composites the finished group with black, so only another backdrop is painted.
     if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && ownSpace) {
-        co_await engine(colour_set_components(m_ctx, componentsOf(*backdrop, *space)));
+        co_await engine(colour_set_components(m_ctx, m_colors.componentsOf(*backdrop, *space)));
         co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
     }
     m_space.concatTransform(mask.getTransform());

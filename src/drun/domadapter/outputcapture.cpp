@@ -92,7 +92,7 @@ CPaintTask CPainter::endCapture(bool place) {
 
 CPaintTask CPainter::placeCapture(dist_form* form, const rip_matrix& toDevice) {
     // A form's stream counts on finding these as a page has them.
-    co_await setOverprint(false, false);
+    co_await m_colors.setOverprint(false, false);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust};
     dist_form_placement placement{form, toDevice};
     const rip_status status = dev_control(m_ctx, control::adapter_form_place, &placement);
@@ -166,24 +166,24 @@ CPaintTask CPainter::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area
 CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id) {
     constexpr int32_t byLuminosity = 1, byAlpha = 2;
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
-    const shared_ptr<IDOMColorSpace> space = getBlendingSpace(*group);
+    const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
     const CSurroundingsGuard around(m_around);
     check(gs_push(m_ctx));
-    co_await dropDeviceFunctions();
+    co_await m_colors.dropDeviceFunctions();
     // Without a space of its own the mask must still not inherit the pattern of an earlier mark.
     const shared_ptr<IDOMColorSpace> initial = space ? space : IDOMColorSpaceDeviceGray::create(m_page.factory);
-    co_await setColorSpace(initial);
+    co_await m_colors.setColorSpace(initial);
 
     CDictBuilder entries(m_ctx, 0);
     entries.put("Group"_n, makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
     entries.put("ID"_n, ps_value::of_int(id));
     entries.put("SMask"_n, ps_value::of_int(mask.getMaskType() == IDOMSoftMaskBrush::eAlpha ? byAlpha : byLuminosity));
     if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && space)
-        entries.put("BC"_n, numberArray(m_ctx, componentsOf(*backdrop, *space)));
+        entries.put("BC"_n, numberArray(m_ctx, m_colors.componentsOf(*backdrop, *space)));
     if (const shared_ptr<IDOMFunction> transfer = mask.getTransferFunction();
         transfer && transfer->getNumInputs() == 1 && transfer->getNumOutputs() == 1)
         entries.put("TR"_n, functionDictionary(m_ctx, transfer));
-    setRenderingIntent({}, nullptr);
+    m_colors.setRenderingIntent({}, nullptr);
     beginCaptureInPlace(entries.dict, deviceArea);
 
     {

@@ -192,10 +192,10 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
         co_return;
     if (group) {
         co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(), box, group);
-        setRenderingIntent({group->getRenderingIntent(), group->getBlackPointCompensation()}, nullptr);
+        m_colors.setRenderingIntent({group->getRenderingIntent(), group->getBlackPointCompensation()}, nullptr);
     } else {
         resetTransparency();
-        setRenderingIntent({}, nullptr);
+        m_colors.setRenderingIntent({}, nullptr);
     }
 
     // What is invisible by its opacity is written only where it knocks out, and colours only where they count.
@@ -220,9 +220,9 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
         group = nullptr;
     }
     if (group) {
-        const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? getBlendingSpace(*group) : nullptr;
+        const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? m_colors.getBlendingSpace(*group) : nullptr;
         if (space)
-            co_await setColorSpace(space);
+            co_await m_colors.setColorSpace(space);
         entries.put("Group"_n, makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
     }
     beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
@@ -256,7 +256,7 @@ CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t gen
     constexpr double pixelsPerPoint = 4;
     const Matrix toDevice = concat(matrix, Matrix{pixelsPerPoint, 0, 0, pixelsPerPoint, 0, 0});
     gs_set_ctm(m_ctx, engineMatrix(toDevice.determinant() != 0 ? toDevice : Matrix()));
-    setRenderingIntent({}, nullptr);
+    m_colors.setRenderingIntent({}, nullptr);
     dist_form* written = nullptr;
     co_await captureForm(form, matrix, group, entries, written);
     co_await engine(gs_pop(m_ctx));
@@ -289,7 +289,7 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
     }
     const tr_params outside = m_around.transparency;
     resetTransparency();
-    setRenderingIntent({}, nullptr);
+    m_colors.setRenderingIntent({}, nullptr);
     auto& captured = m_page.output->geometryForms;
     if (!captured.contains(key)) {
         // The same form may be placed at any size, so its margin for hairlines is a share of its own.
@@ -362,7 +362,7 @@ CPaintTask CPainter::writeInBigForms(IDOMNode* first) {
         const bool worthAForm = total > 1;
         if (worthAForm) {
             resetTransparency();
-            setRenderingIntent({}, nullptr);
+            m_colors.setRenderingIntent({}, nullptr);
             beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
         }
         co_await paintRun(first, end);

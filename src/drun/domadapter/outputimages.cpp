@@ -229,9 +229,9 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
     if (image.picture) {
         space = image.encodedPicture ? image.encodedPicture->getSpace()
                                      : brush.getImageSource()->getColorSpace(m_page.factory);
-        setRenderingIntent(management, space.get());
+        m_colors.setRenderingIntent(management, space.get());
         if (space && number < 0)
-            co_await setColorSpace(space);
+            co_await m_colors.setColorSpace(space);
     } else if (const shared_ptr<IDOMBrush> fill = image.mask->getSubBrush()) {
         eBrushUse use = eBrushUse::paint;
         co_await setBrush(*fill, management, use);

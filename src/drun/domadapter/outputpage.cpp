@@ -51,11 +51,11 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
 
 // The distiller looks for it when the page ends.
 CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
-    const shared_ptr<IDOMColorSpace> space = group ? getBlendingSpace(*group) : nullptr;
+    const shared_ptr<IDOMColorSpace> space = group ? m_colors.getBlendingSpace(*group) : nullptr;
     ps_value attributes = ps_null;
     if (m_page.pageHasTransparency && (space || m_around.knockout)) {
         if (space)
-            co_await setColorSpace(space);
+            co_await m_colors.setColorSpace(space);
         attributes = makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
     }
     const ps_holder held(m_ctx, attributes);

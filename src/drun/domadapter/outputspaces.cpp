@@ -7,7 +7,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/colors.h"
 
 namespace DIZ::domadapter {
 namespace {
@@ -34,7 +34,7 @@ std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSp
 
 } // namespace
 
-CPaintTask CPainter::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
+CPaintTask CColors::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
     const std::string text = m_page.writesPDF()
                                  ? carrierFor(space->getNumComponents())

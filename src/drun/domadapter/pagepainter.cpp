@@ -108,9 +108,7 @@ const char* describeFault(const IDOMNode& node) {
 } // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
-    : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page),
-      m_defaultCompensation(page.output ? eBPCDefault
-                                        : IColorManager::create(page.factory)->getDefaultBlackPointCompensation()) {
+    : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
@@ -119,7 +117,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     ++m_page.drawingsBegun;
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
-    shared_ptr<IDOMColorSpace> blendingSpace = group ? getBlendingSpace(*group) : nullptr;
+    shared_ptr<IDOMColorSpace> blendingSpace = group ? m_colors.getBlendingSpace(*group) : nullptr;
     if (!blendingSpace)
         blendingSpace = m_page.defaultBlendingSpace;
     m_around = {.blendingSpace = blendingSpace.get(), .knockout = knockout && m_page.pageHasTransparency};
@@ -132,7 +130,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     if (m_around.knockout && confinesOverprint(page))
         params.flags |= tr_group_converts;
     if (blendingSpace && !m_page.keepsInks) {
-        co_await setColorSpace(blendingSpace);
+        co_await m_colors.setColorSpace(blendingSpace);
         blendInCurrentSpace(m_ctx, m_page, params);
     }
     beginGroup(params);
@@ -148,7 +146,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_page.pixelsToUnits = m_page.solidHairlines && invertible ? std::optional(pixelsToUnits) : std::nullopt;
     co_await paintNodes(page.firstChild());
     co_await m_space.leave(place);
-    setRenderingIntent({}, nullptr); // The marks have left theirs, and the page's colours are converted now.
+    m_colors.setRenderingIntent({}, nullptr); // The marks have left theirs, and the page's colours are converted now.
     co_await endGroup();
 }
 
@@ -188,8 +186,20 @@ CPaintTask CPainter::abandonNode(const CEngineState& before) {
     sendTransparency(true);
 }
 
+CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {
+    check(gs_push(m_ctx));
+    co_await m_colors.setDeviceFunctions(node);
+    if (letters)
+        co_await strokeCharPath(static_cast<IDOMPathNode&>(node), letters);
+    else if (node.getNodeType() == eNodePath)
+        co_await paintPath(static_cast<IDOMPathNode&>(node));
+    else
+        co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));
+    co_await engine(gs_pop(m_ctx));
+}
+
 CPaintTask CPainter::paintMark(IDOMNode& node) {
-    if (hasDeviceFunctions(node))
+    if (m_colors.hasDeviceFunctions(node))
         return paintWithDeviceFunctions(node);
     if (node.getNodeType() == eNodeGlyphs)
         return paintGlyphs(static_cast<IDOMGlyphs&>(node));
@@ -361,12 +371,12 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
     co_await setNodeTransparency(group.getOpacity(), group.getBlendMode(), mask, bounds, &group);
     const CColorManagement management{group.getRenderingIntent(), group.getBlackPointCompensation()};
     if (m_page.output)
-        setRenderingIntent(management, nullptr);
+        m_colors.setRenderingIntent(management, nullptr);
     // ... and its content among itself.
     tr_group_params params{-1, -1, (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
-    const shared_ptr<IDOMColorSpace> space = getBlendingSpace(group);
+    const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(group);
     if (space && group.getIsolated() && !m_page.keepsInks) {
-        co_await setColorSpace(space);
+        co_await m_colors.setColorSpace(space);
         blendInCurrentSpace(m_ctx, m_page, params);
         m_around.blendingSpace = space.get();
         if (space->getNumComponents() == 1)
@@ -380,7 +390,7 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
     co_await paintNodes(group.firstChild());
     // A finished group is converted to the space around it with its own intent, not with that of its last mark.
     if (!m_page.output && params.space >= 0)
-        setRenderingIntent(management, nullptr);
+        m_colors.setRenderingIntent(management, nullptr);
     co_await endGroup();
 }
 

@@ -6,6 +6,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
+#include "drun/domadapter/colors.h"
 #include "drun/domadapter/userspace.h"
 #include "rip/kernel/vm.h"
 
@@ -46,14 +47,6 @@ public:
 private:
     // This tells whether a brush that was set paints anything.
     enum class eBrushUse { paint, nothing };
-    // These are the colour settings of a node.
-    struct CColorManagement {
-        eRenderingIntent intent = eIntentNone;
-        eBlackPointCompensation blackPointCompensation = eBPCNone;
-        bool asText = false;
-    };
-    static CColorManagement colorManagementOf(const IDOMPathNode& path);
-
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
     CPaintTask paintNode(IDOMNode& node);
     CPaintTask paintMark(IDOMNode& node); // Paints a path or a run of glyphs.
@@ -114,14 +107,8 @@ private:
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
     CPaintTask sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management);
 
-    // ----- transfer functions and their kin, on a path or a run of glyphs (devicefunctions.cpp)
-    bool hasDeviceFunctions(const IDOMNode& node) const;
-    bool takesTransferFunctions(IDOMNode& node) const;
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
-    void pushProcedure(const shared_ptr<IDOMFunction>& function);
-    CPaintTask dropDeviceFunctions();
-
     // ----- transparency (transparency.cpp)
     // Tells whether marks with this brush are left out, since they are wholly transparent.
     bool leavesOut(const IDOMBrush& brush) const;
@@ -152,7 +139,6 @@ private:
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
-    CPaintTask setOverprint(bool on, bool mode);
     // The bounds are those of what will be painted, in user space. Empty bounds mean that they are unknown.
     void beginGroup(const tr_group_params& params, const Rect& bounds = emptyRect);
     CPaintTask endGroup(bool softMask = false);
@@ -215,45 +201,9 @@ private:
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
-    CPaintTask setColor(const shared_ptr<IDOMColor>& color, const CColorManagement& management);
-    // Returns a colour's values as the engine wants them.
-    std::vector<float> componentsOf(const IDOMColor& color, const IDOMColorSpace& space) const;
-    // Returns the space whose own ranges values are scaled from (see functions.h). It is null in PDF jobs, because PDF
-    // has those ranges.
-    const IDOMColorSpace* scaledSpace(const IDOMColorSpace* space) const {
-        return m_page.writesPDF() ? nullptr : space;
-    }
-    void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
-                   const CColorManagement& management) const;
-    // The intent of a node, or else of the space that it paints with.
-    static eRenderingIntent intentOf(const CColorManagement& management, const IDOMColorSpace* space);
-    void setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space);
-
-    // ----- colour spaces (colorspaces.cpp), kept for the page
-    // Returns null until makeColorSpace has made the space.
-    const CEngineColorSpace* findColorSpace(const shared_ptr<IDOMColorSpace>& space);
-    CPaintTask makeColorSpace(shared_ptr<IDOMColorSpace> space);
-    bool wantsAbsoluteColors() const;
-    uint64_t keyOfSpace(IDOMColorSpace& space) const;
-    CPaintTask makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made);
-    CPaintTask makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made);
-    CPaintTask makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made);
-    void makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made);
-    // Introduces a profile to the devices and returns its index, or -1. The index also goes into the dictionary of its
-    // space.
-    int32_t registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries);
-    bool isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const;
-    // It is in outputspaces.cpp.
-    CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made);
-    // Returns the space that the group names, or null. If colours can't be converted to that, it is the standard space
-    // with as many components.
-    shared_ptr<IDOMColorSpace> getBlendingSpace(const IDOMTransparencyGroup& group) const;
-    // Makes the space the current one, for groups and masks.
-    CPaintTask setColorSpace(const shared_ptr<IDOMColorSpace>& space);
-
     const CSurroundingsGuard m_outside; // The painter of a pattern's cell begins in the middle of another one's work.
     CUserSpace m_space;
-    eBlackPointCompensation m_defaultCompensation;
+    CColors m_colors;
     // The groups that are being drawn, each with the saved state below it.
     struct COpenGroup {
         const gstate* saved;
@@ -278,9 +228,6 @@ private:
     CDrawnMask m_drawnMask;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
-    shared_ptr<IDOMColorSpace> m_lastSpace;          // This space was asked for last.
-    bool m_lastSpaceIsAbsolute = false;              // It was asked for with this answer of wantsAbsoluteColors.
-    CEngineColorSpace m_lastEngineSpace;
 };
 
 // Releases the patterns that are kept for the page.

@@ -125,7 +125,8 @@ rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
     if (!m_page.writesPDF() || m_around.keepsColor || m_space.clipIsEmpty() || !group.getKnockout() ||
         group.getIsolated() || group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal ||
         group.getOpacityMask() || !second || second->nextSibling() || first->getNodeType() != eNodePath ||
-        second->getNodeType() != eNodePath || hasDeviceFunctions(*first) || hasDeviceFunctions(*second))
+        second->getNodeType() != eNodePath || m_colors.hasDeviceFunctions(*first) ||
+        m_colors.hasDeviceFunctions(*second))
         return nullptr;
     // Some readers draw a knockout group rightly, but not such an operator. What the source has as a group stays one.
     if (PValue source; group.hasProperties() && group.getProperty(nodekey::objectRef, source))
@@ -157,7 +158,7 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     const tr_params marks = m_around.transparency;
     tr_group_params object{-1, -1, tr_group_of_object};
     check(dev_control(m_ctx, control::group_begin, &object, sizeof object));
-    co_await setOverprint(false, false);
+    co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(*filled.getFill(), colorManagementOf(filled), use);
     sendTransparency();
@@ -297,7 +298,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         }
         m_around.transparency.fill_alpha *= brush.getOpacity();
         m_around.transparency.stroke_alpha *= brush.getOpacity();
-        co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
+        co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
         else if (!m_space.clipIsEmpty() && m_page.writesPDF())
@@ -308,7 +309,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
             co_await engine(gs_pop(m_ctx));
         co_return;
     }
-    co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
+    co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
@@ -377,7 +378,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
         co_await strokeOutline(path, brush, outline);
         co_return;
     }
-    co_await setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
+    co_await m_colors.setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
@@ -393,7 +394,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
 
 CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
     setStrokeParameters(m_ctx, pen);
-    co_await setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
+    co_await m_colors.setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await setBrush(brush, colorManagementOf(pen), use);
     if (use == eBrushUse::nothing)

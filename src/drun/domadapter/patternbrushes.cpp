@@ -386,7 +386,7 @@ CPaintTask CPainter::paintCell(IDOMNode& cell) {
     const CShownContent shown(m_page, &cell);
     co_await paintNodes(&cell);
     if (!m_page.output && before != eBPCNone)
-        setRenderingIntent({eIntentNone, before}, nullptr);
+        m_colors.setRenderingIntent({eIntentNone, before}, nullptr);
 }
 
 // Makes it the current colour's pattern; `cached` keeps it for the page.
@@ -447,9 +447,9 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
         check(gs_push(m_ctx));
     m_around.keepsOverprint = tiling.keepsOverprint;
     if (!tiling.keepsOverprint)
-        co_await setOverprint(false, false);
+        co_await m_colors.setOverprint(false, false);
     if (tiling.dropsFunctions)
-        co_await dropDeviceFunctions();
+        co_await m_colors.dropDeviceFunctions();
     {
         const CListLimit limit(m_ctx, m_page.patternListLimit);
         co_await setPattern(pattern.dict, tiling.matrix, &made);
@@ -488,7 +488,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     std::vector<float> color;
     if (takesColor) {
         if (const shared_ptr<IDOMColor> given = brush.getPatternColor())
-            co_await setColor(given, management);
+            co_await m_colors.setColor(given, management);
         const colour_record& current = state().colour;
         colorSpace = {ps_ref(current.space), current.icc_index};
         co_await engine(ps_exec(m_ctx, "currentcolor"_xn));
@@ -534,7 +534,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
         // make the engine draw the tiles one by one.
         if (!takesColor || !brush.getPatternColor())
-            setRenderingIntent(management, nullptr);
+            m_colors.setRenderingIntent(management, nullptr);
         key.add(m_page.blackPointCompensation);
     }
     // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
@@ -601,7 +601,7 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     // we write would draw nothing at all.
     if (const shared_ptr<IDOMColor> background = brush.getBackground();
         background && brush.getTransform().determinant() == 0) {
-        co_await setColor(background, management);
+        co_await m_colors.setColor(background, management);
         co_return;
     }
     if (m_page.output) {
@@ -612,12 +612,12 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     }
     const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
     const shared_ptr<IDOMFunction> function = brush.getFunction();
-    setRenderingIntent(management, space.get());
-    if (!findColorSpace(space))
-        co_await makeColorSpace(space);
-    const CEngineColorSpace engineSpace = *findColorSpace(space);
+    m_colors.setRenderingIntent(management, space.get());
+    if (!m_colors.findColorSpace(space))
+        co_await m_colors.makeColorSpace(space);
+    const CEngineColorSpace engineSpace = *m_colors.findColorSpace(space);
 
-    const IDOMColorSpace* const scaled = scaledSpace(space.get());
+    const IDOMColorSpace* const scaled = m_colors.scaledSpace(space.get());
 
     // Meshes are large, and a writer has to tell each new shading from those that it has written.
     CCacheKey key;
@@ -645,7 +645,7 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     if (CDOMBox area; brush.getBBox(area))
         shading.put("BBox"_n, box(m_ctx, area));
     if (const shared_ptr<IDOMColor> background = brush.getBackground())
-        shading.put("Background"_n, numberArray(m_ctx, componentsOf(*background, *space)));
+        shading.put("Background"_n, numberArray(m_ctx, m_colors.componentsOf(*background, *space)));
     if (function)
         shading.put("Function"_n, shadingFunction(m_ctx, function, scaled));
     if (m_page.output && brush.getAntiAlias())

@@ -10,7 +10,7 @@ namespace DIZ {
 
 // The record holds no references, so a copy is all that it takes to come back to it.
 struct CSurroundings {
-    rip::tr_params transparency;
+    rip::tr_params transparency = {};
     // Colours blend in this space. Whoever sets it keeps it: threads that count references to one object hold each
     // other up.
     IDOMColorSpace* blendingSpace = nullptr;
