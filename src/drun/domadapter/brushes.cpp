@@ -10,14 +10,16 @@
 #include "dom/paint/domgradient.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/domopacity.h"
+#include "dom/nodes/domsearch.h"
 #include "dom/nodes/dompath.h"
 #include "dom/domproperties.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/domadapter/enginevalues.h"
-#include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/transparencycheck.h"
+#include "drun/domadapter/brushes.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/engineterms.h"
 
 #include <cmath>
@@ -25,7 +27,7 @@
 
 namespace DIZ::domadapter {
 
-CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
+CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
     const float opacity = brush.getOpacity() * (m_around.keepsColor ? 1 : getColorAlpha(brush));
     if ((opacity == 0 && m_around.dropsClearMarks()) || (!m_around.keepsColor && isDegenerate(brush))) {
@@ -96,6 +98,52 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         reportLoss({"Unsupported brush type!", nullptr});
         break;
     }
+}
+
+// Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
+shared_ptr<IDOMBrush> CBrushes::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
+    if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
+        return nullptr;
+    rip_path* const area = m_space.makeTilePath(static_cast<IDOMImageBrush&>(brush));
+    const ps_holder held(m_ctx, area);
+    // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
+    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
+    if (!area || sizeOf(outline.box) < sizeOf(area->box) / 2 || !quad_encloses(*area, outline))
+        return nullptr;
+    const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
+    single->setTileMode(eTileNone);
+    return single;
+}
+
+bool CBrushes::leavesOut(const IDOMBrush& brush) const {
+    return m_around.dropsClearMarks() &&
+           (brush.getOpacity() == 0 || (!m_around.keepsColor && getColorAlpha(brush) == 0));
+}
+
+// Pages may paint thousands of marks with one pattern.
+bool CBrushes::hasTranslucentCell(const IDOMBrush& brush) const {
+    shared_ptr<IDOMNode> cell;
+    if (brush.getBrushType() == eVisualBrush)
+        cell = static_cast<const IDOMVisualBrush&>(brush).getVisual();
+    else if (brush.getBrushType() == eTilingPatternBrush)
+        cell = static_cast<const IDOMTilingPatternBrush&>(brush).getVisual();
+    if (!cell)
+        return false;
+    const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
+    if (isNew)
+        known->second = hasTransparency(m_page.factory, *cell);
+    return known->second;
+}
+
+bool CBrushes::hasMaskedImage(const shared_ptr<IDOMNode>& cell) const {
+    const auto [known, isNew] = m_page.cellsWithMaskedImages.try_emplace(cell);
+    if (isNew)
+        known->second = cell && containsNode(*cell, [this](IDOMNode& node) {
+                            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+                            const shared_ptr<IDOMBrush> fill = path ? path->getFill() : nullptr;
+                            return fill && isMaskedImage(m_page.factory, *fill);
+                        });
+    return known->second;
 }
 
 } // namespace DIZ::domadapter

@@ -17,6 +17,7 @@
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/hintedface.h"
 #include "drun/domadapter/maskglyph.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/domdvpath.h"
@@ -184,7 +185,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
         co_return;
     }
     if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_around.dropsClearMarks()) ||
-        leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || m_space.clipIsEmpty())
+        m_brushes.leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || m_space.clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.
     const std::optional<Rect> placed = boundsOf(run);
@@ -204,12 +205,12 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             beginGroup({-1, -1, 0}, bounds);
         const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
         co_await splitBrush(brush, bounds, bold);
-        brush = fitToMark(brush, bounds);
+        brush = m_brushes.fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
         co_await m_colors.setOverprint(run.getOverprint(),
                                        run.getOverprintMode()); // Patterns and shadings are made with it.
-        co_await setBrush(*brush, management, use);
+        co_await m_brushes.setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
             sendTransparency();
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
@@ -217,7 +218,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             const bool composited = !m_page.output && isComposited();
             const bool eachGrouped = composited && drawn && !m_around.transparency.text_knockout;
             // What the brush itself shows may be translucent, too.
-            const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && hasTranslucentCell(*brush);
+            const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && m_brushes.hasTranslucentCell(*brush);
             const bool grouped = knocksOut || (composited && !eachGrouped && (drawn || bold));
             if (grouped)
                 beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
@@ -292,7 +293,7 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const rip_matrix before = state().user_ctm;
     const tr_params ofText = m_around.transparency;
     for (const CPlaced& placed : glyphs) {
-        if (!countWork(1))
+        if (!m_work.countWork(1))
             break;
         if (eachGrouped)
             beginGroup({-1, -1, 0});
@@ -399,7 +400,7 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
     shared_ptr<IDOMBrush> brush = pen.getStroke();
     const Rect area = m_space.strokedArea(pen, *outline);
     co_await splitBrush(brush, area);
-    brush = fitToMark(brush, area);
+    brush = m_brushes.fitToMark(brush, area);
     co_await strokeOutline(pen, *brush, outline);
     co_await m_space.leave(place);
 }

@@ -610,7 +610,7 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
 } // namespace
 
 CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
-    if (const auto layers = brush.getOptionalContent(); layers && isHidden(*layers))
+    if (const auto layers = brush.getOptionalContent(); layers && m_page.hides(*layers))
         co_return;
     CImageParts parts;
     try {
@@ -658,8 +658,8 @@ CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, 
         eBrushUse use = eBrushUse::paint;
         Rect bounds = parts.viewport;
         transformRectBounds(parts.transform, bounds);
-        const shared_ptr<IDOMBrush> fill = fitToMark(parts.fill, bounds);
-        co_await setBrush(*fill, management, use);
+        const shared_ptr<IDOMBrush> fill = m_brushes.fitToMark(parts.fill, bounds);
+        co_await m_brushes.setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }

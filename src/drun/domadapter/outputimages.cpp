@@ -16,35 +16,13 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/passthrough.h"
 #include "rip/transparency/compositor.h"
 
 namespace DIZ::domadapter {
-namespace {
-
-bool showsWholeImage(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
-    return showsAllOf(brush.getViewbox(), CSampleGrid::of(factory, *brush.getImageSource()));
-}
-
-eExtraChannelType extraChannelOf(IEDLClassFactory* factory, IDOMImage& image) {
-    const auto* pdf = dynamic_cast<const IDOMPDFImage*>(&image);
-    if (pdf && pdf->getSMaskInData() == 0 && pdf->getColorKeys().empty())
-        return eECNone;
-    return image.getImageFrame(factory)->getExtraChannelType();
-}
-
-// The picture of a masked brush, if the two make one image with a mask; else null.
-shared_ptr<IDOMImageBrush> findMaskedPicture(IEDLClassFactory* factory, const IDOMMaskedBrush& mask) {
-    const auto picture = dynamicCast<IDOMImageBrush>(mask.getSubBrush());
-    const bool fits = picture && picture->getBrushType() == eImageBrush && picture->getTileMode() == eTileNone &&
-                      landsOnSameArea(mask, *picture) && showsWholeImage(factory, mask) &&
-                      showsWholeImage(factory, *picture) &&
-                      extraChannelOf(factory, *picture->getImageSource()) == eECNone;
-    return fits ? picture : nullptr;
-}
-
-} // namespace
+namespace {} // namespace
 
 // A brush, taken apart into what an image XObject is made of.
 struct CWrittenImage {
@@ -134,22 +112,6 @@ void CWrittenImage::announce(rip_context* ctx) const {
     send(control::adapter_mask_dictionary, maskEntries.get());
 }
 
-bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
-    if (brush.getBrushType() != eMaskedBrush)
-        return brush.getBrushType() == eImageBrush;
-    auto& mask = static_cast<IDOMMaskedBrush&>(brush);
-    try {
-        if (!findMaskedPicture(factory, mask))
-            return false;
-        const shared_ptr<IImageFrame> frame = mask.getImageSource()->getImageFrame(factory);
-        return frame->getBitsPerComponent() > 1 && frame->getNumChannels() == 1;
-    } catch (const IEDLError& error) {
-        if (isFatal(error))
-            throw;
-        return true; // Whoever paints the image tells of the damage.
-    }
-}
-
 CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,
                                 int32_t* number, bool mayCopy) {
     std::optional<CWrittenImage> opened;
@@ -234,7 +196,7 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
             co_await m_colors.setColorSpace(space);
     } else if (const shared_ptr<IDOMBrush> fill = image.mask->getSubBrush()) {
         eBrushUse use = eBrushUse::paint;
-        co_await setBrush(*fill, management, use);
+        co_await m_brushes.setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }

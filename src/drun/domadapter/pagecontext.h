@@ -70,6 +70,10 @@ struct CPageContext : rip::dom_globals {
     // blend in the output's inks, or black text would become four of them.
     bool keepsInks = false;
 
+    // A PDF keeps its layers, whether they are on or not.
+    bool hides(const DrunVexa::IOptionalContentDetails& layers) const {
+        return isVisible && !writesPDF() && !isVisible(layers);
+    }
     bool writesPDF() const { return job_flags & rip::dom_pdf_output; }
     bool writesPostScript() const { return job_flags & rip::dom_postscript_output; }
 

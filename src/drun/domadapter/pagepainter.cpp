@@ -108,7 +108,8 @@ const char* describeFault(const IDOMNode& node) {
 } // namespace
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
-    : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page) {
+    : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
+      m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
@@ -152,12 +153,6 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
 
 CPaintTask CPainter::paintNodes(IDOMNode* first) {
     return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first) : paintRun(first, nullptr);
-}
-
-bool CPainter::countWork(double work) {
-    // Large maps repeat their symbols, and sheets their labels, so what stands in the document makes room.
-    constexpr double room = 5;
-    return rip_may_repeat(m_ctx, m_page.repeats ? work : -room * work) || !m_page.repeats;
 }
 
 struct CPainter::CEngineState {
@@ -239,7 +234,7 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
 
 CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
     for (; node != end; node = node->nextSibling()) {
-        if (!countWork(1))
+        if (!m_work.countWork(1))
             co_return;
         if (m_page.output) { // A written file is whole, or there is none.
             co_await paintNode(*node);
@@ -277,12 +272,7 @@ bool CPainter::isHidden(IDOMGroup& group) const {
     if (!m_page.isVisible)
         return false;
     const shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails();
-    return details && isHidden(*details);
-}
-
-// A PDF keeps its layers, whether they are on or not.
-bool CPainter::isHidden(const DrunVexa::IOptionalContentDetails& layers) const {
-    return m_page.isVisible && !m_page.writesPDF() && !m_page.isVisible(layers);
+    return details && m_page.hides(*details);
 }
 
 static const IDOMNode* getUnpackedForm(const IDOMGroup& group) {
@@ -438,6 +428,15 @@ void CPainterPart::reportMissing(const char* kind) const {
     if (m_page.output)
         throwError(errGeneral, CEDLString("Something could not be written as it should be: ") + kind);
     reportLoss(lossOfLook, kind);
+}
+
+// The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
+CPaintTask CPainter::paintCell(IDOMNode& cell) {
+    const eBlackPointCompensation before = m_page.blackPointCompensation;
+    const CShownContent shown(m_page, &cell);
+    co_await paintNodes(&cell);
+    if (!m_page.output && before != eBPCNone)
+        m_colors.setRenderingIntent({eIntentNone, before}, nullptr);
 }
 
 } // namespace DIZ::domadapter

@@ -6,8 +6,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "drun/domadapter/colors.h"
-#include "drun/domadapter/userspace.h"
+#include "drun/domadapter/brushes.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -45,19 +44,13 @@ public:
     CPaintTask writeAppearance(IDOMForm& form, int32_t number, int32_t generation);
 
 private:
-    // This tells whether a brush that was set paints anything.
-    enum class eBrushUse { paint, nothing };
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
     CPaintTask paintNode(IDOMNode& node);
     CPaintTask paintMark(IDOMNode& node); // Paints a path or a run of glyphs.
-    // Counts what is about to be painted, in marks. Returns false if it has to be left out, because the page has drawn
-    // too much again and again.
-    bool countWork(double work);
     // The engine's state around a node, beside what the surroundings tell.
     struct CEngineState;
     CPaintTask abandonNode(const CEngineState& before);
     bool isHidden(IDOMGroup& group) const;
-    bool isHidden(const DrunVexa::IOptionalContentDetails& layers) const;
     CPaintTask paintGroup(IDOMGroup& group);
     CPaintTask paintCanvas(IDOMCanvas& canvas);
     void sendHardEdges();
@@ -70,8 +63,6 @@ private:
     // Returns what a solid hairline is painted as, or null if that is the path itself.
     shared_ptr<IDOMNode> evenOut(IDOMPathNode& path);
     CPaintTask paintPath(IDOMPathNode& path);
-    // Returns the image without its other tiles if the outline shows none of them, or null.
-    shared_ptr<IDOMBrush> singleTileOf(const rip_path& outline, IDOMBrush& brush);
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
 
@@ -110,8 +101,6 @@ private:
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     // ----- transparency (transparency.cpp)
-    // Tells whether marks with this brush are left out, since they are wholly transparent.
-    bool leavesOut(const IDOMBrush& brush) const;
     // Sets how a node's marks are composited. The caller puts the old parameters back.
     CPaintTask setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                    const IDOMNode* node = nullptr);
@@ -119,10 +108,6 @@ private:
     // gradient becomes a shading that covers the area. Images in written PDF files keep their alpha, unless
     // `paintsTwice` tells of marks that would then show through each other.
     CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice = false);
-    bool hasTranslucentCell(const IDOMBrush& brush) const;
-    bool hasMaskedImage(const shared_ptr<IDOMNode>& cell) const;
-    // True if the parameters in force make a mark anything but opaque.
-    bool isComposited() const;
     // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They
     // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text. The
     // background of a shading may show through the shading itself.
@@ -131,11 +116,6 @@ private:
     // same in all readers. Some forget soft masks over lines, text and tiles, or apply a colour's own opacity twice.
     // The soft masks of PDF pages stay as they are.
     bool masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const;
-    // Counts the pixels of a mark or group as work. The bounds are in user space, and unknown if they are empty.
-    void countPixels(const Rect& bounds, bool areComposited);
-    void countPixels(double pixels, bool areComposited);
-    // Counts those that the outline of a path covers. The pen's width is in pixels, and 0 for a fill.
-    void countOutline(const rip_path& outline, double penWidth, const IDOMBrush& brush);
     void restoreTransparency(const tr_params& before);
     void sendTransparency(bool force = false);
     void resetTransparency();
@@ -185,25 +165,12 @@ private:
                           eImageRole role = eImageRole::painted, int32_t* number = nullptr, bool mayCopy = true);
     CPaintTask sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused);
 
-    // ----- paint (brushes.cpp, patternbrushes.cpp)
-    CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
-    CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
-    CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
-    struct CTiling;
-    // Makes the engine's pattern and leaves it on the operand stack. `made` gets a reference to it, too.
-    CPaintTask makeTiling(const CTiling& tiling, ps_value& made);
-    // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.
-    shared_ptr<IDOMTilingPatternBrush> tilesOf(IDOMBrush& brush) const;
-    shared_ptr<IDOMTilingPatternBrush> tilesOfVisual(IDOMVisualBrush& brush) const;
-    // When rendering, a picture that shows once becomes a pattern for the mark with these bounds. Other brushes stay.
-    shared_ptr<IDOMBrush> fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const;
-    std::vector<Rect> findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep, float yStep) const;
-    CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
-    CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask paintVisual(IDOMVisualBrush& brush);
     const CSurroundingsGuard m_outside; // The painter of a pattern's cell begins in the middle of another one's work.
     CUserSpace m_space;
     CColors m_colors;
+    CWork m_work;
+    CBrushes m_brushes;
     // The groups that are being drawn, each with the saved state below it.
     struct COpenGroup {
         const gstate* saved;
@@ -230,22 +197,6 @@ private:
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
 };
 
-// Releases the patterns that are kept for the page.
-void releasePatterns(rip_context* ctx);
-
-// True for image and visual brushes that don't repeat.
-bool showsOnce(IDOMBrush& brush);
-// True if the brush's content is squeezed into a line or a point, and so covers nothing.
-bool isDegenerate(IDOMBrush& brush);
-
-// True if the brush has parts of different alpha. It is then painted as an opaque brush, with itself as opacity mask.
-bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush);
-shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush);
-// True for images with a mask of their own, hard or soft.
-bool isMaskedImage(IEDLClassFactory* factory, IDOMBrush& brush);
-
-// True if PDF can paint the brush as an image with a soft mask, should it have alpha.
-bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush);
 // Returns the further entries of an image or a form, without those that the job's standard forbids. It returns null
 // when none is left.
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,

@@ -16,6 +16,11 @@ protected:
     CPainterPart& operator=(const CPainterPart&) = delete;
 
     gstate& state() const { return *m_ctx->gs; }
+    // True if the parameters in force make a mark anything but opaque.
+    bool isComposited() const {
+        const tr_params& now = m_around.transparency;
+        return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
+    }
     // Reports what can't be drawn. A job that writes fails instead.
     void reportMissing(const char* kind) const;
 

@@ -10,6 +10,7 @@
 #include "dom/paint/domvisualbrush.h"
 
 #include "common/libstroker/stroker.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/painter.h"
 
 #include "drun/domadapter/enginevalues.h"
@@ -160,7 +161,7 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     check(dev_control(m_ctx, control::group_begin, &object, sizeof object));
     co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(*filled.getFill(), colorManagementOf(filled), use);
+    co_await m_brushes.setBrush(*filled.getFill(), colorManagementOf(filled), use);
     sendTransparency();
     const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
     co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
@@ -191,10 +192,10 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         co_return;
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
-    if (fill && leavesOut(*fill))
+    if (fill && m_brushes.leavesOut(*fill))
         fill = nullptr;
     const bool hasPen = path.getStrokeThickness() != 0 || path.getThinStroke();
-    if (stroke && (!hasPen || leavesOut(*stroke)))
+    if (stroke && (!hasPen || m_brushes.leavesOut(*stroke)))
         stroke = nullptr;
     if (!geometry || (!fill && !stroke))
         co_return;
@@ -244,7 +245,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         }
         if (stroke) {
             co_await splitBrush(stroke, bounds);
-            stroke = fitToMark(stroke, bounds);
+            stroke = m_brushes.fitToMark(stroke, bounds);
             setEdges(*stroke);
             co_await strokePath(path, *stroke, *geometry);
         }
@@ -258,28 +259,13 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     co_await m_space.leave(place);
 }
 
-// Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
-shared_ptr<IDOMBrush> CPainter::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
-    if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
-        return nullptr;
-    rip_path* const area = m_space.makeTilePath(static_cast<IDOMImageBrush&>(brush));
-    const ps_holder held(m_ctx, area);
-    // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
-    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
-    if (!area || sizeOf(outline.box) < sizeOf(area->box) / 2 || !quad_encloses(*area, outline))
-        return nullptr;
-    const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
-    single->setTileMode(eTileNone);
-    return single;
-}
-
 CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
     rip_path* outline = m_space.makePath(geometry, true);
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    countOutline(*outline, 0, brush);
-    if (const shared_ptr<IDOMBrush> single = singleTileOf(*outline, brush)) {
+    m_work.countOutline(*outline, 0, brush);
+    if (const shared_ptr<IDOMBrush> single = m_brushes.singleTileOf(*outline, brush)) {
         co_await fillPath(path, *single, geometry);
         co_return;
     }
@@ -311,7 +297,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     }
     co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, colorManagementOf(path), use);
+    co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
@@ -368,7 +354,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     const ps_holder held(m_ctx, outline);
     const rip_matrix& ctm = state().ctm;
     const double scale = std::sqrt(std::abs(double{ctm.a} * ctm.d - double{ctm.b} * ctm.c));
-    countOutline(*outline, byEngine ? std::max(path.getStrokeThickness() * scale, 1.0) : 0, brush);
+    m_work.countOutline(*outline, byEngine ? std::max(path.getStrokeThickness() * scale, 1.0) : 0, brush);
     if (std::exchange(m_hardensShape, false)) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
@@ -380,7 +366,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     }
     co_await m_colors.setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, colorManagementOf(path), use);
+    co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
@@ -396,7 +382,7 @@ CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path
     setStrokeParameters(m_ctx, pen);
     co_await m_colors.setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, colorManagementOf(pen), use);
+    co_await m_brushes.setBrush(brush, colorManagementOf(pen), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
@@ -406,6 +392,33 @@ CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path
     co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
     if (grouped)
         co_await endGroup();
+}
+
+// The clip is the shape to fill; the caller keeps the graphics state.
+CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
+    const Rect from = brush.getViewbox(), to = brush.getViewport();
+    const shared_ptr<IDOMNode> visual = brush.getVisual();
+    if (!visual || from.width == 0 || from.height == 0)
+        co_return;
+    const double sx = to.width / from.width, sy = to.height / from.height;
+    const rip_matrix before = state().user_ctm;
+    m_space.concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
+    rip_path* frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
+    const ps_holder held(m_ctx, frame);
+    m_space.clip(frame, eFillNonZero);
+    if (!m_space.clipIsEmpty()) {
+        // Each node sets its own transparency: that of the brush and its path needs a group.
+        const bool grouped = isComposited();
+        if (grouped) {
+            sendTransparency();
+            beginGroup({-1, -1, 0}, from);
+        }
+        const CShownContent shown(m_page, visual.get());
+        co_await paintNodes(visual.get());
+        if (grouped)
+            co_await endGroup();
+    }
+    m_space.setTransform(before);
 }
 
 } // namespace DIZ::domadapter

@@ -16,7 +16,8 @@
 #include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/brushes.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -302,7 +303,7 @@ bool isDegenerate(IDOMBrush& brush) {
                     tile->viewport.height == 0);
 }
 
-shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
+shared_ptr<IDOMTilingPatternBrush> CBrushes::tilesOf(IDOMBrush& brush) const {
     if (showsOnce(brush))
         return makeSingleCell(m_page.factory, static_cast<IDOMTransformableBrush&>(brush), placementOf(brush)->viewport,
                               m_space.clipBounds());
@@ -311,7 +312,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
     return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
 }
 
-shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brush) const {
+shared_ptr<IDOMTilingPatternBrush> CBrushes::tilesOfVisual(IDOMVisualBrush& brush) const {
     if (!m_page.targetSpace || brush.getTileMode() == eTileTile)
         return brush.getEquivalentTilingBrush(m_page.factory);
     // Nobody sees which way round a tile lies that is no larger than two pixels.
@@ -328,7 +329,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
         known.tiles = plain->getEquivalentTilingBrush(m_page.factory);
     } else {
         known.tiles = brush.getEquivalentTilingBrush(m_page.factory);
-        const auto isVisible = [this](const auto& layers) { return !isHidden(layers); };
+        const auto isVisible = [this](const auto& layers) { return !m_page.hides(layers); };
         if (m_page.pageHasTransparency && DIZ::hasTransparency(m_page.factory, *brush.getVisual(), isVisible))
             known.tiles = separateMirrors(m_page.factory, *known.tiles);
     }
@@ -336,7 +337,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
 }
 
 // A cell that is cut to the clip, as tilesOf does it, differs from band to band, and so do the pixels in it.
-shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
+shared_ptr<IDOMBrush> CBrushes::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
     if (m_page.output || !showsOnce(*brush) || isDegenerate(*brush) || bounds.isEmpty() || state().ctm_inv_det == 0)
         return brush;
     constexpr double margin = 3, largest = 100000; // pixels; the engine's coordinates have limits
@@ -355,7 +356,7 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 
 // Patterns that are meant to show once often have a cell far larger than the page, and a shading in it takes time for
 // each of its pixels. The parts of such a cell that the page shows are returned, and all of any other cell.
-std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
+std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
                                              float yStep) const {
     constexpr double muchLarger = 4, margin = 4; // pixels
     constexpr double littleWork = 128 * 128;     // pixels; such a cell may be drawn faster if it is whole
@@ -380,17 +381,8 @@ std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& 
     return parts;
 }
 
-// The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
-CPaintTask CPainter::paintCell(IDOMNode& cell) {
-    const eBlackPointCompensation before = m_page.blackPointCompensation;
-    const CShownContent shown(m_page, &cell);
-    co_await paintNodes(&cell);
-    if (!m_page.output && before != eBPCNone)
-        m_colors.setRenderingIntent({eIntentNone, before}, nullptr);
-}
-
 // Makes it the current colour's pattern; `cached` keeps it for the page.
-CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
+CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
     ps_value instance{rip_status::ok};
     co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
@@ -400,7 +392,7 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
+CPageContext::CUncoloredCell& CBrushes::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
     const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
     if (isNew) {
         known->second.hasMasks = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
@@ -410,7 +402,7 @@ CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<ID
 }
 
 // A tiling pattern, as the engine is to have it.
-struct CPainter::CTiling {
+struct CBrushes::CTiling {
     shared_ptr<IDOMNode> visual;
     int type;
     CDOMBox area;
@@ -423,7 +415,7 @@ struct CPainter::CTiling {
     bool dropsFunctions; // The transfer functions of the painted mark don't hold in the cell.
 };
 
-CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
+CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
     CDictBuilder pattern(m_ctx, 0);
     pattern.put("PatternType"_n, ps_value::of_int(1));
     pattern.put("PaintType"_n, ps_value::of_int(tiling.uncolored ? 2 : 1));
@@ -461,7 +453,7 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
     m_page.sentTransparency = sent;
 }
 
-CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
+CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
     float xStep, yStep;
@@ -554,7 +546,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
         // Making it takes as long as this many marks, and a cell that is drawn needs a display list.
         const double workForPattern = m_page.output ? 150 : 1000;
-        if (m_page.repeats > 1 && !countWork(workForPattern)) {
+        if (m_page.repeats > 1 && !m_work.countWork(workForPattern)) {
             use = eBrushUse::nothing;
             co_return;
         }
@@ -596,7 +588,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));
 }
 
-CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
+CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
     // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Readers of what
     // we write would draw nothing at all.
     if (const shared_ptr<IDOMColor> background = brush.getBackground();
@@ -672,33 +664,6 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
         m_page.patterns.emplace(key.bytes, made);
     }
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
-}
-
-// The clip is the shape to fill; the caller keeps the graphics state.
-CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
-    const Rect from = brush.getViewbox(), to = brush.getViewport();
-    const shared_ptr<IDOMNode> visual = brush.getVisual();
-    if (!visual || from.width == 0 || from.height == 0)
-        co_return;
-    const double sx = to.width / from.width, sy = to.height / from.height;
-    const rip_matrix before = state().user_ctm;
-    m_space.concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
-    rip_path* frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
-    const ps_holder held(m_ctx, frame);
-    m_space.clip(frame, eFillNonZero);
-    if (!m_space.clipIsEmpty()) {
-        // Each node sets its own transparency: that of the brush and its path needs a group.
-        const bool grouped = isComposited();
-        if (grouped) {
-            sendTransparency();
-            beginGroup({-1, -1, 0}, from);
-        }
-        const CShownContent shown(m_page, visual.get());
-        co_await paintNodes(visual.get());
-        if (grouped)
-            co_await endGroup();
-    }
-    m_space.setTransform(before);
 }
 
 } // namespace DIZ::domadapter

@@ -9,6 +9,7 @@
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "dom/domproperties.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/displaylist/pattern.h"
@@ -34,11 +35,6 @@ blend_mode engineBlendMode(eBlendMode mode) {
     return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
 }
 
-bool CPainter::leavesOut(const IDOMBrush& brush) const {
-    return m_around.dropsClearMarks() &&
-           (brush.getOpacity() == 0 || (!m_around.keepsColor && getColorAlpha(brush) == 0));
-}
-
 CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
                                          const IDOMNode* node) {
     m_around.transparency = {};
@@ -49,79 +45,8 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
     m_around.transparency.alpha_is_shape = node && isPropertySet(*node, "AlphaIsShape", false);
     m_around.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
     if (!node || node->getNodeType() != eNodePath) // Paths are counted by their outlines.
-        countPixels(area, isComposited());
+        m_work.countPixels(area, isComposited());
     sendTransparency();
-}
-
-// Large marks that show once make no room for others: they take long enough. Those of a cell may show again.
-static bool countsPixels(const CPageContext& page) { return !page.output && (page.repeats || page.around.isInCell); }
-
-void CPainter::countPixels(const Rect& bounds, bool areComposited) {
-    if (!countsPixels(m_page))
-        return;
-    const Rect area = m_space.visibleArea(bounds);
-    countPixels(std::max(0.0, area.width) * std::max(0.0, area.height), areComposited);
-}
-
-void CPainter::countPixels(double pixels, bool areComposited) {
-    const page_params* device = state().page_device;
-    if (!device)
-        return;
-    constexpr double opaque = 1.0 / 2000, composited = 1.0 / 200; // the work for a pixel
-    // Sheets of labels show each of them many times, and must be whole in the finest pixels, too. So a mark over the
-    // whole page is never more than a fortieth of what may repeat.
-    constexpr double wholePage = 75'000;
-    // The cells of patterns may be far larger than the page. In this order the result is a number, even if the pixels
-    // are not.
-    const pixel_box& paper = device->device_box;
-    const double most = static_cast<double>(paper.x1 - paper.x0) * (paper.y1 - paper.y0);
-    const double work = std::min(most, pixels) * std::min(areComposited || m_around.softMaskDepth ? composited : opaque,
-                                                          wholePage / std::max(most, 1.0));
-    if (m_around.isInCell)
-        m_ctx->lists->cell_work += work;
-    if (m_page.repeats)
-        countWork(work);
-}
-
-// Drawings have thousands of lines that go far across the page, and yet cover little of it.
-void CPainter::countOutline(const rip_path& outline, double penWidth, const IDOMBrush& brush) {
-    if (!countsPixels(m_page))
-        return;
-    double length = 0, area = 0;
-    double doubleArea = 0; // That of the current subpath, negative if it runs clockwise.
-    device_point start;
-    const auto addLine = [&](float x0, float y0, float x1, float y1) {
-        length += std::abs(x1 - x0) + std::abs(y1 - y0);
-        doubleArea += double{x0 - start.x} * (y1 - start.y) - double{x1 - start.x} * (y0 - start.y);
-    };
-    bool begins = true;
-    for (uint32_t i = 0; i < outline.count; ++i) {
-        const path_op op = outline.ops[i];
-        const path_slot& line = outline.slots[i];
-        if (std::exchange(begins, false))
-            start = {line.x0, line.y0};
-        if (op == path_op::line || op == path_op::close) {
-            addLine(line.x0, line.y0, line.x1, line.y1);
-        } else if (op == path_op::curve) {
-            const path_slot& rest = outline.slots[++i];
-            addLine(line.x0, line.y0, line.x1, line.y1);
-            addLine(line.x1, line.y1, rest.x0, rest.y0);
-            addLine(rest.x0, rest.y0, rest.x1, rest.y1);
-        }
-        if (op == path_op::move || op == path_op::close || i + 1 == outline.count) {
-            area += std::abs(std::exchange(doubleArea, 0)) / 2;
-            begins = true;
-        }
-    }
-    const device_box &box = outline.box, &clip = state().clip->box;
-    const auto extent = [](double from, double to) { return std::max(to - from, 0.0) + 1; };
-    const double all = extent(box.x0, box.x1) * extent(box.y0, box.y1);
-    const double seen = extent(std::max(box.x0, clip.x0), std::min(box.x1, clip.x1)) *
-                        extent(std::max(box.y0, clip.y0), std::min(box.y1, clip.y1));
-    const double covered = penWidth > 0 ? length * penWidth : length + area;
-    // A pixel of a gradient or an image takes about as long as one that is composited.
-    countPixels(std::min(seen, covered * seen / all),
-                isComposited() || brush.getBrushType() != eSolidColorBrush || brush.getOpacity() < 1);
 }
 
 CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
@@ -142,37 +67,6 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool pa
             brush = rings;
 }
 
-bool CPainter::isComposited() const {
-    const tr_params& now = m_around.transparency;
-    return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
-}
-
-// Pages may paint thousands of marks with one pattern.
-bool CPainter::hasTranslucentCell(const IDOMBrush& brush) const {
-    shared_ptr<IDOMNode> cell;
-    if (brush.getBrushType() == eVisualBrush)
-        cell = static_cast<const IDOMVisualBrush&>(brush).getVisual();
-    else if (brush.getBrushType() == eTilingPatternBrush)
-        cell = static_cast<const IDOMTilingPatternBrush&>(brush).getVisual();
-    if (!cell)
-        return false;
-    const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
-    if (isNew)
-        known->second = hasTransparency(m_page.factory, *cell);
-    return known->second;
-}
-
-bool CPainter::hasMaskedImage(const shared_ptr<IDOMNode>& cell) const {
-    const auto [known, isNew] = m_page.cellsWithMaskedImages.try_emplace(cell);
-    if (isNew)
-        known->second = cell && containsNode(*cell, [this](IDOMNode& node) {
-                            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
-                            const shared_ptr<IDOMBrush> fill = path ? path->getFill() : nullptr;
-                            return fill && isMaskedImage(m_page.factory, *fill);
-                        });
-    return known->second;
-}
-
 bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
@@ -191,10 +85,11 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     case eVisualBrush:
         // Its marks may overlap, and would show through each other. But some readers lose soft masks that contain
         // groups, and with them all that they mask.
-        return !m_around.softMaskDepth || hasTranslucentCell(brush);
+        return !m_around.softMaskDepth || m_brushes.hasTranslucentCell(brush);
     case eTilingPatternBrush: // Some readers paint the masked images of a cell without the opacity of the pattern.
-        return !fillsPath || hasTranslucentCell(brush) ||
-               (!m_around.softMaskDepth && hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));
+        return !fillsPath || m_brushes.hasTranslucentCell(brush) ||
+               (!m_around.softMaskDepth &&
+                m_brushes.hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));
     default:
         return false;
     }
