@@ -197,14 +197,15 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             brush = averagePrinterPixels(m_page.factory, brush, toMatrix(state().ctm), m_space.clipBounds());
         const Rect bounds = run.getBounds(false, true);
         const tr_params outside = m_around.transparency;
-        co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
+        co_await m_compositing.setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
         // A mark has one mask: that of the run goes to a group when the brush brings another.
-        const bool masked = m_around.transparency.soft_mask &&
-                            (brushNeedsMask(m_page.factory, *brush) || masksGroup(run.getOpacityMask(), nullptr));
+        const bool masked =
+            m_around.transparency.soft_mask &&
+            (brushNeedsMask(m_page.factory, *brush) || m_compositing.masksGroup(run.getOpacityMask(), nullptr));
         if (masked)
-            beginGroup({-1, -1, 0}, bounds);
+            m_compositing.beginGroup({-1, -1, 0}, bounds);
         const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
-        co_await splitBrush(brush, bounds, bold);
+        co_await m_compositing.splitBrush(brush, bounds, bold);
         brush = m_brushes.fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
@@ -212,7 +213,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
                                        run.getOverprintMode()); // Patterns and shadings are made with it.
         co_await m_brushes.setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
-            sendTransparency();
+            m_compositing.sendTransparency();
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
             const bool drawn = run.getFont()->getFontType() == eFontType3;
             const bool composited = !m_page.output && isComposited();
@@ -221,7 +222,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && m_brushes.hasTranslucentCell(*brush);
             const bool grouped = knocksOut || (composited && !eachGrouped && (drawn || bold));
             if (grouped)
-                beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
+                m_compositing.beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
             if (m_page.output)
                 co_await writeGlyphs(run);
             else if (drawn)
@@ -229,11 +230,11 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             else
                 co_await showGlyphs(run);
             if (grouped)
-                co_await endGroup();
+                co_await m_compositing.endGroup();
         }
         if (masked)
-            co_await endGroup();
-        restoreTransparency(outside);
+            co_await m_compositing.endGroup();
+        m_compositing.restoreTransparency(outside);
     }
     co_await m_space.leave(place);
 }
@@ -296,14 +297,14 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
         if (!m_work.countWork(1))
             break;
         if (eachGrouped)
-            beginGroup({-1, -1, 0});
+            m_compositing.beginGroup({-1, -1, 0});
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
         co_await paintGlyphContent(*placed.glyph);
         co_await engine(gs_pop(m_ctx));
         if (eachGrouped) {
-            co_await endGroup();
-            restoreTransparency(ofText);
+            co_await m_compositing.endGroup();
+            m_compositing.restoreTransparency(ofText);
         }
     }
     m_space.setTransform(before);
@@ -361,7 +362,7 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
         else
             co_await strokeCharPath(*pen, outline);
     }
-    restoreTransparency(outside);
+    m_compositing.restoreTransparency(outside);
     co_await m_space.leave(place);
 }
 
@@ -392,14 +393,14 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
     if (pen.getStrokeStartLineCap() == eCapTriangle)
         reportLoss({"Unsupported line cap!", nullptr});
     if (IDOMTransparencyGroup* group = std::exchange(m_strokedGroup, nullptr)) // A mask may hold such text, too.
-        co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
-                                     m_space.strokedArea(pen, *outline), group);
+        co_await m_compositing.setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
+                                                   m_space.strokedArea(pen, *outline), group);
     else
-        co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
+        co_await m_compositing.setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = m_space.enter(pen.getRenderTransform(), nullptr);
     shared_ptr<IDOMBrush> brush = pen.getStroke();
     const Rect area = m_space.strokedArea(pen, *outline);
-    co_await splitBrush(brush, area);
+    co_await m_compositing.splitBrush(brush, area);
     brush = m_brushes.fitToMark(brush, area);
     co_await strokeOutline(pen, *brush, outline);
     co_await m_space.leave(place);

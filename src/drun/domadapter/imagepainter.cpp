@@ -674,7 +674,7 @@ CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, 
     } colour(m_ctx);
     if (parts.picture && !m_page.output)
         co_await engine(image_colour_install(m_ctx, colour));
-    sendTransparency();
+    m_compositing.sendTransparency();
 
     const bool masked = parts.mask || parts.inPicture;
     image.kind = image_kind::stencil;

@@ -21,7 +21,7 @@
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/compositing.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "drun/engineterms.h"
 #include "dom/nodes/contentdetails.h"
@@ -42,7 +42,7 @@ bool encloses(const Rect& outer, const Rect& inner) {
 } // namespace
 
 // Names the mask in the transparency parameters, which the caller puts back.
-CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
+CPaintTask CCompositing::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
     const bool isMade = !mask;
     if (isMade) {
@@ -68,7 +68,7 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
         co_await drawSoftMask(mask, area, isMade);
 }
 
-bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {
+bool CCompositing::CDrawnMask::isSame(const CDrawnMask& other) const {
     // Marks reach the mask's place through matrices of their own, each with its own rounding errors.
     constexpr double tolerated = 1e-3, farthest = 1e5; // These are pixels.
     const Matrix &a = toDevice, &b = other.toDevice;
@@ -80,7 +80,7 @@ bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {
            hardEdges == other.hardEdges && isInTranslucentGroup == other.isInTranslucentGroup;
 }
 
-CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade) {
+CPaintTask CCompositing::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade) {
     CDrawnMask wanted{mask->getTransparencyGroup(),
                       mask->getTransferFunction(),
                       mask->getBackdropColor(),
@@ -129,7 +129,7 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
     sendTransparency();
 }
 
-CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade) {
+CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade) {
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
     const CShownContent shown(m_page, isMade ? nullptr : group.get());
     m_work.countPixels(area, true);
@@ -179,7 +179,7 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
     }
     m_space.concatTransform(mask.getTransform());
     m_around.keepsColor = false;
-    co_await paintGroup(*group);
+    co_await m_nodes.paintGroup(*group);
     co_await endGroup(true);
     m_space.setTransform(before);
     co_await engine(gs_pop(m_ctx));

@@ -10,7 +10,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/compositing.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/distiller/device/forms.h"
 
@@ -49,7 +49,8 @@ Rect streamBox(const Rect& area, const rip_matrix& streamToDevice) {
 
 // ----- captures
 
-void CPainter::beginCapture(ps_dict* entries, const Rect& box, const Matrix& formMatrix, const rip_matrix& toDevice) {
+void CCompositing::beginCapture(ps_dict* entries, const Rect& box, const Matrix& formMatrix,
+                                const rip_matrix& toDevice) {
     constexpr double least = 0.001, farthest = 1 << 23;
     const Rect given = box.isEmpty() ? Rect{0, 0, least, least} : box;
     form_record form{};
@@ -76,7 +77,7 @@ void CPainter::beginCapture(ps_dict* entries, const Rect& box, const Matrix& for
     sendTransparency(true);
 }
 
-CPaintTask CPainter::endCapture(bool place) {
+CPaintTask CCompositing::endCapture(bool place) {
     const COutputState::CCapture capture = m_page.output->captures.back();
     m_page.output->captures.pop_back();
     display_list* list = nullptr;
@@ -90,7 +91,7 @@ CPaintTask CPainter::endCapture(bool place) {
         co_await placeCapture(capture.form, capture.toDevice);
 }
 
-CPaintTask CPainter::placeCapture(dist_form* form, const rip_matrix& toDevice) {
+CPaintTask CCompositing::placeCapture(dist_form* form, const rip_matrix& toDevice) {
     // A form's stream counts on finding these as a page has them.
     co_await m_colors.setOverprint(false, false);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust};
@@ -100,7 +101,7 @@ CPaintTask CPainter::placeCapture(dist_form* form, const rip_matrix& toDevice) {
         throw CEngineFailure{failed(status) ? status : rip_status::configurationerror};
 }
 
-void CPainter::beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea) {
+void CCompositing::beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea) {
     const rip_matrix stream = streamMatrix(m_ctx), user = state().ctm;
     beginCapture(entries, streamBox(deviceArea, stream), Matrix(), stream);
     gs_set_ctm(m_ctx, user);
@@ -108,7 +109,7 @@ void CPainter::beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea) {
 
 // ----- groups
 
-ps_value CPainter::makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const {
+ps_value CCompositing::makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const {
     CDictBuilder attributes(m_ctx, 0);
     if (inCurrentSpace)
         attributes.put("CS"_n, ps_ref(state().colour.space));
@@ -119,7 +120,7 @@ ps_value CPainter::makeGroupAttributes(bool inCurrentSpace, bool isolated, bool 
     return attributes.release();
 }
 
-void CPainter::beginWrittenGroup(const tr_group_params& params, const Rect& bounds) {
+void CCompositing::beginWrittenGroup(const tr_group_params& params, const Rect& bounds) {
 
     CDictBuilder entries(m_ctx, 0);
     entries.put("Group"_n, makeGroupAttributes(params.space > 0, params.flags & tr_group_isolated,
@@ -130,7 +131,7 @@ void CPainter::beginWrittenGroup(const tr_group_params& params, const Rect& boun
 
 // ----- soft masks
 
-CPaintTask CPainter::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
+CPaintTask CCompositing::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const shared_ptr<IDOMFunction> transfer = mask->getTransferFunction();
     const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor();
@@ -163,7 +164,7 @@ CPaintTask CPainter::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area
     sendTransparency(true);
 }
 
-CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id) {
+CPaintTask CCompositing::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id) {
     constexpr int32_t byLuminosity = 1, byAlpha = 2;
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
@@ -193,9 +194,9 @@ CPaintTask CPainter::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, i
         ++m_around.softMaskDepth;
         m_space.concatTransform(mask.getTransform());
         if (group->getOpacity() == 1)
-            co_await paintGroup(*group);
+            co_await m_nodes.paintGroup(*group);
         else
-            co_await paintTransparencyGroup(*group);
+            co_await m_nodes.paintTransparencyGroup(*group);
     }
     co_await endCapture(true); // placing such a form paints nothing: it defines the mask
     co_await engine(gs_pop(m_ctx));

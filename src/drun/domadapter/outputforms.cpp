@@ -172,15 +172,15 @@ CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
         m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
     if (composited) {
         const Rect bounds = instance.getBounds(false, true);
-        co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, bounds, &instance);
-        beginGroup({-1, -1, 0}, bounds);
+        co_await m_compositing.setNodeTransparency(opacity, instance.getBlendMode(), mask, bounds, &instance);
+        m_compositing.beginGroup({-1, -1, 0}, bounds);
     }
     m_space.concatTransform(form->getMatrix());
     if (state().ctm_inv_det != 0)
         co_await placeForm(*form);
     if (composited)
-        co_await endGroup();
-    restoreTransparency(outside);
+        co_await m_compositing.endGroup();
+    m_compositing.restoreTransparency(outside);
     co_await m_space.leave(place);
 }
 
@@ -191,10 +191,11 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
     if (m_space.isOutsideClip(box))
         co_return;
     if (group) {
-        co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(), box, group);
+        co_await m_compositing.setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
+                                                   box, group);
         m_colors.setRenderingIntent({group->getRenderingIntent(), group->getBlackPointCompensation()}, nullptr);
     } else {
-        resetTransparency();
+        m_compositing.resetTransparency();
         m_colors.setRenderingIntent({}, nullptr);
     }
 
@@ -208,7 +209,7 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
         co_await captureForm(form, form.getMatrix(), group, entries, written);
         captured[key] = written;
     }
-    co_await placeCapture(captured[key], state().ctm);
+    co_await m_compositing.placeCapture(captured[key], state().ctm);
 }
 
 CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
@@ -223,9 +224,10 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
         const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? m_colors.getBlendingSpace(*group) : nullptr;
         if (space)
             co_await m_colors.setColorSpace(space);
-        entries.put("Group"_n, makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
+        entries.put("Group"_n,
+                    m_compositing.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
     }
-    beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
+    m_compositing.beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
     written = m_page.output->captures.back().form;
     if (group) {
         const CSurroundingsGuard around(m_around);
@@ -234,7 +236,7 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
     } else {
         co_await paintNodes(form.firstChild());
     }
-    co_await endCapture(false);
+    co_await m_compositing.endCapture(false);
 }
 
 CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t generation) {
@@ -288,7 +290,7 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
         co_return;
     }
     const tr_params outside = m_around.transparency;
-    resetTransparency();
+    m_compositing.resetTransparency();
     m_colors.setRenderingIntent({}, nullptr);
     auto& captured = m_page.output->geometryForms;
     if (!captured.contains(key)) {
@@ -296,16 +298,16 @@ CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
         const Rect bounds = unplaced->getBounds(true, true);
         const double margin = std::max(bounds.width, bounds.height) / 8;
         const CDictBuilder entries(m_ctx, 0);
-        beginCapture(entries.dict,
-                     {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin},
-                     Matrix(), state().ctm);
+        m_compositing.beginCapture(
+            entries.dict, {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin},
+            Matrix(), state().ctm);
         dist_form* const written = m_page.output->captures.back().form;
         co_await paintNodes(unplaced.get());
-        co_await endCapture(false);
+        co_await m_compositing.endCapture(false);
         captured[key] = written;
     }
-    co_await placeCapture(captured[key], state().ctm);
-    restoreTransparency(outside);
+    co_await m_compositing.placeCapture(captured[key], state().ctm);
+    m_compositing.restoreTransparency(outside);
     co_await m_space.leave(place);
 }
 
@@ -329,10 +331,10 @@ CPaintTask CPainter::writeCell(IDOMNode& first) {
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
         nestsPatterns = usesPatterns(*node);
     if (nestsPatterns)
-        beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
+        m_compositing.beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
     co_await paintNodes(&first);
     if (nestsPatterns)
-        co_await endCapture(true);
+        co_await m_compositing.endCapture(true);
 }
 
 // ----- long runs
@@ -361,13 +363,13 @@ CPaintTask CPainter::writeInBigForms(IDOMNode* first) {
         // A form for one resource would save none.
         const bool worthAForm = total > 1;
         if (worthAForm) {
-            resetTransparency();
+            m_compositing.resetTransparency();
             m_colors.setRenderingIntent({}, nullptr);
-            beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
+            m_compositing.beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
         }
         co_await paintRun(first, end);
         if (worthAForm)
-            co_await endCapture(true);
+            co_await m_compositing.endCapture(true);
         first = end;
     }
 }

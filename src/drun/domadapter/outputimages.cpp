@@ -200,7 +200,7 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
         if (use == eBrushUse::nothing)
             co_return;
     }
-    sendTransparency();
+    m_compositing.sendTransparency();
 
     const Rect viewport = brush.getViewport();
     const double sx = viewport.width / area.width, sy = viewport.height / area.height;

@@ -40,7 +40,7 @@ CPaintTask CPainter::writePage(IDOMFixedPage& page) {
     // Where the format has no transparency, the page was flattened before it came here.
     m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own
-    sendTransparency(true);
+    m_compositing.sendTransparency(true);
     if (m_page.writesPDF()) {
         sendPagePlacement(m_ctx, page);
         co_await writePageGroup(group);
@@ -56,7 +56,7 @@ CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
     if (m_page.pageHasTransparency && (space || m_around.knockout)) {
         if (space)
             co_await m_colors.setColorSpace(space);
-        attributes = makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
+        attributes = m_compositing.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
     }
     const ps_holder held(m_ctx, attributes);
     check(ps_dict_put(m_ctx, m_ctx->userdict, engineName(m_ctx, "PageGroupDict"), ps_ref(attributes)));

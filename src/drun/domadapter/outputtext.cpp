@@ -125,9 +125,10 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         co_await showInvisibly(*text);
     }
     // Simulated bold paints the edge of each letter twice, which must not show through.
-    const bool grouped = ((drawnInPlace || bold) && isComposited()) || isWrittenAsGroup(*run.getFill(), false);
+    const bool grouped =
+        ((drawnInPlace || bold) && isComposited()) || m_compositing.isWrittenAsGroup(*run.getFill(), false);
     if (grouped)
-        beginGroup({-1, -1, 0}, run.getBounds(false, true));
+        m_compositing.beginGroup({-1, -1, 0}, run.getBounds(false, true));
     // Some readers draw the edges of letters black when they are stroked with a pattern as text.
     const bool strokesText = bold && m_page.writesPDF() && !state().colour.is_pattern();
     if (strokesText) {
@@ -146,7 +147,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
     if (m_page.writesPDF() && ((isComposited() && !m_around.knockout) || state().colour.is_pattern()))
         check(dev_control(m_ctx, control::adapter_text_end));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
     check(gs_newpath(m_ctx));
 }
 

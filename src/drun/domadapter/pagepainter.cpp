@@ -109,7 +109,8 @@ const char* describeFault(const IDOMNode& node) {
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
-      m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work) {
+      m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work),
+      m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, *this) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
@@ -124,18 +125,18 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     m_around = {.blendingSpace = blendingSpace.get(), .knockout = knockout && m_page.pageHasTransparency};
     m_page.sentHardEdges = false;
     m_page.blackPointCompensation = eBPCNone;
-    sendTransparency(true);
+    m_compositing.sendTransparency(true);
     tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
     if (!m_page.pageHasTransparency && !m_page.output)
         params.flags |= tr_group_opaque;
-    if (m_around.knockout && confinesOverprint(page))
+    if (m_around.knockout && m_compositing.confinesOverprint(page))
         params.flags |= tr_group_converts;
     if (blendingSpace && !m_page.keepsInks) {
         co_await m_colors.setColorSpace(blendingSpace);
         blendInCurrentSpace(m_ctx, m_page, params);
     }
-    beginGroup(params);
-    resetTransparency();
+    m_compositing.beginGroup(params);
+    m_compositing.resetTransparency();
     const CPageView* view = m_page.view ? &*m_page.view : nullptr;
     m_space.setPaper(view ? view->width : page.getWidth(), view ? view->height : page.getHeight());
     const CPlace place = m_space.enter(
@@ -148,7 +149,7 @@ CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
     co_await paintNodes(page.firstChild());
     co_await m_space.leave(place);
     m_colors.setRenderingIntent({}, nullptr); // The marks have left theirs, and the page's colours are converted now.
-    co_await endGroup();
+    co_await m_compositing.endGroup();
 }
 
 CPaintTask CPainter::paintNodes(IDOMNode* first) {
@@ -164,21 +165,14 @@ struct CPainter::CEngineState {
 
 // Closes what the node left open, the innermost first.
 CPaintTask CPainter::abandonNode(const CEngineState& before) {
-    while (m_openGroups.size() > before.openGroups) {
-        const COpenGroup group = m_openGroups.back();
-        while (state().saved != group.saved)
-            co_await engine(gs_pop(m_ctx));
-        co_await endDrawnGroup(group.isSoftMask);
-        if (group.isSoftMask)
-            ++m_page.lastSoftMask;
-    }
+    co_await m_compositing.abandonGroups(before.openGroups);
     while (state().saved != before.saved)
         co_await engine(gs_pop(m_ctx));
     if (const int left = ps_operand_count(m_ctx) - before.operands; left > 0)
         ps_pop(m_ctx, left);
     m_space.setTransform(before.userToDevice);
-    sendHardEdges();
-    sendTransparency(true);
+    m_compositing.sendHardEdges();
+    m_compositing.sendTransparency(true);
 }
 
 CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {
@@ -242,7 +236,8 @@ CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
         }
         // A faulty node costs only itself. What lies in a group has its own turn here, so a group fails only if it
         // can't be set up or composited.
-        const CEngineState before{state().saved, ps_operand_count(m_ctx), m_openGroups.size(), state().user_ctm};
+        const CEngineState before{state().saved, ps_operand_count(m_ctx), m_compositing.countOpenGroups(),
+                                  state().user_ctm};
         bool isFaulty = false;
         try {
             const CSurroundingsGuard around(m_around);
@@ -300,24 +295,10 @@ CPaintTask CPainter::paintCanvas(IDOMCanvas& canvas) {
     {
         const CSurroundingsGuard around(m_around);
         m_around.hardEdges |= hardens;
-        sendHardEdges();
+        m_compositing.sendHardEdges();
         co_await paintTransparencyGroup(canvas);
     }
-    sendHardEdges();
-}
-
-void CPainter::sendHardEdges() {
-    if (std::exchange(m_page.sentHardEdges, m_around.hardEdges) != m_around.hardEdges)
-        check(dev_control(m_ctx, m_around.hardEdges ? control::aliased_begin : control::aliased_end));
-}
-
-// Overprinting marks see only what an isolated or knockout group shows them, also in bands that meet nothing
-// translucent. The outermost such group is composited for all within it.
-bool CPainter::confinesOverprint(IDOMNode& group) {
-    if (m_around.overprintIsSearched || !m_page.hasInks)
-        return false;
-    m_around.overprintIsSearched = true;
-    return containsNode(group, overprints);
+    m_compositing.sendHardEdges();
 }
 
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
@@ -348,7 +329,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         co_await writeObject(group, object);
     } else if (!m_space.clipIsEmpty()) {
         co_await paintComposited(group, knockout);
-        sendTransparency();
+        m_compositing.sendTransparency();
     }
     co_await m_space.leave(place);
 }
@@ -358,7 +339,7 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
     const shared_ptr<IDOMBrush> mask = group.getOpacityMask();
     // The group is composited with these...
     const Rect bounds = group.getBounds(false, true);
-    co_await setNodeTransparency(group.getOpacity(), group.getBlendMode(), mask, bounds, &group);
+    co_await m_compositing.setNodeTransparency(group.getOpacity(), group.getBlendMode(), mask, bounds, &group);
     const CColorManagement management{group.getRenderingIntent(), group.getBlackPointCompensation()};
     if (m_page.output)
         m_colors.setRenderingIntent(management, nullptr);
@@ -372,16 +353,16 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
         if (space->getNumComponents() == 1)
             params.flags |= tr_group_converts;
     }
-    if ((standsAlone(group) || knockout) && confinesOverprint(group))
+    if ((standsAlone(group) || knockout) && m_compositing.confinesOverprint(group))
         params.flags |= tr_group_converts;
-    beginGroup(params, bounds);
+    m_compositing.beginGroup(params, bounds);
     m_around.knockout |= knockout;
     m_around.isInTranslucentGroup |= group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal || mask;
     co_await paintNodes(group.firstChild());
     // A finished group is converted to the space around it with its own intent, not with that of its last mark.
     if (!m_page.output && params.space >= 0)
         m_colors.setRenderingIntent(management, nullptr);
-    co_await endGroup();
+    co_await m_compositing.endGroup();
 }
 
 // ----- forms
@@ -407,9 +388,9 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     {
         const CSurroundingsGuard around(m_around);
         if (composited) {
-            co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, instance.getBounds(false, true),
-                                         &instance);
-            beginGroup({-1, -1, 0});
+            co_await m_compositing.setNodeTransparency(opacity, instance.getBlendMode(), mask,
+                                                       instance.getBounds(false, true), &instance);
+            m_compositing.beginGroup({-1, -1, 0});
             m_around.isInTranslucentGroup = true;
         }
         const CPlace inner = m_space.enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
@@ -417,10 +398,10 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
             co_await paintNodes(form->firstChild());
         co_await m_space.leave(inner);
         if (composited)
-            co_await endGroup();
+            co_await m_compositing.endGroup();
     }
     if (composited)
-        sendTransparency();
+        m_compositing.sendTransparency();
     co_await m_space.leave(outer);
 }
 

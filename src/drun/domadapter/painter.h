@@ -6,7 +6,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "drun/domadapter/brushes.h"
+#include "drun/domadapter/compositing.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -28,13 +28,12 @@ struct CWrittenImage;
 
 // A painter serves one page or node. It only reads the nodes, so several engines may draw one page at once. Its owner
 // keeps the nodes alive.
-class CPainter : CPainterPart {
+class CPainter : CPainterPart, public INodes {
 public:
     CPainter(rip_context* ctx, CPageContext& page);
 
     CPaintTask paintPage(IDOMFixedPage& page);
-    // Paints the node and the siblings that follow it.
-    CPaintTask paintNodes(IDOMNode* first);
+    CPaintTask paintNodes(IDOMNode* first) override;
     CPaintTask paintCell(IDOMNode& cell);
     // The next three serve jobs that write documents.
     CPaintTask writePage(IDOMFixedPage& page);
@@ -45,20 +44,18 @@ public:
 
 private:
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
-    CPaintTask paintNode(IDOMNode& node);
+    CPaintTask paintNode(IDOMNode& node) override;
     CPaintTask paintMark(IDOMNode& node); // Paints a path or a run of glyphs.
     // The engine's state around a node, beside what the surroundings tell.
     struct CEngineState;
     CPaintTask abandonNode(const CEngineState& before);
     bool isHidden(IDOMGroup& group) const;
-    CPaintTask paintGroup(IDOMGroup& group);
+    CPaintTask paintGroup(IDOMGroup& group) override;
     CPaintTask paintCanvas(IDOMCanvas& canvas);
-    void sendHardEdges();
     // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
     CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip::rip_path* outline, rip::fill_rule rule);
-    CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group);
+    CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group) override;
     CPaintTask paintComposited(IDOMTransparencyGroup& group, bool knockout);
-    bool confinesOverprint(IDOMNode& group);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
     // Returns what a solid hairline is painted as, or null if that is the path itself.
     shared_ptr<IDOMNode> evenOut(IDOMPathNode& path);
@@ -100,52 +97,9 @@ private:
 
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
-    // ----- transparency (transparency.cpp)
-    // Sets how a node's marks are composited. The caller puts the old parameters back.
-    CPaintTask setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
-                                   const IDOMNode* node = nullptr);
-    // Replaces a brush that is transparent in parts by an opaque one, and adds its mask to the parameters. A radial
-    // gradient becomes a shading that covers the area. Images in written PDF files keep their alpha, unless
-    // `paintsTwice` tells of marks that would then show through each other.
-    CPaintTask splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice = false);
-    // True if a mark in this brush, which is set, must be written as a group to look the same in all readers. They
-    // disagree about the opacity of tiles that are translucent themselves, or that paint a stroke or text. The
-    // background of a shading may show through the shading itself.
-    bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
-    // True if a mark with this opacity mask, and perhaps nothing but a fill, must be written as a group to look the
-    // same in all readers. Some forget soft masks over lines, text and tiles, or apply a colour's own opacity twice.
-    // The soft masks of PDF pages stay as they are.
-    bool masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const;
-    void restoreTransparency(const tr_params& before);
-    void sendTransparency(bool force = false);
-    void resetTransparency();
-    // The bounds are those of what will be painted, in user space. Empty bounds mean that they are unknown.
-    void beginGroup(const tr_group_params& params, const Rect& bounds = emptyRect);
-    CPaintTask endGroup(bool softMask = false);
-    CPaintTask endDrawnGroup(bool softMask);
-
-    // ----- opacity masks (opacitymask.cpp)
-    CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
-    // `isMade` tells masks that were made for this mark from those of the document.
-    CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade);
-    CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade);
-
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
     CPaintTask writePageGroup(shared_ptr<IDOMTransparencyGroup> group);
     CPaintTask writeGroup(IDOMGroup& group);
-
-    // ----- PDF jobs: groups and soft masks as form XObjects (outputcapture.cpp)
-    // The marks up to endCapture go into a form with these entries. User space becomes the form's own.
-    void beginCapture(ps_dict* entries, const Rect& box, const Matrix& formMatrix, const rip_matrix& toDevice);
-    // Does the same for a form that is painted once, just where its marks lie. User space stays as it is.
-    void beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea);
-    CPaintTask endCapture(bool place);
-    CPaintTask placeCapture(dist_form* form, const rip_matrix& toDevice);
-    // The caller owns the reference.
-    ps_value makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const;
-    void beginWrittenGroup(const tr_group_params& params, const Rect& bounds);
-    CPaintTask writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
-    CPaintTask captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id);
 
     // ----- PDF jobs: forms (outputforms.cpp)
     CPaintTask writeFormInstance(IDOMFormInstance& instance);
@@ -171,28 +125,7 @@ private:
     CColors m_colors;
     CWork m_work;
     CBrushes m_brushes;
-    // The groups that are being drawn, each with the saved state below it.
-    struct COpenGroup {
-        const gstate* saved;
-        bool isSoftMask;
-    };
-    std::vector<COpenGroup> m_openGroups;
-    // One mask often lies over many marks in a row. This is the last that was drawn, and what it was drawn from.
-    struct CDrawnMask {
-        shared_ptr<IDOMTransparencyGroup> group; // It is null before the first mask.
-        shared_ptr<IDOMFunction> transfer;
-        shared_ptr<IDOMColor> backdrop;
-        int32_t type = 0;
-        Matrix toDevice;
-        shared_ptr<IDOMColorSpace> blendingSpace;
-        bool hardEdges = false, isInTranslucentGroup = false;
-        bool isSame(const CDrawnMask& other) const;
-
-        int32_t id = 0;
-        std::optional<Rect> area = {}; // The mask is complete here, in device space.
-        int timesDrawn = 0;            // Each time it was for a mark elsewhere.
-    };
-    CDrawnMask m_drawnMask;
+    CCompositing m_compositing;
     bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
 };
@@ -201,7 +134,5 @@ private:
 // when none is left.
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,
                                                      uint32_t jobFlags);
-
-blend_mode engineBlendMode(eBlendMode mode);
 
 } // namespace DIZ::domadapter

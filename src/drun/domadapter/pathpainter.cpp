@@ -154,15 +154,15 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     auto& stroked = static_cast<IDOMPathNode&>(*filled.nextSibling());
     const tr_params outside = m_around.transparency;
     m_space.setTolerances(filled);
-    co_await setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
-                                 group.getBounds(false, true), &filled);
+    co_await m_compositing.setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
+                                               group.getBounds(false, true), &filled);
     const tr_params marks = m_around.transparency;
     tr_group_params object{-1, -1, tr_group_of_object};
     check(dev_control(m_ctx, control::group_begin, &object, sizeof object));
     co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
     co_await m_brushes.setBrush(*filled.getFill(), colorManagementOf(filled), use);
-    sendTransparency();
+    m_compositing.sendTransparency();
     const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
     co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
     m_around.transparency = marks;
@@ -170,7 +170,7 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
     co_await m_space.leave(place);
     check(dev_control(m_ctx, control::group_end));
-    restoreTransparency(outside);
+    m_compositing.restoreTransparency(outside);
 }
 
 shared_ptr<IDOMNode> CPainter::evenOut(IDOMPathNode& path) {
@@ -214,7 +214,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
         }
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
         const tr_params outside = m_around.transparency;
-        co_await setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);
+        co_await m_compositing.setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);
         // Fill and stroke are composited as one.
         const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_around.knockout;
         const auto splits = [&](const shared_ptr<IDOMBrush>& brush) {
@@ -225,36 +225,36 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
                    (m_page.writesPDF() && isMaskedImage(m_page.factory, *brush));
         };
         const bool grouped =
-            m_page.pageHasTransparency &&
-            ((fill && stroke && !plain) || splits(fill) || splits(stroke) || masksGroup(mask, stroke ? nullptr : fill));
+            m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke) ||
+                                           m_compositing.masksGroup(mask, stroke ? nullptr : fill));
         if (grouped)
-            beginGroup({-1, -1, 0}, bounds);
+            m_compositing.beginGroup({-1, -1, 0}, bounds);
         const tr_params marks = m_around.transparency;
         const bool hardEdges = m_around.hardEdges;
         const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
             m_around.hardEdges = hardEdges && brush.getBrushType() != eVisualBrush;
-            sendHardEdges();
+            m_compositing.sendHardEdges();
             m_hardensShape =
                 hardEdges && !m_around.isInCell && brush.getBrushType() != eSolidColorBrush && state().ctm_inv_det != 0;
         };
         if (fill) {
-            co_await splitBrush(fill, bounds);
+            co_await m_compositing.splitBrush(fill, bounds);
             setEdges(*fill);
             co_await fillPath(path, *fill, *geometry);
             m_around.transparency = marks;
         }
         if (stroke) {
-            co_await splitBrush(stroke, bounds);
+            co_await m_compositing.splitBrush(stroke, bounds);
             stroke = m_brushes.fitToMark(stroke, bounds);
             setEdges(*stroke);
             co_await strokePath(path, *stroke, *geometry);
         }
         m_around.hardEdges = hardEdges;
-        sendHardEdges();
+        m_compositing.sendHardEdges();
         m_hardensShape = false;
         if (grouped)
-            co_await endGroup();
-        restoreTransparency(outside);
+            co_await m_compositing.endGroup();
+        m_compositing.restoreTransparency(outside);
     }
     co_await m_space.leave(place);
 }
@@ -300,14 +300,14 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    sendTransparency();
-    const bool grouped = isWrittenAsGroup(brush, true);
+    m_compositing.sendTransparency();
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, true);
     if (grouped)
-        beginGroup({-1, -1, 0}, path.getBounds(false, true));
+        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
     co_await engine(dev_fill_current(m_ctx, outline,
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
 }
 
 CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
@@ -369,13 +369,13 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    sendTransparency();
-    const bool grouped = isWrittenAsGroup(brush, false);
+    m_compositing.sendTransparency();
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
-        beginGroup({-1, -1, 0}, path.getBounds(false, true));
+        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
     co_await engine(dev_fill_current(m_ctx, outline, fill_rule::nonzero));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
 }
 
 CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
@@ -385,13 +385,13 @@ CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path
     co_await m_brushes.setBrush(brush, colorManagementOf(pen), use);
     if (use == eBrushUse::nothing)
         co_return;
-    sendTransparency();
-    const bool grouped = isWrittenAsGroup(brush, false);
+    m_compositing.sendTransparency();
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
-        beginGroup({-1, -1, 0}); // The outline may be that of a text.
+        m_compositing.beginGroup({-1, -1, 0}); // The outline may be that of a text.
     co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
 }
 
 // The clip is the shape to fill; the caller keeps the graphics state.
@@ -410,13 +410,13 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
         // Each node sets its own transparency: that of the brush and its path needs a group.
         const bool grouped = isComposited();
         if (grouped) {
-            sendTransparency();
-            beginGroup({-1, -1, 0}, from);
+            m_compositing.sendTransparency();
+            m_compositing.beginGroup({-1, -1, 0}, from);
         }
         const CShownContent shown(m_page, visual.get());
         co_await paintNodes(visual.get());
         if (grouped)
-            co_await endGroup();
+            co_await m_compositing.endGroup();
     }
     m_space.setTransform(before);
 }

@@ -1,4 +1,5 @@
-// Opacity, blend modes and groups, as requests to the device chain.
+#include "drun/domadapter/compositing.h"
+
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/domopacity.h"
@@ -10,7 +11,6 @@
 #include "dom/paint/domvisualbrush.h"
 #include "dom/domproperties.h"
 #include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
@@ -35,8 +35,8 @@ blend_mode engineBlendMode(eBlendMode mode) {
     return mode >= 0 && mode <= eBlendLuminosity ? modes[mode] : blend_mode::normal;
 }
 
-CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
-                                         const IDOMNode* node) {
+CPaintTask CCompositing::setNodeTransparency(float opacity, eBlendMode blendMode, shared_ptr<IDOMBrush> mask, Rect area,
+                                             const IDOMNode* node) {
     m_around.transparency = {};
     m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = opacity;
     if (mask && m_page.pageHasTransparency)
@@ -49,7 +49,7 @@ CPaintTask CPainter::setNodeTransparency(float opacity, eBlendMode blendMode, sh
     sendTransparency();
 }
 
-CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
+CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
         co_await setOpacityMask(brush, area);
@@ -67,7 +67,7 @@ CPaintTask CPainter::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool pa
             brush = rings;
 }
 
-bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
+bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
     // In a knockout group, a group for the line would hide the fill in some readers.
@@ -95,7 +95,7 @@ bool CPainter::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     }
 }
 
-bool CPainter::masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const {
+bool CCompositing::masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const {
     if (!m_page.writesPDF() || !mask || mask->getBrushType() == eSoftMaskBrush)
         return false;
     const eBrushType type = onlyFill ? onlyFill->getBrushType() : eNullBrush;
@@ -103,12 +103,12 @@ bool CPainter::masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<ID
     return !isPlain || onlyFill->getOpacity() * getColorAlpha(*onlyFill) < 1;
 }
 
-void CPainter::restoreTransparency(const tr_params& before) {
+void CCompositing::restoreTransparency(const tr_params& before) {
     m_around.transparency = before;
     sendTransparency();
 }
 
-void CPainter::sendTransparency(bool force) {
+void CCompositing::sendTransparency(bool force) {
     if (m_page.writesPostScript())
         return;
     const tr_params& now = m_around.transparency;
@@ -120,12 +120,12 @@ void CPainter::sendTransparency(bool force) {
         throw CEngineFailure{rip_status::undefinedresult};
 }
 
-void CPainter::resetTransparency() {
+void CCompositing::resetTransparency() {
     m_around.transparency = {};
     sendTransparency();
 }
 
-void CPainter::beginGroup(const tr_group_params& params, const Rect& bounds) {
+void CCompositing::beginGroup(const tr_group_params& params, const Rect& bounds) {
     if (m_page.output) {
         beginWrittenGroup(params, bounds);
         return;
@@ -138,14 +138,39 @@ void CPainter::beginGroup(const tr_group_params& params, const Rect& bounds) {
     sendTransparency(true);
 }
 
-CPaintTask CPainter::endGroup(bool softMask) { return m_page.output ? endCapture(true) : endDrawnGroup(softMask); }
+CPaintTask CCompositing::endGroup(bool softMask) { return m_page.output ? endCapture(true) : endDrawnGroup(softMask); }
 
-CPaintTask CPainter::endDrawnGroup(bool softMask) {
+CPaintTask CCompositing::endDrawnGroup(bool softMask) {
     int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
     m_openGroups.pop_back();
     co_await engine(dev_control(m_ctx, control::group_end, &mask, sizeof mask));
 
     m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
+}
+
+CPaintTask CCompositing::abandonGroups(size_t left) {
+    while (m_openGroups.size() > left) {
+        const COpenGroup group = m_openGroups.back();
+        while (state().saved != group.saved)
+            co_await engine(gs_pop(m_ctx));
+        co_await endDrawnGroup(group.isSoftMask);
+        if (group.isSoftMask)
+            ++m_page.lastSoftMask;
+    }
+}
+
+void CCompositing::sendHardEdges() {
+    if (std::exchange(m_page.sentHardEdges, m_around.hardEdges) != m_around.hardEdges)
+        check(dev_control(m_ctx, m_around.hardEdges ? control::aliased_begin : control::aliased_end));
+}
+
+// Overprinting marks see only what an isolated or knockout group shows them, also in bands that meet nothing
+// translucent. The outermost such group is composited for all within it.
+bool CCompositing::confinesOverprint(IDOMNode& group) {
+    if (m_around.overprintIsSearched || !m_page.hasInks)
+        return false;
+    m_around.overprintIsSearched = true;
+    return containsNode(group, overprints);
 }
 
 } // namespace DIZ::domadapter
