@@ -146,4 +146,8 @@ bool CBrushes::hasMaskedImage(const shared_ptr<IDOMNode>& cell) const {
     return known->second;
 }
 
+bool isSolidOrAbsent(const shared_ptr<IDOMBrush>& brush) {
+    return !brush || brush->getBrushType() == eSolidColorBrush || brush->getBrushType() == eNullBrush;
+}
+
 } // namespace DIZ::domadapter

@@ -53,6 +53,7 @@ private:
 // Releases the patterns that are kept for the page.
 void releasePatterns(rip_context* ctx);
 
+bool isSolidOrAbsent(const shared_ptr<IDOMBrush>& brush);
 // True for image and visual brushes that don't repeat.
 bool showsOnce(IDOMBrush& brush);
 // True if the brush's content is squeezed into a line or a point, and so covers nothing.

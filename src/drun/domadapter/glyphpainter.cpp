@@ -376,7 +376,7 @@ shared_ptr<IDOMPathNode> CPainter::evenOutAlong(IDOMPathNode& pen, rip_path* out
     const shared_ptr<IDOMPathNode> line = dynamicCast<IDOMPathNode>(pen.cloneNode(m_page.factory));
     line->setGeometry(converter.convert(m_page.factory, toPen).geometry);
     line->setFill(nullptr);
-    return dynamicCast<IDOMPathNode>(evenOut(*line));
+    return dynamicCast<IDOMPathNode>(m_paths.evenOut(*line));
 }
 
 CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
@@ -402,7 +402,7 @@ CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
     const Rect area = m_space.strokedArea(pen, *outline);
     co_await m_compositing.splitBrush(brush, area);
     brush = m_brushes.fitToMark(brush, area);
-    co_await strokeOutline(pen, *brush, outline);
+    co_await m_paths.strokeOutline(pen, *brush, outline);
     co_await m_space.leave(place);
 }
 

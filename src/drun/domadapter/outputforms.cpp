@@ -122,10 +122,6 @@ bool holdsTaggedContent(IDOMNode& root) {
 
 // ----- brushes
 
-bool isSolidOrAbsent(const shared_ptr<IDOMBrush>& brush) {
-    return !brush || brush->getBrushType() == eSolidColorBrush || brush->getBrushType() == eNullBrush;
-}
-
 bool paintsWithPattern(IDOMNode& node) {
     if (node.getNodeType() == eNodeGlyphs)
         return !isSolidOrAbsent(static_cast<IDOMGlyphs&>(node).getFill());
@@ -136,24 +132,6 @@ bool paintsWithPattern(IDOMNode& node) {
 }
 
 } // namespace
-
-shared_ptr<IPDFObject> getPermittedEntries(const shared_ptr<IPDFObject>& object, uint32_t jobFlags) {
-    shared_ptr<IPDFDictionary> entries = dynamicCast<IPDFDictionary>(object);
-    const auto leaveOut = [&entries](const char* key) {
-        if (entries && entries->get(key)) {
-            entries = dynamicCast<IPDFDictionary>(entries->clone());
-            entries->remove(key);
-        }
-    };
-    if (jobFlags & (dom_pdf_a | dom_pdf_x)) {
-        for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"})
-            leaveOut(forbidden);
-        // An application's private data is valid only with the date of its last change.
-        if (entries && !entries->get("LastModified"))
-            leaveOut("PieceInfo");
-    }
-    return entries && entries->getLength() > 0 ? entries : nullptr;
-}
 
 // ----- forms
 
@@ -216,7 +194,7 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
                                  dist_form*& written) {
     describeForm(entries, form, m_page.job_flags);
     // The markers of plots are forms with nothing but a path that is filled and stroked.
-    if (rip_path* const object = group ? outlineOfObject(*group) : nullptr) {
+    if (rip_path* const object = group ? m_paths.outlineOfObject(*group) : nullptr) {
         ps_unref(m_ctx, object);
         group = nullptr;
     }
@@ -262,53 +240,6 @@ CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t gen
     dist_form* written = nullptr;
     co_await captureForm(form, matrix, group, entries, written);
     co_await engine(gs_pop(m_ctx));
-}
-
-// ----- paths that are resources
-
-bool CPainter::isResourcedGeometry(const IDOMPathNode& path) const {
-    PValue value;
-    return path.hasProperties() && path.getProperty("ResourcedGeometry", value) && value.getBool() &&
-           !m_around.keepsColor && !m_around.knockout && !(state().device_flags & dev_no_transfer) &&
-           isSolidOrAbsent(path.getFill()) && isSolidOrAbsent(path.getStroke()) &&
-           isSolidOrAbsent(path.getOpacityMask());
-}
-
-CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
-    if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
-        co_return;
-    const auto unplaced = dynamicCast<IDOMPathNode>(path.cloneNode(m_page.factory));
-    unplaced->setRenderTransform(Matrix());
-    unplaced->setProperty("ResourcedGeometry", PValue(false));
-    const CPlace place = m_space.enter(path.getRenderTransform(), nullptr);
-    uint64_t key = 0;
-    // The hash of a node's look need not tell these apart.
-    hashValue(std::array{path.getFillOverprint(), path.getStrokeOverprint(), path.getOverprintMode()}, key);
-    if (state().ctm_inv_det == 0 || !hashNode(*unplaced, false, false, key)) {
-        co_await paintNodes(unplaced.get());
-        co_await m_space.leave(place);
-        co_return;
-    }
-    const tr_params outside = m_around.transparency;
-    m_compositing.resetTransparency();
-    m_colors.setRenderingIntent({}, nullptr);
-    auto& captured = m_page.output->geometryForms;
-    if (!captured.contains(key)) {
-        // The same form may be placed at any size, so its margin for hairlines is a share of its own.
-        const Rect bounds = unplaced->getBounds(true, true);
-        const double margin = std::max(bounds.width, bounds.height) / 8;
-        const CDictBuilder entries(m_ctx, 0);
-        m_compositing.beginCapture(
-            entries.dict, {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin},
-            Matrix(), state().ctm);
-        dist_form* const written = m_page.output->captures.back().form;
-        co_await paintNodes(unplaced.get());
-        co_await m_compositing.endCapture(false);
-        captured[key] = written;
-    }
-    co_await m_compositing.placeCapture(captured[key], state().ctm);
-    m_compositing.restoreTransparency(outside);
-    co_await m_space.leave(place);
 }
 
 // ----- pattern cells

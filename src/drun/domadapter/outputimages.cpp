@@ -17,7 +17,7 @@
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/images.h"
 #include "drun/domadapter/passthrough.h"
 #include "rip/transparency/compositor.h"
 
@@ -112,8 +112,27 @@ void CWrittenImage::announce(rip_context* ctx) const {
     send(control::adapter_mask_dictionary, maskEntries.get());
 }
 
-CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,
-                                int32_t* number, bool mayCopy) {
+shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& object,
+                                                     uint32_t jobFlags) {
+    shared_ptr<DrunVexa::IPDFDictionary> entries = dynamicCast<DrunVexa::IPDFDictionary>(object);
+    const auto leaveOut = [&entries](const char* key) {
+        if (entries && entries->get(key)) {
+            entries = dynamicCast<DrunVexa::IPDFDictionary>(entries->clone());
+            entries->remove(key);
+        }
+    };
+    if (jobFlags & (dom_pdf_a | dom_pdf_x)) {
+        for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"})
+            leaveOut(forbidden);
+        // An application's private data is valid only with the date of its last change.
+        if (entries && !entries->get("LastModified"))
+            leaveOut("PieceInfo");
+    }
+    return entries && entries->getLength() > 0 ? entries : nullptr;
+}
+
+CPaintTask CImages::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,
+                               int32_t* number, bool mayCopy) {
     std::optional<CWrittenImage> opened;
     try {
         opened.emplace(m_page, brush, mayCopy);
@@ -164,7 +183,7 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
     if (known >= 0 || image.isEncoded())
         co_await sendWholeImage(image, management, known, refused);
     else
-        co_await paintImage(*image.painted, management);
+        co_await paintRows(*image.painted, management);
 
     last = -1;
     check(dev_control(m_ctx, control::adapter_last_image, &last));
@@ -180,7 +199,7 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
 }
 
 // Sends an image without its rows: by the number under which it was written before, or as its compressed data.
-CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused) {
+CPaintTask CImages::sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused) {
     const IDOMImageBrush& brush = image.placed();
     const CSampleGrid grid = CSampleGrid::of(m_page.factory, *brush.getImageSource());
     const CPixelArea area = areaOf(brush.getViewbox(), grid);

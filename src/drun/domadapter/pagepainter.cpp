@@ -110,7 +110,9 @@ const char* describeFault(const IDOMNode& node) {
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
       m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work),
-      m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, *this) {
+      m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, *this),
+      m_images(ctx, page, m_space, m_colors, m_brushes, m_compositing),
+      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_images, *this) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
@@ -181,7 +183,7 @@ CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters)
     if (letters)
         co_await strokeCharPath(static_cast<IDOMPathNode&>(node), letters);
     else if (node.getNodeType() == eNodePath)
-        co_await paintPath(static_cast<IDOMPathNode&>(node));
+        co_await m_paths.paintPath(static_cast<IDOMPathNode&>(node));
     else
         co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));
     co_await engine(gs_pop(m_ctx));
@@ -193,7 +195,8 @@ CPaintTask CPainter::paintMark(IDOMNode& node) {
     if (node.getNodeType() == eNodeGlyphs)
         return paintGlyphs(static_cast<IDOMGlyphs&>(node));
     auto& path = static_cast<IDOMPathNode&>(node);
-    return m_page.writesPDF() && isResourcedGeometry(path) ? writeResourcedGeometry(path) : paintPath(path);
+    return m_page.writesPDF() && m_paths.isResourcedGeometry(path) ? m_paths.writeResourcedGeometry(path)
+                                                                   : m_paths.paintPath(path);
 }
 
 CPaintTask CPainter::paintNode(IDOMNode& node) {
@@ -323,10 +326,10 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     }
     const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     // Plots have such objects by the thousand, and some readers lose blend modes and masks within groups.
-    rip_path* const object = outlineOfObject(group);
+    rip_path* const object = m_paths.outlineOfObject(group);
     const ps_holder held(m_ctx, object);
     if (object) {
-        co_await writeObject(group, object);
+        co_await m_paths.writeObject(group, object);
     } else if (!m_space.clipIsEmpty()) {
         co_await paintComposited(group, knockout);
         m_compositing.sendTransparency();

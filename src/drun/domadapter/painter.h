@@ -6,7 +6,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "drun/domadapter/compositing.h"
+#include "drun/domadapter/paths.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -23,8 +23,6 @@ class IEDLError;
 namespace DIZ::domadapter {
 
 struct CDictBuilder;
-struct CImageParts;
-struct CWrittenImage;
 
 // A painter serves one page or node. It only reads the nodes, so several engines may draw one page at once. Its owner
 // keeps the nodes alive.
@@ -52,25 +50,9 @@ private:
     bool isHidden(IDOMGroup& group) const;
     CPaintTask paintGroup(IDOMGroup& group) override;
     CPaintTask paintCanvas(IDOMCanvas& canvas);
-    // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
-    CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip::rip_path* outline, rip::fill_rule rule);
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group) override;
     CPaintTask paintComposited(IDOMTransparencyGroup& group, bool knockout);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
-    // Returns what a solid hairline is painted as, or null if that is the path itself.
-    shared_ptr<IDOMNode> evenOut(IDOMPathNode& path);
-    CPaintTask paintPath(IDOMPathNode& path);
-    CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
-    CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry);
-
-    // Strokes an outline in device space with the pen of a path node.
-    CPaintTask strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline);
-
-    // Returns the outline of a path that a group fills and strokes as one object, if one operator of PDF does the same.
-    // Otherwise it returns null. The caller owns the reference.
-    rip_path* outlineOfObject(IDOMTransparencyGroup& group);
-    CPaintTask writeObject(IDOMTransparencyGroup& group, rip_path* outline);
-
     // ----- text (glyphpainter.cpp)
     std::optional<Rect> boundsOf(const IDOMGlyphs& run);
     CPaintTask paintGlyphs(IDOMGlyphs& run);
@@ -91,10 +73,6 @@ private:
     CPaintTask appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path);
     CPaintTask domShowText(const IDOMGlyphs& run, show_purpose purpose);
 
-    // ----- images (imagepainter.cpp)
-    CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
-    CPaintTask sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management);
-
     // With `letters`, the node is the pen that strokes them.
     CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
@@ -107,32 +85,18 @@ private:
     // `group` is the form's only child if the XObject is to be that group itself, else null.
     CPaintTask captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
                            dist_form*& written);
-    bool isResourcedGeometry(const IDOMPathNode& path) const;
-    CPaintTask writeResourcedGeometry(IDOMPathNode& path);
     bool needsBigForms(IDOMNode* first) const;
     CPaintTask writeInBigForms(IDOMNode* first);
 
-    // ----- PDF jobs: images (outputimages.cpp)
-    enum class eImageRole { painted, alternate, softMask };
-    // `number` gets the device's number for the image, or -1 if it wasn't written.
-    CPaintTask writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management,
-                          eImageRole role = eImageRole::painted, int32_t* number = nullptr, bool mayCopy = true);
-    CPaintTask sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused);
-
-    CPaintTask paintVisual(IDOMVisualBrush& brush);
     const CSurroundingsGuard m_outside; // The painter of a pattern's cell begins in the middle of another one's work.
     CUserSpace m_space;
     CColors m_colors;
     CWork m_work;
     CBrushes m_brushes;
     CCompositing m_compositing;
-    bool m_hardensShape = false;                     // The edges of the next shape need a clip to be hard.
+    CImages m_images;
+    CPaths m_paths;
     IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
 };
-
-// Returns the further entries of an image or a form, without those that the job's standard forbids. It returns null
-// when none is left.
-shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,
-                                                     uint32_t jobFlags);
 
 } // namespace DIZ::domadapter

@@ -1,5 +1,8 @@
-// Path nodes: fills and strokes.
+#include "drun/domadapter/paths.h"
+
 #include "dom/domclone.h"
+#include "controller/values/edlhash.h"
+#include "dom/domhashing.h"
 #include "dom/domproperties.h"
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
@@ -11,8 +14,6 @@
 
 #include "common/libstroker/stroker.h"
 #include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/painter.h"
-
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
@@ -121,7 +122,7 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
 
 } // namespace
 
-rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
+rip_path* CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
     IDOMNode *const first = group.firstChild(), *const second = first ? first->nextSibling() : nullptr;
     if (!m_page.writesPDF() || m_around.keepsColor || m_space.clipIsEmpty() || !group.getKnockout() ||
         group.getIsolated() || group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal ||
@@ -149,7 +150,7 @@ rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
 }
 
 // The stroke follows the outline of the fill and shares its transparency, so that the two become one operator.
-CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline) {
+CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) {
     auto& filled = static_cast<IDOMPathNode&>(*group.firstChild());
     auto& stroked = static_cast<IDOMPathNode&>(*filled.nextSibling());
     const tr_params outside = m_around.transparency;
@@ -173,7 +174,7 @@ CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline
     m_compositing.restoreTransparency(outside);
 }
 
-shared_ptr<IDOMNode> CPainter::evenOut(IDOMPathNode& path) {
+shared_ptr<IDOMNode> CPaths::evenOut(IDOMPathNode& path) {
     if (!m_page.pixelsToUnits || state().ctm_inv_det == 0)
         return nullptr;
     const Matrix toPage = concat(toMatrix(state().ctm), *m_page.pixelsToUnits);
@@ -183,7 +184,7 @@ shared_ptr<IDOMNode> CPainter::evenOut(IDOMPathNode& path) {
     return evenOutHairline(m_page.factory, path, toPage, isBounded ? &seen : nullptr);
 }
 
-CPaintTask CPainter::paintPath(IDOMPathNode& path) {
+CPaintTask CPaths::paintPath(IDOMPathNode& path) {
     // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
     if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
         co_return;
@@ -200,7 +201,7 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     if (!geometry || (!fill && !stroke))
         co_return;
     if (const shared_ptr<IDOMNode> even = evenOut(path)) {
-        co_await paintNode(*even);
+        co_await m_nodes.paintNode(*even);
         co_return;
     }
 
@@ -231,27 +232,25 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
             m_compositing.beginGroup({-1, -1, 0}, bounds);
         const tr_params marks = m_around.transparency;
         const bool hardEdges = m_around.hardEdges;
-        const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
+        // Returns whether the shape needs a clip. The marks that a brush shows have edges of their own.
+        const auto setEdges = [&](const IDOMBrush& brush) {
             m_around.hardEdges = hardEdges && brush.getBrushType() != eVisualBrush;
             m_compositing.sendHardEdges();
-            m_hardensShape =
-                hardEdges && !m_around.isInCell && brush.getBrushType() != eSolidColorBrush && state().ctm_inv_det != 0;
+            return hardEdges && !m_around.isInCell && brush.getBrushType() != eSolidColorBrush &&
+                   state().ctm_inv_det != 0;
         };
         if (fill) {
             co_await m_compositing.splitBrush(fill, bounds);
-            setEdges(*fill);
-            co_await fillPath(path, *fill, *geometry);
+            co_await fillPath(path, *fill, *geometry, setEdges(*fill));
             m_around.transparency = marks;
         }
         if (stroke) {
             co_await m_compositing.splitBrush(stroke, bounds);
             stroke = m_brushes.fitToMark(stroke, bounds);
-            setEdges(*stroke);
-            co_await strokePath(path, *stroke, *geometry);
+            co_await strokePath(path, *stroke, *geometry, setEdges(*stroke));
         }
         m_around.hardEdges = hardEdges;
         m_compositing.sendHardEdges();
-        m_hardensShape = false;
         if (grouped)
             co_await m_compositing.endGroup();
         m_compositing.restoreTransparency(outside);
@@ -259,17 +258,17 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
     co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
+CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
     rip_path* outline = m_space.makePath(geometry, true);
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
     m_work.countOutline(*outline, 0, brush);
     if (const shared_ptr<IDOMBrush> single = m_brushes.singleTileOf(*outline, brush)) {
-        co_await fillPath(path, *single, geometry);
+        co_await fillPath(path, *single, geometry, hardens);
         co_return;
     }
-    if (std::exchange(m_hardensShape, false) && !m_space.enclosesImage(*outline, brush)) {
+    if (hardens && !m_space.enclosesImage(*outline, brush)) {
         co_await fillHardShape(path, brush, outline,
                                geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero);
         co_return;
@@ -287,10 +286,8 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
-        else if (!m_space.clipIsEmpty() && m_page.writesPDF())
-            co_await writeImage(static_cast<IDOMImageBrush*>(&brush), colorManagementOf(path));
         else if (!m_space.clipIsEmpty())
-            co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
+            co_await m_images.paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
         if (cuts || brush.getBrushType() == eVisualBrush)
             co_await engine(gs_pop(m_ctx));
         co_return;
@@ -310,7 +307,7 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_await m_compositing.endGroup();
 }
 
-CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
+CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
     // A picture may end where its shape does. It must not be cut, or neighbours would part.
     rip_path* const shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
     if (!shape)
@@ -321,11 +318,11 @@ CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_pat
     check(gs_push(m_ctx));
     m_space.clip(shape, eFillNonZero);
     if (!m_space.clipIsEmpty())
-        co_await fillPath(path, brush, *IDOMPathGeometry::createFromRect(m_page.factory, covered));
+        co_await fillPath(path, brush, *IDOMPathGeometry::createFromRect(m_page.factory, covered), false);
     co_await engine(gs_pop(m_ctx));
 }
 
-CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
+CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
     const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
@@ -355,7 +352,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
     const rip_matrix& ctm = state().ctm;
     const double scale = std::sqrt(std::abs(double{ctm.a} * ctm.d - double{ctm.b} * ctm.c));
     m_work.countOutline(*outline, byEngine ? std::max(path.getStrokeThickness() * scale, 1.0) : 0, brush);
-    if (std::exchange(m_hardensShape, false)) {
+    if (hardens) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
         co_return;
@@ -378,7 +375,7 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
         co_await m_compositing.endGroup();
 }
 
-CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
+CPaintTask CPaths::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
     setStrokeParameters(m_ctx, pen);
     co_await m_colors.setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
@@ -395,7 +392,7 @@ CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path
 }
 
 // The clip is the shape to fill; the caller keeps the graphics state.
-CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
+CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
     const Rect from = brush.getViewbox(), to = brush.getViewport();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
     if (!visual || from.width == 0 || from.height == 0)
@@ -414,11 +411,56 @@ CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
             m_compositing.beginGroup({-1, -1, 0}, from);
         }
         const CShownContent shown(m_page, visual.get());
-        co_await paintNodes(visual.get());
+        co_await m_nodes.paintNodes(visual.get());
         if (grouped)
             co_await m_compositing.endGroup();
     }
     m_space.setTransform(before);
+}
+
+bool CPaths::isResourcedGeometry(const IDOMPathNode& path) const {
+    PValue value;
+    return path.hasProperties() && path.getProperty("ResourcedGeometry", value) && value.getBool() &&
+           !m_around.keepsColor && !m_around.knockout && !(state().device_flags & dev_no_transfer) &&
+           isSolidOrAbsent(path.getFill()) && isSolidOrAbsent(path.getStroke()) &&
+           isSolidOrAbsent(path.getOpacityMask());
+}
+
+CPaintTask CPaths::writeResourcedGeometry(IDOMPathNode& path) {
+    if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
+        co_return;
+    const auto unplaced = dynamicCast<IDOMPathNode>(path.cloneNode(m_page.factory));
+    unplaced->setRenderTransform(Matrix());
+    unplaced->setProperty("ResourcedGeometry", PValue(false));
+    const CPlace place = m_space.enter(path.getRenderTransform(), nullptr);
+    uint64_t key = 0;
+    // The hash of a node's look need not tell these apart.
+    hashValue(std::array{path.getFillOverprint(), path.getStrokeOverprint(), path.getOverprintMode()}, key);
+    if (state().ctm_inv_det == 0 || !hashNode(*unplaced, false, false, key)) {
+        co_await m_nodes.paintNodes(unplaced.get());
+        co_await m_space.leave(place);
+        co_return;
+    }
+    const tr_params outside = m_around.transparency;
+    m_compositing.resetTransparency();
+    m_colors.setRenderingIntent({}, nullptr);
+    auto& captured = m_page.output->geometryForms;
+    if (!captured.contains(key)) {
+        // The same form may be placed at any size, so its margin for hairlines is a share of its own.
+        const Rect bounds = unplaced->getBounds(true, true);
+        const double margin = std::max(bounds.width, bounds.height) / 8;
+        const CDictBuilder entries(m_ctx, 0);
+        m_compositing.beginCapture(
+            entries.dict, {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin},
+            Matrix(), state().ctm);
+        dist_form* const written = m_page.output->captures.back().form;
+        co_await m_nodes.paintNodes(unplaced.get());
+        co_await m_compositing.endCapture(false);
+        captured[key] = written;
+    }
+    co_await m_compositing.placeCapture(captured[key], state().ctm);
+    m_compositing.restoreTransparency(outside);
+    co_await m_space.leave(place);
 }
 
 } // namespace DIZ::domadapter

@@ -1,4 +1,5 @@
-// Image brushes: one picture, placed by its viewbox and viewport.
+#include "drun/domadapter/images.h"
+
 #include "dom/paint/domcolor.h"
 #include "dom/resources/domimage.h"
 
@@ -17,8 +18,6 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
-
 #include "drun/domadapter/enginevalues.h"
 #include "common/libpack/imagefilters.h"
 #include <cstdlib>
@@ -609,7 +608,11 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
 
 } // namespace
 
-CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
+CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
+    return m_page.writesPDF() ? writeImage(&brush, management) : paintRows(brush, management);
+}
+
+CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& management) {
     if (const auto layers = brush.getOptionalContent(); layers && m_page.hides(*layers))
         co_return;
     CImageParts parts;
@@ -634,7 +637,7 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {
+CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {
     image_record image{};
     const bool shows = parts.place(m_ctx, image, m_page);
     const ps_holder outline(m_ctx, image.outline);

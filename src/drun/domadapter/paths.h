@@ -1,0 +1,48 @@
+// Path nodes: fills and strokes.
+#pragma once
+
+#include "dom/domtypes.h"
+#include "drun/domadapter/images.h"
+
+namespace DIZ::domadapter {
+
+class CPaths : CPainterPart {
+public:
+    CPaths(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work, CBrushes& brushes,
+           CCompositing& compositing, CImages& images, INodes& nodes)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes),
+          m_compositing(compositing), m_images(images), m_nodes(nodes) {}
+
+    CPaintTask paintPath(IDOMPathNode& path);
+    // Strokes an outline in device space with the pen of a path node.
+    CPaintTask strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline);
+    // Returns what a solid hairline is painted as, or null if that is the path itself.
+    shared_ptr<IDOMNode> evenOut(IDOMPathNode& path);
+
+    // ----- in written PDF files
+    // Returns the outline of a path that a group fills and strokes as one object, if one operator of PDF does the same.
+    // Otherwise it returns null. The caller owns the reference.
+    rip_path* outlineOfObject(IDOMTransparencyGroup& group);
+    CPaintTask writeObject(IDOMTransparencyGroup& group, rip_path* outline);
+    // Paths that are resources become forms, each written once (outputforms.cpp).
+    bool isResourcedGeometry(const IDOMPathNode& path) const;
+    CPaintTask writeResourcedGeometry(IDOMPathNode& path);
+
+private:
+    // With `hardens`, the shape needs a clip to have hard edges.
+    CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
+    CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
+    // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
+    CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule);
+    CPaintTask paintVisual(IDOMVisualBrush& brush);
+
+    CUserSpace& m_space;
+    CColors& m_colors;
+    CWork& m_work;
+    CBrushes& m_brushes;
+    CCompositing& m_compositing;
+    CImages& m_images;
+    INodes& m_nodes;
+};
+
+} // namespace DIZ::domadapter
