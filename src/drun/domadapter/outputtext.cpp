@@ -1,5 +1,5 @@
 // Text in jobs that write documents: runs are shown in the engine's fonts, so that the devices keep them as text.
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/text.h"
 
 #include "common/support/glyphsclusters.h"
 #include "dom/paint/dombrush.h"
@@ -99,7 +99,7 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run, c
 } // namespace
 
 // Shows the run in the current colour, or adds its outlines to the current path.
-CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
+CPaintTask CText::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
     const rip_matrix before = state().user_ctm;
     for (const CStretchOfText& stretch : encodeRun(m_ctx, run, m_page)) {
         check(font_set_current(m_ctx, stretch.font));
@@ -114,7 +114,7 @@ CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
     m_space.setTransform(before);
 }
 
-CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::writeGlyphs(IDOMGlyphs& run) {
     const bool drawn = run.getFont()->getFontType() == eFontType3;
     const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold && !drawn;
     // Glyphs in a pattern are drawn one by one, each with the transparency of its own content.
@@ -151,7 +151,7 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
     check(gs_newpath(m_ctx));
 }
 
-CPaintTask CPainter::writeInvisibleGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::writeInvisibleGlyphs(IDOMGlyphs& run) {
     if (run.getFontRenderingEmSize() == 0 || !boundsOf(run))
         co_return;
     const CPlace place = m_space.enter(run.getRenderTransform(), run.getClip());
@@ -160,7 +160,7 @@ CPaintTask CPainter::writeInvisibleGlyphs(IDOMGlyphs& run) {
     co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::showInvisibly(const IDOMGlyphs& run) {
+CPaintTask CText::showInvisibly(const IDOMGlyphs& run) {
     domSetTextRenderMode(m_ctx, eInvisible);
     co_await domShowText(run, show_purpose::paint);
     domSetTextRenderMode(m_ctx, eFilled);
@@ -168,7 +168,7 @@ CPaintTask CPainter::showInvisibly(const IDOMGlyphs& run) {
 }
 
 // The markers between the outlines let a device write them as text again.
-CPaintTask CPainter::appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path) {
+CPaintTask CText::appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path) {
     if (run.getFont()->getFontType() == eFontType3 || run.getFontRenderingEmSize() == 0 || state().ctm_inv_det == 0)
         co_return;
     check(gs_newpath(m_ctx));

@@ -6,7 +6,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "drun/domadapter/paths.h"
+#include "drun/domadapter/text.h"
 #include "rip/kernel/vm.h"
 
 namespace rip {
@@ -44,6 +44,7 @@ private:
     CPaintTask paintRun(IDOMNode* first, IDOMNode* end); // Paints siblings up to, but without, `end`.
     CPaintTask paintNode(IDOMNode& node) override;
     CPaintTask paintMark(IDOMNode& node); // Paints a path or a run of glyphs.
+    CPaintTask paintWithDeviceFunctions(IDOMNode& node);
     // The engine's state around a node, beside what the surroundings tell.
     struct CEngineState;
     CPaintTask abandonNode(const CEngineState& before);
@@ -53,28 +54,6 @@ private:
     CPaintTask paintTransparencyGroup(IDOMTransparencyGroup& group) override;
     CPaintTask paintComposited(IDOMTransparencyGroup& group, bool knockout);
     CPaintTask paintFormInstance(IDOMFormInstance& instance);
-    // ----- text (glyphpainter.cpp)
-    std::optional<Rect> boundsOf(const IDOMGlyphs& run);
-    CPaintTask paintGlyphs(IDOMGlyphs& run);
-    CPaintTask showGlyphs(IDOMGlyphs& run);
-    CPaintTask showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped);
-    CPaintTask paintGlyphContent(IDOMGlyph& glyph);
-    CPaintTask paintCharPathGroup(IDOMCharPathGroup& group);
-    // Does what evenOut does for a pen that follows an outline in device space.
-    shared_ptr<IDOMPathNode> evenOutAlong(IDOMPathNode& pen, rip_path* outline);
-    CPaintTask strokeCharPath(IDOMPathNode& pen, rip_path* outline);
-    font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
-    rip_path* outlineOf(const IDOMGlyphs& run); // The caller owns the reference.
-
-    // ----- text in jobs that write (outputtext.cpp)
-    CPaintTask writeGlyphs(IDOMGlyphs& run);
-    CPaintTask writeInvisibleGlyphs(IDOMGlyphs& run);
-    CPaintTask showInvisibly(const IDOMGlyphs& run);
-    CPaintTask appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path);
-    CPaintTask domShowText(const IDOMGlyphs& run, show_purpose purpose);
-
-    // With `letters`, the node is the pen that strokes them.
-    CPaintTask paintWithDeviceFunctions(IDOMNode& node, rip_path* letters = nullptr);
     // ----- PDF jobs: pages, layers and tags (outputpage.cpp)
     CPaintTask writePageGroup(shared_ptr<IDOMTransparencyGroup> group);
     CPaintTask writeGroup(IDOMGroup& group);
@@ -96,7 +75,7 @@ private:
     CCompositing m_compositing;
     CImages m_images;
     CPaths m_paths;
-    IDOMTransparencyGroup* m_strokedGroup = nullptr; // The stroke around letters that is painted next takes its place.
+    CText m_text;
 };
 
 } // namespace DIZ::domadapter

@@ -1,4 +1,5 @@
-// Text. The engine draws and keeps the glyphs; their outlines come from the font library.
+#include "drun/domadapter/text.h"
+
 #include "dom/nodes/domglyphs.h"
 
 #include "common/libfont/fontlibrary.h"
@@ -18,7 +19,6 @@
 #include "drun/domadapter/hintedface.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/domdvpath.h"
 #include "common/pdfobjects/pdfobject.h"
@@ -140,7 +140,7 @@ shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint32_t glyph, cons
 
 // Returns the engine's font for a face, or without a face the one for all bitmap glyphs. It is kept for what is drawn
 // next.
-font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
+font_record* CText::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
     constexpr size_t mostFonts = 1000, mostMaskBytes = 8 << 20;
     auto& fonts = m_page.fonts;
     const auto known = fonts.find({font.get(), face});
@@ -164,7 +164,7 @@ font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face)
 }
 
 // Returns nothing for a run that can't be drawn.
-std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
+std::optional<Rect> CText::boundsOf(const IDOMGlyphs& run) {
     try {
         return run.getBounds(true, true);
     } catch (const IEDLError& error) {
@@ -176,7 +176,7 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     return std::nullopt;
 }
 
-CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
     if (m_page.writesPDF() && !run.getCharPathMode() &&
@@ -239,7 +239,7 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
     co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::showGlyphs(IDOMGlyphs& run) {
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
@@ -257,15 +257,15 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
 }
 
 // A glyph without colours takes the text's.
-CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
+CPaintTask CText::paintGlyphContent(IDOMGlyph& glyph) {
     const CSurroundingsGuard around(m_around);
     m_around.keepsColor |= !glyph.isColored();
     const CShownContent shown(m_page, &glyph);
-    co_await paintNodes(glyph.firstChild());
+    co_await m_nodes.paintNodes(glyph.firstChild());
 }
 
 // Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs are composited with each other.
-CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
+CPaintTask CText::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
     font_record* masks = findFont(nullptr, 0);
     font_make_room(m_ctx);
@@ -310,7 +310,7 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     m_space.setTransform(before);
 }
 
-rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
+rip_path* CText::outlineOf(const IDOMGlyphs& run) {
     rip_path* path = path_new(m_ctx, 64);
     if (!path)
         throw CEngineFailure{rip_status::VMerror};
@@ -325,7 +325,7 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
 }
 
 // Paints text whose outlines are stroked, or clip other content.
-CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
+CPaintTask CText::paintCharPathGroup(IDOMCharPathGroup& group, IDOMTransparencyGroup* replaced) {
     if (!group.hasChildren() || m_space.clipIsEmpty())
         co_return;
     // Only the path of a pen tells how far its line reaches.
@@ -353,20 +353,24 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
         check(gs_push(m_ctx));
         m_space.clip(outline, eFillNonZero);
         if (const shared_ptr<IDOMNode> content = group.getClippedContent(); content && !m_space.clipIsEmpty())
-            co_await paintNodes(content.get());
+            co_await m_nodes.paintNodes(content.get());
         co_await engine(gs_pop(m_ctx));
     } else if (pen && pen->getStroke()) {
         m_space.setTolerances(*pen);
-        if (m_colors.hasDeviceFunctions(*pen))
-            co_await paintWithDeviceFunctions(*pen, outline);
-        else
-            co_await strokeCharPath(*pen, outline);
+        const bool hasFunctions = m_colors.hasDeviceFunctions(*pen);
+        if (hasFunctions) {
+            check(gs_push(m_ctx));
+            co_await m_colors.setDeviceFunctions(*pen);
+        }
+        co_await strokeCharPath(*pen, outline, replaced);
+        if (hasFunctions)
+            co_await engine(gs_pop(m_ctx));
     }
     m_compositing.restoreTransparency(outside);
     co_await m_space.leave(place);
 }
 
-shared_ptr<IDOMPathNode> CPainter::evenOutAlong(IDOMPathNode& pen, rip_path* outline) {
+shared_ptr<IDOMPathNode> CText::evenOutAlong(IDOMPathNode& pen, rip_path* outline) {
     Matrix toPen;
     if (!m_page.pixelsToUnits || pen.getStrokeThickness() != 0 ||
         !invertMatrix(concat(pen.getRenderTransform(), toMatrix(state().ctm)), toPen))
@@ -379,22 +383,23 @@ shared_ptr<IDOMPathNode> CPainter::evenOutAlong(IDOMPathNode& pen, rip_path* out
     return dynamicCast<IDOMPathNode>(m_paths.evenOut(*line));
 }
 
-CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
+CPaintTask CText::strokeCharPath(IDOMPathNode& pen, rip_path* outline, IDOMTransparencyGroup* replaced) {
     if (const shared_ptr<IDOMPathNode> even = evenOutAlong(pen, outline)) {
         const shared_ptr<IDOMPathGeometry> geometry = even->getGeometry();
         geometry->setTransform(concat(geometry->getTransform(), even->getRenderTransform()));
         const ps_holder moved(m_ctx, m_space.makePath(*geometry, false));
         if (moved.get().is_object())
-            co_await strokeCharPath(*even, moved.get().as<rip_path>());
+            co_await strokeCharPath(*even, moved.get().as<rip_path>(), replaced);
         co_return;
     }
     if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())
         reportLoss({"Can't handle start and end line caps being different!", nullptr});
     if (pen.getStrokeStartLineCap() == eCapTriangle)
         reportLoss({"Unsupported line cap!", nullptr});
-    if (IDOMTransparencyGroup* group = std::exchange(m_strokedGroup, nullptr)) // A mask may hold such text, too.
-        co_await m_compositing.setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
-                                                   m_space.strokedArea(pen, *outline), group);
+    if (replaced)
+        co_await m_compositing.setNodeTransparency(replaced->getOpacity(), replaced->getBlendMode(),
+                                                   replaced->getOpacityMask(), m_space.strokedArea(pen, *outline),
+                                                   replaced);
     else
         co_await m_compositing.setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
     const CPlace place = m_space.enter(pen.getRenderTransform(), nullptr);

@@ -112,7 +112,8 @@ CPainter::CPainter(rip_context* ctx, CPageContext& page)
       m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work),
       m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, *this),
       m_images(ctx, page, m_space, m_colors, m_brushes, m_compositing),
-      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_images, *this) {
+      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_images, *this),
+      m_text(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_paths, *this) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
@@ -177,15 +178,13 @@ CPaintTask CPainter::abandonNode(const CEngineState& before) {
     m_compositing.sendTransparency(true);
 }
 
-CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {
+CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node) {
     check(gs_push(m_ctx));
     co_await m_colors.setDeviceFunctions(node);
-    if (letters)
-        co_await strokeCharPath(static_cast<IDOMPathNode&>(node), letters);
-    else if (node.getNodeType() == eNodePath)
+    if (node.getNodeType() == eNodePath)
         co_await m_paths.paintPath(static_cast<IDOMPathNode&>(node));
     else
-        co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));
+        co_await m_text.paintGlyphs(static_cast<IDOMGlyphs&>(node));
     co_await engine(gs_pop(m_ctx));
 }
 
@@ -193,7 +192,7 @@ CPaintTask CPainter::paintMark(IDOMNode& node) {
     if (m_colors.hasDeviceFunctions(node))
         return paintWithDeviceFunctions(node);
     if (node.getNodeType() == eNodeGlyphs)
-        return paintGlyphs(static_cast<IDOMGlyphs&>(node));
+        return m_text.paintGlyphs(static_cast<IDOMGlyphs&>(node));
     auto& path = static_cast<IDOMPathNode&>(node);
     return m_page.writesPDF() && m_paths.isResourcedGeometry(path) ? m_paths.writeResourcedGeometry(path)
                                                                    : m_paths.paintPath(path);
@@ -208,7 +207,7 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
         return paintMark(node);
     case eNodeCharPathGroup:
         m_space.setTolerances(node);
-        return paintCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
+        return m_text.paintCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
     case eNodeGroup:
         m_space.setTolerances(node); // for its clip
         return writesPDF ? writeGroup(static_cast<IDOMGroup&>(node)) : paintGroup(static_cast<IDOMGroup&>(node));
@@ -223,7 +222,7 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
         return writesPDF && !m_around.keepsColor ? writeFormInstance(static_cast<IDOMFormInstance&>(node))
                                                  : paintFormInstance(static_cast<IDOMFormInstance&>(node));
     case eNodeGlyph:
-        return paintGlyphContent(static_cast<IDOMGlyph&>(node));
+        return m_text.paintGlyphContent(static_cast<IDOMGlyph&>(node));
     default: // a visual root, or a node that paints nothing
         return paintNodes(node.getNodeType() == eNodeVisualRoot ? node.firstChild() : nullptr);
     }
@@ -317,18 +316,18 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         co_await paintGroup(group);
         co_return;
     }
-    // Readers that know text which is filled and stroked at once find it only without a group between the two.
-    if (m_page.writesPDF() && isStrokedText(group)) {
-        m_strokedGroup = &group;
-        co_await paintGroup(group);
-        m_strokedGroup = nullptr;
-        co_return;
-    }
     const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     // Plots have such objects by the thousand, and some readers lose blend modes and masks within groups.
     rip_path* const object = m_paths.outlineOfObject(group);
     const ps_holder held(m_ctx, object);
-    if (object) {
+    if (m_page.writesPDF() && isStrokedText(group)) {
+        // Readers that know text which is filled and stroked at once find it only without a group between the two.
+        if (!m_space.clipIsEmpty() && m_work.countWork(1)) {
+            auto& text = static_cast<IDOMCharPathGroup&>(*group.firstChild());
+            m_space.setTolerances(text);
+            co_await m_text.paintCharPathGroup(text, &group);
+        }
+    } else if (object) {
         co_await m_paths.writeObject(group, object);
     } else if (!m_space.clipIsEmpty()) {
         co_await paintComposited(group, knockout);
